@@ -1,0 +1,51 @@
+export type HttpHeaders = readonly (readonly [name: string, value: string])[];
+
+export interface HttpRequest {
+  readonly method: string;
+  /** Sent as written: nothing is normalised but what HTTP itself demands. */
+  readonly url: string;
+  /** Exactly these, in this order, repeated ones as often as listed; the host adds only what HTTP needs. */
+  readonly headers?: HttpHeaders;
+  readonly body?: Uint8Array | string | null;
+  /** How long the connection and the head of the answer may take together, measured beside the socket. */
+  readonly headTimeoutMs?: number;
+  /** How long the body may take as a whole. */
+  readonly bodyTimeoutMs?: number;
+  /** How long no byte of the body may arrive. */
+  readonly idleTimeoutMs?: number;
+  /** Connect only to this address of the host: it was looked up and checked before. */
+  readonly address?: string;
+}
+
+export interface HttpResponse {
+  readonly status: number;
+  readonly reason: string;
+  /** As sent, with repeated names and their order. */
+  readonly headers: HttpHeaders;
+  /** The next piece of the body, or null at its end. Nothing is fetched ahead of the reader without bound. */
+  read(): Promise<Uint8Array | null>;
+  /** The whole rest; "tooLarge" when it is longer than `limit`. */
+  bytes(limit?: number): Promise<Uint8Array>;
+  /** The whole rest as UTF-8 text. */
+  text(limit?: number): Promise<string>;
+  /** Ends the request; its connection isn't used again when the body hadn't ended. */
+  close(): void;
+}
+
+/**
+ * One request and its answer: redirects (3xx), 304 and errors are answers like any other, followed by nobody.
+ *
+ * Failures are `PlatformCallError`s with the code "timeout", "aborted", "unreachable" (no address, no
+ * connection), "insecure" (certificate), "tooLarge" or "failed".
+ */
+export interface HttpClient {
+  send(request: HttpRequest, signal?: AbortSignal): Promise<HttpResponse>;
+  /** Every address of a host in both families; "unreachable" when there is none. */
+  lookUp(host: string): Promise<string[]>;
+}
+
+/** The first header of that name, whatever its case; null when there is none. */
+export function headerOf(headers: HttpHeaders, name: string): string | null {
+  const wanted = name.toLowerCase();
+  return headers.find(([key]) => key.toLowerCase() === wanted)?.[1] ?? null;
+}

@@ -1,0 +1,66 @@
+export interface Timer {
+  readonly active: boolean;
+  cancel(): void;
+}
+
+/** Time and timers. Services take one as a parameter, so that tests can turn it. */
+export interface Clock {
+  /** Milliseconds since 1970, as the device's clock shows it: it may jump. */
+  now(): number;
+  /** Milliseconds from some start, never going back: for measuring how long something took. */
+  elapsed(): number;
+  /** Calls `callback` once after `ms`. */
+  after(ms: number, callback: () => void): Timer;
+  /** Calls `callback` every `ms`. */
+  every(ms: number, callback: () => void): Timer;
+}
+
+/** Starts a raw timer and returns the function that stops it. */
+export type TimerSource = (ms: number, repeat: boolean, callback: () => void) => () => void;
+
+const builtInTimers: TimerSource = (ms, repeat, callback) => {
+  if (repeat) {
+    const id = setInterval(callback, ms);
+    return () => clearInterval(id);
+  }
+  const id = setTimeout(callback, ms);
+  return () => clearTimeout(id);
+};
+
+let timerSource = builtInTimers;
+
+/** The page installs timers that the browser doesn't slow down while the page is hidden. */
+export function installTimerSource(source: TimerSource): void {
+  timerSource = source;
+}
+
+function startTimer(ms: number, repeat: boolean, callback: () => void): Timer {
+  let active = true;
+  const stop = timerSource(ms, repeat, () => {
+    // A callback already on its way when the timer was cancelled must not run.
+    if (!active) return;
+    active = repeat;
+    callback();
+  });
+  return {
+    get active() {
+      return active;
+    },
+    cancel() {
+      if (!active) return;
+      active = false;
+      stop();
+    },
+  };
+}
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  elapsed: () => performance.now(),
+  after: (ms, callback) => startTimer(ms, false, callback),
+  every: (ms, callback) => startTimer(ms, true, callback),
+};
+
+export function delay(clock: Clock, ms: number): Promise<void> {
+  return new Promise((resolve) => clock.after(ms, resolve));
+}

@@ -1,0 +1,69 @@
+// Runs on whatever Node the machine has: only what Node 20 knows, and no package.
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, statSync, utimesSync } from "node:fs";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
+const marker = path.join(root, "node_modules", ".package-lock.json");
+export const nodePath = path.join(root, "node_modules", ".bin", "node");
+
+/** Installs the packages when they are missing or older than the lock file. */
+export function installPackages() {
+  const lock = path.join(root, "package-lock.json");
+  if (existsSync(nodePath) && existsSync(marker) && statSync(marker).mtimeMs >= statSync(lock).mtimeMs) return;
+  console.log("Installing packages …");
+  run("npm", ["ci", "--no-audit", "--no-fund"]);
+  utimesSync(marker, new Date(), new Date());
+}
+
+/** Finds Chromium; as root on a Debian machine it is installed together with fonts for Chinese pages. */
+export function installChromium() {
+  const missing = [];
+  if (!findChromium()) missing.push("chromium");
+  if (!hasChineseFont()) missing.push("fonts-noto-cjk");
+  if (missing.length === 0) return;
+  const command = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
+  if (process.getuid?.() !== 0 || !isDebian()) {
+    const how = isDebian() ? `run: sudo ${command}` : `install them with your system's package manager`;
+    console.log(`Missing on this machine: ${missing.join(", ")}. Please ${how}`);
+    if (missing.includes("chromium")) {
+      console.log("A Chromium elsewhere can be named in the setting NIMBREL_CHROMIUM.");
+      process.exit(1);
+    }
+    return;
+  }
+  console.log(`Installing ${missing.join(", ")} …`);
+  run("apt-get", ["update", "-q"]);
+  run("apt-get", command.split(" ").slice(1), { DEBIAN_FRONTEND: "noninteractive" });
+}
+
+export function findChromium() {
+  if (process.env.NIMBREL_CHROMIUM) return process.env.NIMBREL_CHROMIUM;
+  const folders = (process.env.PATH ?? "").split(path.delimiter);
+  for (const name of ["chromium", "chromium-browser"]) {
+    const found = folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
+    if (found) return found;
+  }
+  return null;
+}
+
+/** Runs a command in the project's folder and ends this process with it when it fails. */
+export function run(command, args, env = {}) {
+  const result = spawnSync(command, args, { cwd: root, stdio: "inherit", env: { ...process.env, ...env } });
+  if (result.error) console.error(`${command}: ${result.error.message}`);
+  if (result.status !== 0) process.exit(result.status ?? 1);
+}
+
+function hasChineseFont() {
+  const result = spawnSync("fc-list", [":lang=zh", "family"], { encoding: "utf8" });
+  return result.status === 0 && result.stdout.trim() !== "";
+}
+
+function isDebian() {
+  try {
+    return /^ID(_LIKE)?=.*(debian|ubuntu)/m.test(readFileSync("/etc/os-release", "utf8"));
+  } catch {
+    return false;
+  }
+}
