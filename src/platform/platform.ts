@@ -1,5 +1,6 @@
 import type { BackgroundWorkers } from "./background-workers.ts";
 import type { Files } from "./files.ts";
+import type { FrameSocket } from "./frame-socket.ts";
 import type { HttpClient } from "./http.ts";
 import type { Messenger } from "./messenger.ts";
 import type { SecureStore } from "./secure-store.ts";
@@ -16,6 +17,7 @@ export interface AppDirectories {
 export interface Platform {
   /** The native channels: the page engine and `app_shell`. */
   readonly messenger: Messenger;
+  readonly frames: FrameSocket;
   readonly directories: AppDirectories;
   readonly files: Files;
   readonly http: HttpClient;

@@ -1,0 +1,18 @@
+import type { FrameSocket } from "../src/platform/frame-socket.ts";
+import type { Messenger } from "../src/platform/messenger.ts";
+
+/** One run of the app: from the opening of its page to its end by closing, reloading or a newer page. */
+export interface PageSession {
+  readonly messenger: Messenger;
+  readonly frames: FrameSocket;
+  /** Runs when the page is gone: end what it left running, finish the writes that were received. */
+  onEnd(finish: () => void | Promise<void>): void;
+}
+
+/** A part of the host that serves pages: the engine, `app_shell`, files … */
+export interface HostPart {
+  /** Installs its handlers before the page's first message is answered. */
+  attach(session: PageSession): void | Promise<void>;
+  /** The host ends. */
+  stop?(): Promise<void>;
+}
