@@ -1,0 +1,68 @@
+import type { EngineMethods } from "./engine-channels.ts";
+import {
+  DownloadRequest,
+  JsDialog,
+  JsDialogResult,
+  NavigationState,
+  ResourceReport,
+  SniffBody,
+  SniffFrame,
+  WebPermission,
+} from "./engine-messages.ts";
+import { recordOf } from "./engine-record.ts";
+import { bool, bytes, id, integer, none, optional, text } from "./engine-values.ts";
+
+/** What the engine reports as a whole; most events name the tab that they concern. */
+export interface EngineEvents {
+  /** A page wants its own new tab. */
+  onNewTabRequested(openerId: bigint, url: string): void;
+  onTabCrashed(tabId: bigint): void;
+  onFingerprintBatch(batch: string): void;
+  /** The download waits until the app starts or cancels it. */
+  onDownloadRequested(tabId: bigint, request: DownloadRequest): void;
+  /** The page waits for the answer, however long it takes. */
+  onJsDialog(tabId: bigint, dialog: JsDialog): Promise<JsDialogResult>;
+  onPermissionRequest(tabId: bigint, origin: string, permission: WebPermission): Promise<boolean>;
+  onFullscreenChanged(tabId: bigint, fullscreen: boolean): void;
+  onResourceReport(tabId: bigint, report: ResourceReport): void;
+  onSniffFrame(tabId: bigint, frame: SniffFrame): void;
+  onSniffBody(tabId: bigint, body: SniffBody): void;
+  onFindResult(tabId: bigint, activeMatch: number, matchCount: number, done: boolean): void;
+  onNetworkChanged(online: boolean): void;
+  /** The gateway address that was read, and from which byte on; only while `setMediaRangeReports` is on. */
+  onMediaRangeRequested(url: string, start: number): void;
+}
+
+export const engineEventMethods: EngineMethods<EngineEvents> = {
+  onNewTabRequested: { args: [id, text], result: none },
+  onTabCrashed: { args: [id], result: none },
+  onFingerprintBatch: { args: [text], result: none },
+  onDownloadRequested: { args: [id, recordOf(DownloadRequest)], result: none },
+  onJsDialog: { args: [id, recordOf(JsDialog)], result: recordOf(JsDialogResult) },
+  onPermissionRequest: { args: [id, text, WebPermission], result: bool },
+  onFullscreenChanged: { args: [id, bool], result: none },
+  onResourceReport: { args: [id, recordOf(ResourceReport)], result: none },
+  onSniffFrame: { args: [id, recordOf(SniffFrame)], result: none },
+  onSniffBody: { args: [id, recordOf(SniffBody)], result: none },
+  onFindResult: { args: [id, integer, integer, bool], result: none },
+  onNetworkChanged: { args: [bool], result: none },
+  onMediaRangeRequested: { args: [text, integer], result: none },
+};
+
+/** What the engine reports of one tab, on channels of that tab. */
+export interface TabEvents {
+  onStateChanged(state: NavigationState): void;
+  onLoadError(url: string, code: number): void;
+  onPageLoaded(url: string): void;
+  /** A page called the app through a bridge; the origin is that of the calling frame. */
+  onHostBridgeCall(bridge: string, method: string, origin: string | null, payload: string): void;
+  onSiteIcon(pageUrl: string, iconUrl: string, icon: Uint8Array): void;
+}
+
+export const tabEventMethods: EngineMethods<TabEvents> = {
+  onStateChanged: { args: [recordOf(NavigationState)], result: none },
+  onLoadError: { args: [text, integer], result: none },
+  onPageLoaded: { args: [text], result: none },
+  onHostBridgeCall: { args: [text, text, optional(text), text], result: none },
+  onSiteIcon: { args: [text, text, bytes], result: none },
+};
