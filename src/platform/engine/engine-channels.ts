@@ -2,7 +2,7 @@ import { reportError } from "../../toolkit/error-reporter.ts";
 import type { Messenger } from "../messenger.ts";
 import { hasCode, PlatformCallError } from "../platform-call-error.ts";
 import { decodeEngineMessage, encodeEngineMessage } from "./engine-codec.ts";
-import type { EngineType } from "./engine-values.ts";
+import { type EngineType, none } from "./engine-values.ts";
 
 /**
  * Calls go from the app to the engine, events come back. `TabHostApi` and `TabEvents` have channels of their own
@@ -41,7 +41,9 @@ export type EngineHandlers<T> = {
 
 /** The sender's side of events: null where nobody answered. */
 export type EngineEventSender<T> = {
-  readonly [K in keyof T]: T[K] extends (...args: infer A) => infer R ? (...args: A) => Promise<Awaited<R> | null> : never;
+  readonly [K in keyof T]: T[K] extends (...args: infer A) => infer R
+    ? (...args: A) => Promise<Awaited<R> | null>
+    : never;
 };
 
 type AnyMethod = EngineMethod<unknown[], unknown>;
@@ -143,14 +145,18 @@ export function setEngineEventHandler(
   channel: string,
   handler: { readonly method: AnyMethod; readonly handle: AnyFunction } | null,
 ): void {
-  if (!handler) return messenger.setHandler(channel, null);
+  if (!handler) {
+    messenger.setHandler(channel, null);
+    return;
+  }
   const { method, handle } = handler;
   messenger.setHandler(channel, async (message) => {
     const args = readArguments(method, decodeEngineMessage(message));
     try {
       const result = await handle(...args);
-      const answer = method.result.write(result);
-      return encodeEngineMessage(wrapEngineReply(result === undefined ? {} : { result: answer }));
+      return encodeEngineMessage(
+        wrapEngineReply(method.result === none ? {} : { result: method.result.write(result) }),
+      );
     } catch (error) {
       return encodeEngineMessage(wrapEngineReply({ error }));
     }

@@ -1,4 +1,4 @@
-import { EngineTypeError, type EngineType, type ValueOf } from "./engine-values.ts";
+import { type EngineType, EngineTypeError, type ValueOf } from "./engine-values.ts";
 
 /** Name and type of each field, in the order in which they are sent. */
 export type EngineFields = Readonly<Record<string, EngineType<unknown>>>;
@@ -33,7 +33,7 @@ export function engineRecord<const F extends EngineFields>(name: string, fields:
 
   class Record implements EngineRecord {
     constructor(values: { readonly [key: string]: unknown }) {
-      for (const [key] of entries) (this as { [key: string]: unknown })[key] = values[key] ?? null;
+      Object.assign(this, Object.fromEntries(entries.map(([key]) => [key, values[key] ?? null])));
     }
 
     static fromList(list: unknown): Record {
@@ -67,7 +67,7 @@ export function engineRecord<const F extends EngineFields>(name: string, fields:
     }
 
     #field(key: string): unknown {
-      return (this as { [key: string]: unknown })[key];
+      return Reflect.get(this, key);
     }
   }
   return Record as unknown as EngineRecordClass<F>;
@@ -90,7 +90,7 @@ export function isEngineRecord(value: unknown): value is EngineRecord {
 
 function deepEquals(a: unknown, b: unknown): boolean {
   // Zero equals minus zero, and NaN equals itself.
-  if (a === b || (a !== a && b !== b)) return true;
+  if (a === b || Object.is(a, b)) return true;
   if (Array.isArray(a) && Array.isArray(b)) {
     return a.length === b.length && a.every((item, index) => deepEquals(item, b[index]));
   }

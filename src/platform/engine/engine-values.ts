@@ -40,6 +40,11 @@ export const bool = plain("a bool", (wire) => typeof wire === "boolean");
 export const real = plain("a real", (wire) => typeof wire === "number");
 export const bytes = plain("bytes", (wire) => wire instanceof Uint8Array);
 
+/** One of a few fixed texts. */
+export function oneOf<Name extends string>(...names: readonly Name[]): EngineType<Name> {
+  return plain(names.join(" or "), (wire): wire is Name => names.includes(wire as Name));
+}
+
 /** A 64-bit id: it stays a `bigint`, since a `number` would make neighbours equal. */
 export const id = plain("an integer", (wire) => typeof wire === "bigint");
 

@@ -1,6 +1,6 @@
 import type { Messenger } from "../messenger.ts";
 import { type EngineMethods, engineClient, tabSuffix } from "./engine-channels.ts";
-import { bool, integer, none, optional, text, textList } from "./engine-values.ts";
+import { bool, integer, none, oneOf, optional, text, textList } from "./engine-values.ts";
 
 /** The calls to one tab of the page engine. */
 export interface TabHostApi {
@@ -44,7 +44,7 @@ export const tabHostApiMethods: EngineMethods<TabHostApi> = {
   setForceDark: { args: [bool], result: none },
   setLoadImages: { args: [bool], result: none },
   setTextZoom: { args: [integer], result: none },
-  setPreferredColorScheme: { args: [optional(text)], result: none },
+  setPreferredColorScheme: { args: [optional(oneOf("dark", "light"))], result: none },
   exitFullscreen: { args: [], result: none },
 };
 
