@@ -1,0 +1,31 @@
+import { hmac } from "@noble/hashes/hmac.js";
+import { md5 } from "@noble/hashes/legacy.js";
+import { sha256 as sha256Of } from "@noble/hashes/sha2.js";
+import { encodeUtf8 } from "./utf8.ts";
+
+// The browser's own hashes answer later, but signatures, ids and cache keys are needed at once.
+
+/** Texts count as their UTF-8 bytes. */
+type Input = Uint8Array | string;
+
+export function sha256(data: Input): Uint8Array {
+  return sha256Of(bytesOf(data));
+}
+
+/** 64 digits in lower case. */
+export function sha256Hex(data: Input): string {
+  return sha256(data).toHex();
+}
+
+export function hmacSha256(key: Input, data: Input): Uint8Array {
+  return hmac(sha256Of, bytesOf(key), bytesOf(data));
+}
+
+/** 32 digits in lower case. For ids that others compute in the same way, never for security. */
+export function md5Hex(data: Input): string {
+  return md5(bytesOf(data)).toHex();
+}
+
+function bytesOf(data: Input): Uint8Array {
+  return typeof data === "string" ? encodeUtf8(data) : data;
+}

@@ -1,0 +1,83 @@
+/** Like `JSON.parse`, but `3` becomes `3n` and `3.0` becomes `3`, and no integer loses digits. */
+export function parseTypedJson(text: string): unknown {
+  return JSON.parse(text, (_name, value, context) => (typeof value === "number" ? numberOf(context.source!) : value));
+}
+
+/** An integer beyond 64 bits counts as a real: neither the channels nor the database could take it. */
+function numberOf(source: string): bigint | number {
+  if (!/^-?\d+$/.test(source)) return Number(source);
+  const value = BigInt(source);
+  return BigInt.asIntN(64, value) === value ? value : Number(source);
+}
+
+/** An object of a JSON text, its members in the order of the text. Of a repeated name the last value counts. */
+export class JsonObject extends Map<string, unknown> {}
+
+/**
+ * Like `parseTypedJson`, with `JsonObject`s for objects: plain ones move names such as "48" to the front.
+ * `onRepeatedName` hears of every name that an object has twice.
+ */
+export function parseOrderedJson(text: string, onRepeatedName?: (name: string) => void): unknown {
+  // From here on the text is known to be well formed, so the scan only has to find its way.
+  JSON.parse(text);
+  const root: unknown[] = [];
+  const open: (unknown[] | JsonObject)[] = [root];
+  let name: string | null = null;
+
+  function add(value: unknown) {
+    const container = open.at(-1)!;
+    if (Array.isArray(container)) container.push(value);
+    else if (name === null) name = value as string;
+    else {
+      if (container.has(name)) onRepeatedName?.(name);
+      container.set(name, value);
+      name = null;
+    }
+  }
+
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]!;
+    if (character === "{" || character === "[") {
+      const container = character === "{" ? new JsonObject() : [];
+      add(container);
+      open.push(container);
+    } else if (character === "}" || character === "]") open.pop();
+    else if (!/[\s,:]/.test(character)) {
+      const end = character === '"' ? endOfString(text, at) : endOfWord(text, at);
+      const source = text.slice(at, end);
+      add(/[-\d]/.test(character) ? numberOf(source) : JSON.parse(source));
+      at = end - 1;
+    }
+  }
+  return root[0];
+}
+
+function endOfString(text: string, start: number): number {
+  let at = start + 1;
+  while (text[at] !== '"') at += text[at] === "\\" ? 2 : 1;
+  return at + 1;
+}
+
+function endOfWord(text: string, start: number): number {
+  let at = start;
+  while (at < text.length && /[-+.\w]/.test(text[at]!)) at++;
+  return at;
+}
+
+/**
+ * Like `JSON.stringify`, but also takes bigints, written as integers, and maps, written as objects in
+ * their order.
+ */
+export function stringifyJson(value: unknown): string {
+  if (typeof value === "bigint") return String(value);
+  if (typeof value !== "object" || value === null) return JSON.stringify(value);
+  if ("toJSON" in value && typeof value.toJSON === "function") return stringifyJson(value.toJSON());
+  if (Array.isArray(value)) return `[${value.map((item) => stringifyJson(item) ?? "null").join(",")}]`;
+  const members: string[] = [];
+  for (const [name, item] of value instanceof Map ? value : Object.entries(value)) {
+    const text = stringifyJson(item);
+    // What JSON can't hold, such as undefined, is left out.
+    if (text !== undefined) members.push(`${JSON.stringify(name)}:${text}`);
+  }
+  return `{${members.join(",")}}`;
+}

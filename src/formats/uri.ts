@@ -1,0 +1,175 @@
+import { parseIpv6 } from "./ip-addresses.ts";
+
+/**
+ * An address or a reference, split as RFC 3986 splits it.
+ *
+ * `text` and the parts keep what was written: ports, escapes, empty paths. Only `scheme` and `host` are
+ * in the form to compare by.
+ */
+export interface Uri {
+  readonly text: string;
+  /** In lower case; "" when there is none. */
+  readonly scheme: string;
+  /** What stands between "//" and the path, as written; null without a "//". */
+  readonly authority: string | null;
+  readonly userInfo: string;
+  /** In lower case, IPv6 without its brackets; "" when there is none. */
+  readonly host: string;
+  /** Only when the text writes one; see `portOf`. */
+  readonly port: number | null;
+  readonly path: string;
+  /** What follows "?" (perhaps ""); null without one. */
+  readonly query: string | null;
+  readonly fragment: string | null;
+}
+
+/**
+ * Reads an address, or a relative reference. Paths and queries may hold any characters, since servers and
+ * pages write them so.
+ *
+ * Null for a malformed scheme, host or port. That includes what browsers would read differently, such as a
+ * "\" before the path: the host that is checked must be the host that is opened.
+ */
+export function parseUri(text: string): Uri | null {
+  // The pattern of RFC 3986, appendix B: it matches every text.
+  const parts = /^(?:([^:/?#]*):)?(?:\/\/([^/?#]*))?([^?#]*)(?:\?([^#]*))?(?:#([^]*))?$/.exec(text)!;
+  const [, scheme, authority = null, path = "", query = null, fragment = null] = parts;
+  if (scheme !== undefined && !/^[a-z][a-z0-9+.-]*$/i.test(scheme)) return null;
+  const place = parseAuthority(authority ?? "");
+  if (place === null) return null;
+  return { text, scheme: scheme?.toLowerCase() ?? "", authority, ...place, path, query, fragment };
+}
+
+function parseAuthority(authority: string): Pick<Uri, "userInfo" | "host" | "port"> | null {
+  if (/[\s\\\p{Cc}]/u.test(authority)) return null;
+  const at = authority.lastIndexOf("@");
+  const parts = /^(?:\[([^[\]]*)\]|([^[\]:]*))(?::(\d*))?$/.exec(authority.slice(at + 1));
+  if (parts === null) return null;
+  const [, bracketed, name = "", port = ""] = parts;
+  if (bracketed !== undefined && parseIpv6(bracketed.replace(/%.+$/, "")) === null) return null;
+  return {
+    userInfo: authority.slice(0, Math.max(at, 0)),
+    host: (bracketed ?? decodeUnreserved(name)).toLowerCase(),
+    port: port === "" ? null : Number(port),
+  };
+}
+
+/** An escaped letter, digit, "-", ".", "_" or "~" means the same as the plain one. */
+function decodeUnreserved(text: string): string {
+  return text.replace(/%([2-7][0-9a-f])/gi, (escape, code: string) => {
+    const character = String.fromCharCode(Number.parseInt(code, 16));
+    return /[\w.~-]/.test(character) ? character : escape;
+  });
+}
+
+/** The port that a connection uses: the written one, else that of http or https; null for other schemes. */
+export function portOf(uri: Uri): number | null {
+  return uri.port ?? defaultPortOf(uri.scheme);
+}
+
+export function defaultPortOf(scheme: string): number | null {
+  return scheme === "http" ? 80 : scheme === "https" ? 443 : null;
+}
+
+/** What `reference` means where `base` is the address of the document (RFC 3986, 5.2). */
+export function resolveUri(base: Uri | string, reference: string): Uri | null {
+  const from = typeof base === "string" ? parseUri(base) : base;
+  const to = parseUri(reference);
+  if (from === null || to === null) return null;
+  if (to.scheme !== "") return withParts(to, { path: removeDotSegments(to.path) });
+  if (to.authority !== null) return compose({ ...to, scheme: from.scheme, path: removeDotSegments(to.path) });
+  if (to.path === "") return withParts(from, { query: to.query ?? from.query, fragment: to.fragment });
+  const path = to.path.startsWith("/") ? to.path : mergePaths(from, to.path);
+  return withParts(from, { path: removeDotSegments(path), query: to.query, fragment: to.fragment });
+}
+
+function mergePaths(base: Uri, path: string): string {
+  if (base.authority !== null && base.path === "") return `/${path}`;
+  return base.path.slice(0, base.path.lastIndexOf("/") + 1) + path;
+}
+
+function removeDotSegments(path: string): string {
+  const kept: string[] = [];
+  const segments = path.split("/");
+  for (const [index, segment] of segments.entries()) {
+    const isLast = index === segments.length - 1;
+    if (segment === "..") {
+      // The first segment of an absolute path is the empty text before its "/".
+      if (kept.length > (path.startsWith("/") ? 1 : 0)) kept.pop();
+    } else if (segment !== ".") {
+      kept.push(segment);
+      continue;
+    }
+    if (isLast) kept.push("");
+  }
+  return kept.join("/");
+}
+
+type UriParts = Pick<Uri, "scheme" | "authority" | "path" | "query" | "fragment">;
+
+/** The same address with some of its parts replaced, written out anew. */
+export function withParts(uri: Uri, changes: Partial<UriParts>): Uri {
+  return compose({ ...uri, ...changes });
+}
+
+function compose({ scheme, authority, path, query, fragment }: UriParts): Uri {
+  let text = scheme === "" ? "" : `${scheme}:`;
+  if (authority !== null) text += `//${authority}`;
+  // A path that begins with "//" would be read as a host.
+  text += authority === null && path.startsWith("//") ? `/.${path}` : path;
+  if (query !== null) text += `?${query}`;
+  if (fragment !== null) text += `#${fragment}`;
+  return parseUri(text)!;
+}
+
+export type QueryParameters = Iterable<readonly [name: string, value: string]> | Readonly<Record<string, string>>;
+
+/** Replaces the whole query; nothing to write leaves no "?". A text is taken as it stands. */
+export function withQuery(uri: Uri, query: QueryParameters | string | null): Uri {
+  const text = query === null || typeof query === "string" ? query : encodeQuery(query);
+  return withParts(uri, { query: text === "" ? null : text });
+}
+
+function encodeQuery(parameters: QueryParameters): string {
+  const entries = Symbol.iterator in parameters ? [...parameters] : Object.entries(parameters);
+  return entries.map(([name, value]) => `${encodeFormComponent(name)}=${encodeFormComponent(value)}`).join("&");
+}
+
+/** The decoded parameters in their order. Of a repeated name the last value counts. */
+export function queryParametersOf(uri: Uri): Map<string, string> {
+  const parameters = new Map<string, string>();
+  for (const piece of (uri.query ?? "").split("&")) {
+    if (piece === "") continue;
+    const equals = piece.indexOf("=");
+    const name = equals < 0 ? piece : piece.slice(0, equals);
+    const value = equals < 0 ? "" : piece.slice(equals + 1);
+    parameters.set(decodeFormText(name) ?? name, decodeFormText(value) ?? value);
+  }
+  return parameters;
+}
+
+/** For one segment of a path or one value: all but letters, digits and `-_.!~*'()` becomes escapes. */
+export function encodeUriComponent(text: string): string {
+  return encodeURIComponent(text.toWellFormed());
+}
+
+/** For names and values of a query, as forms write them: a space becomes "+", and only `-._~` stay. */
+export function encodeFormComponent(text: string): string {
+  return encodeUriComponent(text)
+    .replace(/[!'()*]/g, (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`)
+    .replaceAll("%20", "+");
+}
+
+/** Takes the escapes out; null when one is broken or their bytes aren't UTF-8. "+" stays "+". */
+export function decodeUriText(text: string): string | null {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return null;
+  }
+}
+
+/** Like `decodeUriText`, for names and values of a query: "+" is a space. */
+export function decodeFormText(text: string): string | null {
+  return decodeUriText(text.replaceAll("+", " "));
+}
