@@ -32,7 +32,7 @@ export interface Uri {
  */
 export function parseUri(text: string): Uri | null {
   // The pattern of RFC 3986, appendix B: it matches every text.
-  const parts = /^(?:([^:/?#]*):)?(?:\/\/([^/?#]*))?([^?#]*)(?:\?([^#]*))?(?:#([^]*))?$/.exec(text)!;
+  const parts = /^(?:([^:/?#]*):)?(?:\/\/([^/?#]*))?([^?#]*)(?:\?([^#]*))?(?:#(.*))?$/s.exec(text)!;
   const [, scheme, authority = null, path = "", query = null, fragment = null] = parts;
   if (scheme !== undefined && !/^[a-z][a-z0-9+.-]*$/i.test(scheme)) return null;
   const place = parseAuthority(authority ?? "");
@@ -56,9 +56,9 @@ function parseAuthority(authority: string): Pick<Uri, "userInfo" | "host" | "por
 
 /** An escaped letter, digit, "-", ".", "_" or "~" means the same as the plain one. */
 function decodeUnreserved(text: string): string {
-  return text.replace(/%([2-7][0-9a-f])/gi, (escape, code: string) => {
+  return text.replace(/%([2-7][0-9a-f])/gi, (written, code: string) => {
     const character = String.fromCharCode(Number.parseInt(code, 16));
-    return /[\w.~-]/.test(character) ? character : escape;
+    return /[\w.~-]/.test(character) ? character : written;
   });
 }
 
@@ -71,16 +71,20 @@ export function defaultPortOf(scheme: string): number | null {
   return scheme === "http" ? 80 : scheme === "https" ? 443 : null;
 }
 
-/** What `reference` means where `base` is the address of the document (RFC 3986, 5.2). */
+/** What `reference` means in a document whose address is `base` (RFC 3986, 5.2). */
 export function resolveUri(base: Uri | string, reference: string): Uri | null {
   const from = typeof base === "string" ? parseUri(base) : base;
   const to = parseUri(reference);
   if (from === null || to === null) return null;
-  if (to.scheme !== "") return withParts(to, { path: removeDotSegments(to.path) });
+  if (to.scheme !== "") {
+    // A path without a "/" is no path but data: "data:image/svg+xml,…" may well contain "/../".
+    const path = to.path.startsWith("/") ? removeDotSegments(to.path) : to.path;
+    return path === to.path ? to : compose({ ...to, path });
+  }
   if (to.authority !== null) return compose({ ...to, scheme: from.scheme, path: removeDotSegments(to.path) });
-  if (to.path === "") return withParts(from, { query: to.query ?? from.query, fragment: to.fragment });
+  if (to.path === "") return compose({ ...from, query: to.query ?? from.query, fragment: to.fragment });
   const path = to.path.startsWith("/") ? to.path : mergePaths(from, to.path);
-  return withParts(from, { path: removeDotSegments(path), query: to.query, fragment: to.fragment });
+  return compose({ ...from, path: removeDotSegments(path), query: to.query, fragment: to.fragment });
 }
 
 function mergePaths(base: Uri, path: string): string {
@@ -105,21 +109,32 @@ function removeDotSegments(path: string): string {
   return kept.join("/");
 }
 
-type UriParts = Pick<Uri, "scheme" | "authority" | "path" | "query" | "fragment">;
-
-/** The same address with some of its parts replaced, written out anew. */
-export function withParts(uri: Uri, changes: Partial<UriParts>): Uri {
-  return compose({ ...uri, ...changes });
+/** The same address with some parts replaced. Characters that would end a part too early are escaped. */
+export function withParts(uri: Uri, changes: Partial<Pick<Uri, "host" | "path" | "query" | "fragment">>): Uri {
+  const parts = { ...uri, ...changes };
+  if (changes.host !== undefined) {
+    const userInfo = uri.userInfo === "" ? "" : `${uri.userInfo}@`;
+    const host = changes.host.includes(":") ? `[${changes.host}]` : changes.host;
+    parts.authority = userInfo + host + (uri.port === null ? "" : `:${uri.port}`);
+  }
+  parts.path = parts.path.replaceAll("?", "%3F").replaceAll("#", "%23");
+  parts.query = parts.query?.replaceAll("#", "%23") ?? null;
+  return compose(parts);
 }
 
-function compose({ scheme, authority, path, query, fragment }: UriParts): Uri {
+function compose(parts: Pick<Uri, "scheme" | "authority" | "path" | "query" | "fragment">): Uri {
+  const { scheme, authority, path, query, fragment } = parts;
   let text = scheme === "" ? "" : `${scheme}:`;
   if (authority !== null) text += `//${authority}`;
-  // A path that begins with "//" would be read as a host.
-  text += authority === null && path.startsWith("//") ? `/.${path}` : path;
+  // The path must neither join the host nor be taken for one.
+  if (authority !== null && path !== "" && !path.startsWith("/")) text += "/";
+  if (authority === null && path.startsWith("//")) text += "/.";
+  text += path;
   if (query !== null) text += `?${query}`;
   if (fragment !== null) text += `#${fragment}`;
-  return parseUri(text)!;
+  const uri = parseUri(text);
+  if (uri === null) throw new TypeError(`not an address: ${text}`);
+  return uri;
 }
 
 export type QueryParameters = Iterable<readonly [name: string, value: string]> | Readonly<Record<string, string>>;

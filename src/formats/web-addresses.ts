@@ -1,0 +1,36 @@
+import { decodeUriText, parseUri, portOf, type Uri } from "./uri.ts";
+
+export interface Origin {
+  readonly scheme: "http" | "https";
+  readonly host: string;
+  readonly port: number;
+}
+
+/** Where a web address leads; null for other schemes and without a host. */
+export function parseOrigin(url: string): Origin | null {
+  const uri = parseUri(url);
+  if (uri === null || uri.host === "") return null;
+  const { scheme, host } = uri;
+  return scheme === "http" || scheme === "https" ? { scheme, host, port: portOf(uri)! } : null;
+}
+
+/** The origin as "https://host:443", always with its port: for comparing, not for showing. */
+export function originOfUrl(url: string): string | null {
+  const origin = parseOrigin(url);
+  return origin && `${origin.scheme}://${origin.host}:${origin.port}`;
+}
+
+export function isHttpUrlWithHost(url: string | null | undefined): boolean {
+  return parseOrigin(url?.trim() ?? "") !== null;
+}
+
+/** The text without its escapes, or as it is when they are broken. */
+export function decodeUrlComponentSafe(text: string): string {
+  return decodeUriText(text) ?? text;
+}
+
+/** The decoded last segment of the path: often a file's name. "" when there is none or an escape is broken. */
+export function lastPathSegment(uri: Uri | null): string {
+  const segments = (uri?.path ?? "").split("/").map(decodeUriText);
+  return segments.includes(null) ? "" : segments.at(-1)!;
+}
