@@ -8,7 +8,7 @@ import { bool, bytes, id, integer, none, optional, text, textMap } from "./engin
 export interface EngineApi {
   isOnline(): Promise<boolean>;
   capabilities(): Promise<EngineCapabilities>;
-  /** Without an address the tab has no page yet. Answers the tab's id. */
+  /** Without an address the tab has no page yet. Answers the tab's id; its events are heard from then on. */
   createTab(url: string | null, incognito: boolean): Promise<bigint>;
   closeTab(tabId: bigint): Promise<void>;
   /** The tab whose page the embedded view shows; null for none. */
@@ -41,8 +41,8 @@ export interface EngineApi {
   clearExtensionStorage(extensionId: string): Promise<boolean>;
   /** Answers the base address under which the engine serves the pages. */
   installLocalPages(key: string, archive: Uint8Array): Promise<string>;
-  /** The identity that pages see, as JSON. */
-  setIdentity(document: string): Promise<void>;
+  /** The identity that pages see, as JSON; null for the engine's own. */
+  setIdentity(document: string | null): Promise<void>;
   isHostTrusted(): Promise<boolean>;
   /** Asks for `onFingerprintBatch` events; true when they will come. */
   watchFingerprints(): Promise<boolean>;
@@ -69,7 +69,7 @@ export const engineApiMethods: EngineMethods<EngineApi> = {
   removeExtension: { args: [text], result: none },
   clearExtensionStorage: { args: [text], result: bool },
   installLocalPages: { args: [text, bytes], result: text },
-  setIdentity: { args: [text], result: none },
+  setIdentity: { args: [optional(text)], result: none },
   isHostTrusted: { args: [], result: bool },
   watchFingerprints: { args: [], result: bool },
 };

@@ -34,9 +34,7 @@ export type EngineMethods<T> = {
 
 /** Handlers may answer at once or later. */
 export type EngineHandlers<T> = {
-  readonly [K in keyof T]: T[K] extends (...args: infer A) => infer R
-    ? (...args: A) => Awaited<R> | Promise<Awaited<R>>
-    : never;
+  [K in keyof T]: T[K] extends (...args: infer A) => infer R ? (...args: A) => Awaited<R> | Promise<Awaited<R>> : never;
 };
 
 /** The sender's side of events: null where nobody answered. */

@@ -1,0 +1,241 @@
+import { type EngineApi, openEngineApi } from "../platform/engine/engine-api.ts";
+import { type EngineHandlers, serveEngineGroup } from "../platform/engine/engine-channels.ts";
+import { type EngineEvents, engineEventMethods } from "../platform/engine/engine-events.ts";
+import {
+  type DownloadRequest,
+  type EngineCapabilities,
+  type JsDialog,
+  JsDialogResult,
+  type ResourceReport,
+  type SniffBody,
+  type SniffFrame,
+  type WebPermission,
+} from "../platform/engine/engine-messages.ts";
+import type { Messenger } from "../platform/messenger.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import type { Brightness } from "../toolkit/device-facts.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
+import { BrowserTab } from "./browser-tab.ts";
+
+export type DialogHandler = (tab: BrowserTab, dialog: JsDialog) => Promise<JsDialogResult>;
+export type PermissionHandler = (tab: BrowserTab, origin: string, permission: WebPermission) => Promise<boolean>;
+
+/** No side of a thumbnail is longer. */
+const THUMBNAIL_BOUND = 360;
+
+/**
+ * The one partner of the page engine: it creates the tabs, knows the open ones and tells what the engine reports.
+ *
+ * Events carry the tab itself; those of a tab that has been closed are dropped.
+ */
+export class EngineHost {
+  static #instance: EngineHost | null = null;
+
+  /** The host of this process, once `start` has given it its messenger. */
+  static get instance(): EngineHost {
+    if (!EngineHost.#instance) throw new Error("the engine host hasn't been started");
+    return EngineHost.#instance;
+  }
+
+  /** Called once, before the first tab. */
+  static start(messenger: Messenger): EngineHost {
+    EngineHost.#instance = new EngineHost(messenger);
+    return EngineHost.#instance;
+  }
+
+  readonly messenger: Messenger;
+  readonly api: EngineApi;
+  readonly tabs = new Map<bigint, BrowserTab>();
+
+  readonly newTabRequests = new BroadcastStream<{ opener: BrowserTab; url: string }>();
+  readonly tabCrashes = new BroadcastStream<BrowserTab>();
+  readonly fingerprintBatches = new BroadcastStream<string>();
+  readonly downloadRequests = new BroadcastStream<{ request: DownloadRequest; tab: BrowserTab }>();
+  readonly fullscreenChanges = new BroadcastStream<{ fullscreen: boolean; tab: BrowserTab }>();
+  readonly findResults = new BroadcastStream<{
+    activeMatch: number;
+    matchCount: number;
+    done: boolean;
+    tab: BrowserTab;
+  }>();
+  readonly resourceReports = new BroadcastStream<{ report: ResourceReport; tab: BrowserTab }>();
+  readonly sniffFrames = new BroadcastStream<{ frame: SniffFrame; tab: BrowserTab }>();
+  readonly sniffBodies = new BroadcastStream<{ body: SniffBody; tab: BrowserTab }>();
+  readonly siteIcons = new BroadcastStream<{ iconUrl: string; pageUrl: string; icon: Uint8Array; tab: BrowserTab }>();
+  /** The engine reports these only while somebody listens. */
+  readonly mediaRangeRequests = new BroadcastStream<{ url: string; start: number }>({
+    onFirstListener: () => this.#reportMediaRanges(true),
+    onLastCancel: () => this.#reportMediaRanges(false),
+  });
+
+  /** Answers the dialogs of pages. Without one, only plain messages are confirmed. */
+  dialogHandler: DialogHandler | null = null;
+  /** Decides what sites may use. Without one, nothing is allowed. */
+  permissionHandler: PermissionHandler | null = null;
+
+  readonly #online = new ValueNotifier(true);
+  #onlineAsked = false;
+  #capabilities: Promise<EngineCapabilities> | null = null;
+  #forceDark = false;
+  #loadImages = true;
+  #textZoom = 100;
+  #colorScheme: Brightness | null = null;
+
+  constructor(messenger: Messenger) {
+    this.messenger = messenger;
+    this.api = openEngineApi(messenger);
+    serveEngineGroup<EngineEvents>(messenger, "EngineEvents", engineEventMethods, this.#events());
+  }
+
+  /** Whether the engine sees a network; true until it says otherwise. */
+  get onlineNotifier(): ValueNotifier<boolean> {
+    if (!this.#onlineAsked) {
+      this.#onlineAsked = true;
+      this.api.isOnline().then(
+        (online) => {
+          this.#online.value = online;
+        },
+        () => {},
+      );
+    }
+    return this.#online;
+  }
+
+  /** Asked once for all callers, and again after a failure. */
+  capabilities(): Promise<EngineCapabilities> {
+    this.#capabilities ??= this.api.capabilities().catch((error: unknown) => {
+      this.#capabilities = null;
+      throw error;
+    });
+    return this.#capabilities;
+  }
+
+  /** Opens a tab with the current page settings; without an address it stays empty. */
+  async createTab({ url = null, incognito = false }: { url?: string | null; incognito?: boolean } = {}) {
+    const id = await this.api.createTab(url, incognito);
+    const tab = new BrowserTab(this, id, incognito);
+    this.tabs.set(id, tab);
+    if (this.#forceDark) await tab.api.setForceDark(true);
+    if (!this.#loadImages) await tab.api.setLoadImages(false);
+    if (this.#textZoom !== 100) await tab.api.setTextZoom(this.#textZoom);
+    await tab.applyColorScheme();
+    return tab;
+  }
+
+  /** Only for `BrowserTab.close`. */
+  async closeTab(tab: BrowserTab): Promise<void> {
+    this.tabs.delete(tab.id);
+    await this.api.closeTab(tab.id);
+  }
+
+  /** Names the tab whose page the page view shows. */
+  showTab(tab: BrowserTab | null): Promise<void> {
+    return this.api.showTab(tab?.id ?? null);
+  }
+
+  /** Null when the engine has no picture of the page. */
+  captureThumbnail(tab: BrowserTab): Promise<Uint8Array | null> {
+    return this.api.captureThumbnail(tab.id, THUMBNAIL_BOUND);
+  }
+
+  /** What shows where a page has painted nothing yet, as 0xAARRGGBB. */
+  setBackgroundColor(color: number): Promise<void> {
+    return this.api.setBackgroundColor(color);
+  }
+
+  /** False when it can't be told. */
+  isMeteredNetwork(): Promise<boolean> {
+    return this.api.isMeteredNetwork().catch(() => false);
+  }
+
+  /** Hands a download to the engine's own downloader; false when it wasn't accepted. */
+  startDownload(request: DownloadRequest, { wifiOnly = false }: { wifiOnly?: boolean } = {}): Promise<boolean> {
+    return this.api.startDownload(request, wifiOnly);
+  }
+
+  /** Drops a download that the engine had announced. */
+  cancelDownload(request: DownloadRequest): Promise<void> {
+    return this.api.cancelDownload(request);
+  }
+
+  /** An address of the engine's media gateway, with the cookies of that partition: "incognito" or "". */
+  createMediaUrlForPartition(
+    partition: "incognito" | "",
+    url: string,
+    headers: ReadonlyMap<string, string> | null = null,
+  ): Promise<string | null> {
+    return this.api.createMediaUrlForPartition(partition, url, headers);
+  }
+
+  async setForceDark(on: boolean): Promise<void> {
+    if (on === this.#forceDark) return;
+    this.#forceDark = on;
+    await this.#forEachTab((tab) => tab.api.setForceDark(on));
+  }
+
+  async setLoadImages(on: boolean): Promise<void> {
+    if (on === this.#loadImages) return;
+    this.#loadImages = on;
+    await this.#forEachTab((tab) => tab.api.setLoadImages(on));
+  }
+
+  async setTextZoom(percent: number): Promise<void> {
+    if (percent === this.#textZoom) return;
+    this.#textZoom = percent;
+    await this.#forEachTab((tab) => tab.api.setTextZoom(percent));
+  }
+
+  /** What the app's own pages shall look like; null when the app follows the system. */
+  get colorScheme(): Brightness | null {
+    return this.#colorScheme;
+  }
+
+  async setColorScheme(scheme: Brightness | null): Promise<void> {
+    if (scheme === this.#colorScheme) return;
+    this.#colorScheme = scheme;
+    await this.#forEachTab((tab) => tab.applyColorScheme());
+  }
+
+  /** Starts `apply` for every open tab at once, waits for all of them, then fails with the first failure. */
+  async #forEachTab(apply: (tab: BrowserTab) => Promise<void>): Promise<void> {
+    const results = await Promise.allSettled([...this.tabs.values()].map(apply));
+    for (const result of results) if (result.status === "rejected") throw result.reason;
+  }
+
+  #reportMediaRanges(on: boolean): void {
+    this.api.setMediaRangeReports(on).catch(() => {});
+  }
+
+  #events() {
+    /** Runs `handle` with the tab, unless it has been closed. */
+    const withTab = (id: bigint, handle: (tab: BrowserTab) => void) => {
+      const tab = this.tabs.get(id);
+      if (tab) handle(tab);
+    };
+    return {
+      onNewTabRequested: (id, url) => withTab(id, (opener) => this.newTabRequests.add({ opener, url })),
+      onTabCrashed: (id) => withTab(id, (tab) => this.tabCrashes.add(tab)),
+      onFingerprintBatch: (batch) => this.fingerprintBatches.add(batch),
+      onDownloadRequested: (id, request) => withTab(id, (tab) => this.downloadRequests.add({ request, tab })),
+      onJsDialog: (id, dialog) => {
+        const tab = this.tabs.get(id);
+        if (tab && this.dialogHandler) return this.dialogHandler(tab, dialog);
+        return new JsDialogResult({ confirmed: dialog.kind === "alert", text: "" });
+      },
+      onPermissionRequest: (id, origin, permission) => {
+        const tab = this.tabs.get(id);
+        return tab && this.permissionHandler ? this.permissionHandler(tab, origin, permission) : false;
+      },
+      onFullscreenChanged: (id, fullscreen) => withTab(id, (tab) => this.fullscreenChanges.add({ fullscreen, tab })),
+      onResourceReport: (id, report) => withTab(id, (tab) => this.resourceReports.add({ report, tab })),
+      onSniffFrame: (id, frame) => withTab(id, (tab) => this.sniffFrames.add({ frame, tab })),
+      onSniffBody: (id, body) => withTab(id, (tab) => this.sniffBodies.add({ body, tab })),
+      onFindResult: (id, activeMatch, matchCount, done) =>
+        withTab(id, (tab) => this.findResults.add({ activeMatch, matchCount, done, tab })),
+      onNetworkChanged: (online) => {
+        this.#online.value = online;
+      },
+      onMediaRangeRequested: (url, start) => this.mediaRangeRequests.add({ url, start }),
+    } satisfies EngineHandlers<EngineEvents>;
+  }
+}
