@@ -1,9 +1,9 @@
 import type { FrameSocket } from "../src/platform/frame-socket.ts";
-import type { Messenger } from "../src/platform/messenger.ts";
+import type { MessageLink } from "../src/platform/message-link.ts";
 
 /** One run of the app: from the opening of its page to its end by closing, reloading or a newer page. */
 export interface PageSession {
-  readonly messenger: Messenger;
+  readonly messenger: MessageLink;
   readonly frames: FrameSocket;
   /** Runs when the page is gone: end what it left running, finish the writes that were received. */
   onEnd(finish: () => void | Promise<void>): void;

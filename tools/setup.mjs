@@ -1,6 +1,6 @@
 // Runs on whatever Node the machine has: only what Node 20 knows, and no package.
 import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, statSync, utimesSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -36,6 +36,26 @@ export function installChromium() {
   console.log(`Installing ${missing.join(", ")} …`);
   run("apt-get", ["update", "-q"]);
   run("apt-get", command.split(" ").slice(1), { DEBIAN_FRONTEND: "noninteractive" });
+}
+
+/** Builds the app's page when a source is newer than the last build. */
+export function buildPage() {
+  const built = path.join(root, "dist", "index.html");
+  const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
+  const sources = ["index.html", "vite.config.ts", "package-lock.json", "src", "assets"].map((name) =>
+    path.join(root, name),
+  );
+  if (sources.every((source) => newestChange(source) < builtAt)) return;
+  console.log("Building the app …");
+  run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), "build", "--logLevel", "warn"]);
+}
+
+function newestChange(source) {
+  if (!existsSync(source)) return 0;
+  const info = statSync(source);
+  if (!info.isDirectory()) return info.mtimeMs;
+  // A folder's own time tells of files that are gone.
+  return Math.max(info.mtimeMs, ...readdirSync(source).map((name) => newestChange(path.join(source, name))));
 }
 
 export function findChromium() {

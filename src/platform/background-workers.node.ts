@@ -20,9 +20,13 @@ const modules: Record<WorkerName, URL> = {
 
 const STOP_CHANNEL = "worker/stop";
 
+export interface NodeWorker extends BackgroundWorker {
+  readonly messenger: MessageLink;
+}
+
 /** Runs each worker on a thread of this process. */
 export class NodeBackgroundWorkers implements BackgroundWorkers {
-  async start(name: WorkerName, options: unknown = null): Promise<BackgroundWorker> {
+  async start(name: WorkerName, options: unknown = null): Promise<NodeWorker> {
     const thread = new Worker(new URL("./worker-entry.node.ts", import.meta.url), {
       name,
       workerData: { module: modules[name].href, options, stopChannel: STOP_CHANNEL },

@@ -5,7 +5,7 @@ import { PlatformCallError } from "./platform-call-error.ts";
 const CALL = 1;
 const REPLY = 2;
 
-/** How the channel's name is written, and the answer to calls on channels without a handler of their own. */
+/** Answers the messages of channels that have no handler of their own. */
 export type FallbackHandler = (channel: string, message: Uint8Array | null) => Promise<Uint8Array | null>;
 
 /**
@@ -15,14 +15,16 @@ export type FallbackHandler = (channel: string, message: Uint8Array | null) => P
  * one, then for calls the length of the channel name (2 bytes) and the name, then the payload.
  */
 export class MessageLink implements Messenger {
-  readonly #post: (frame: Uint8Array) => void;
+  readonly #post: (frame: Uint8Array) => void | Promise<void>;
   readonly #handlers = new Map<string, MessageHandler>();
   readonly #waiting = new Map<number, { resolve: (reply: Uint8Array | null) => void; reject: (e: Error) => void }>();
   readonly #fallback: FallbackHandler | null;
+  readonly #relays = new Map<string, FallbackHandler>();
   #lastId = 0;
   #closed: string | null = null;
 
-  constructor(post: (frame: Uint8Array) => void, fallback: FallbackHandler | null = null) {
+  /** Where `post` answers with a promise, its failure fails the call that the frame carried. */
+  constructor(post: (frame: Uint8Array) => void | Promise<void>, fallback: FallbackHandler | null = null) {
     this.#post = post;
     this.#fallback = fallback;
   }
@@ -33,11 +35,14 @@ export class MessageLink implements Messenger {
       this.#lastId = (this.#lastId + 1) >>> 0;
       const id = this.#lastId;
       this.#waiting.set(id, { resolve, reject });
-      try {
-        this.#post(frame(CALL, id, message, channel));
-      } catch (error) {
+      const fail = (error: unknown) => {
         this.#waiting.delete(id);
         reject(error as Error);
+      };
+      try {
+        this.#post(frame(CALL, id, message, channel))?.catch(fail);
+      } catch (error) {
+        fail(error);
       }
     });
   }
@@ -45,6 +50,15 @@ export class MessageLink implements Messenger {
   setHandler(channel: string, handler: MessageHandler | null): void {
     if (handler) this.#handlers.set(channel, handler);
     else this.#handlers.delete(channel);
+  }
+
+  /**
+   * Hands on the messages of every channel that starts with `prefix`, named without it, until the returned
+   * function is called: how a partner of this side talks with the other side.
+   */
+  relay(prefix: string, handler: FallbackHandler): () => void {
+    this.#relays.set(prefix, handler);
+    return () => this.#relays.delete(prefix);
   }
 
   /** Takes a frame that came in. A malformed one is an error: the caller then closes the pipe. */
@@ -78,12 +92,29 @@ export class MessageLink implements Messenger {
     try {
       const handler = this.#handlers.get(channel);
       if (handler) reply = await handler(message);
-      else if (this.#fallback) reply = await this.#fallback(channel, message);
+      else reply = await this.#handOn(channel, message);
     } catch (error) {
       reportError(error, `channel ${channel}`);
     }
-    if (this.#closed === null) this.#post(frame(REPLY, id, reply, null));
+    if (this.#closed !== null) return;
+    try {
+      await this.#post(frame(REPLY, id, reply, null));
+    } catch (error) {
+      reportError(error, `reply on channel ${channel}`);
+    }
   }
+
+  async #handOn(channel: string, message: Uint8Array | null): Promise<Uint8Array | null> {
+    for (const [prefix, relay] of this.#relays) {
+      if (channel.startsWith(prefix)) return relay(channel.slice(prefix.length), message);
+    }
+    return this.#fallback ? this.#fallback(channel, message) : null;
+  }
+}
+
+/** Tells a call from a reply. */
+export function isCallFrame(frame: Uint8Array): boolean {
+  return frame[0] === CALL;
 }
 
 const utf8Encoder = new TextEncoder();

@@ -1,0 +1,41 @@
+import { homedir } from "node:os";
+import path from "node:path";
+
+/** Everything that can be set from outside, so that several copies run side by side. */
+export interface HostSettings {
+  /** 0 takes any free one. */
+  readonly port: number;
+  /** Holds all that the app keeps. */
+  readonly dataFolder: string;
+  /** Holds the keys of the secure store, apart from what they protect. */
+  readonly keyFolder: string;
+  /** The page engine's profile: cookies, caches, site data. */
+  readonly engineProfile: string;
+}
+
+const DEFAULT_PORT = 7420;
+
+/** Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS and NIMBREL_ENGINE_PROFILE. */
+export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
+  const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : DEFAULT_PORT;
+  if (!Number.isInteger(port) || port < 0 || port > 65535) {
+    throw new Error(`NIMBREL_PORT must be a port number, not "${environment.NIMBREL_PORT}"`);
+  }
+  const folder = (name: string, fallback: string) => path.resolve(environment[name] || fallback);
+  const dataFolder = folder(
+    "NIMBREL_DATA",
+    path.join(xdgFolder(environment, "XDG_DATA_HOME", ".local/share"), "nimbrel"),
+  );
+  return {
+    port,
+    dataFolder,
+    keyFolder: folder("NIMBREL_KEYS", path.join(xdgFolder(environment, "XDG_CONFIG_HOME", ".config"), "nimbrel")),
+    engineProfile: folder("NIMBREL_ENGINE_PROFILE", path.join(dataFolder, "engine")),
+  };
+}
+
+function xdgFolder(environment: NodeJS.ProcessEnv, name: string, fallback: string): string {
+  const value = environment[name];
+  // Relative ones are to be ignored.
+  return value && path.isAbsolute(value) ? value : path.join(homedir(), fallback);
+}

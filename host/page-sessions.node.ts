@@ -1,0 +1,208 @@
+import { randomUUID } from "node:crypto";
+import type { WebSocket } from "ws";
+import { type HostNotice, LARGEST_SOCKET_FRAME, REPLACED_CODE } from "../src/platform/host-protocol.ts";
+import { isCallFrame, MessageLink } from "../src/platform/message-link.ts";
+import type { AppDirectories } from "../src/platform/platform.ts";
+import { debugPrint, reportError } from "../src/toolkit/error-reporter.ts";
+import type { HostPart, PageSession } from "./page-session.node.ts";
+
+/** How long a page that is taken over may save, and how long its parts may take to end. */
+const SAVE_LIMIT_MS = 3_000;
+const END_LIMIT_MS = 10_000;
+/** So much may wait on its way to the page before pictures are left out. */
+const FRAME_BACKLOG = 1 << 19;
+
+/** Holds the one page that the app runs in: a newer one begins when the older one has ended in good order. */
+export class PageSessions {
+  readonly #parts: readonly HostPart[];
+  readonly #directories: AppDirectories;
+  readonly #connections = new Map<string, PageConnection>();
+  #current: PageConnection | null = null;
+  #turn: Promise<void> = Promise.resolve();
+
+  constructor(parts: readonly HostPart[], directories: AppDirectories) {
+    this.#parts = parts;
+    this.#directories = directories;
+  }
+
+  find(id: string): PageConnection | null {
+    return this.#connections.get(id) ?? null;
+  }
+
+  /** Takes a page's socket for calls; the page then opens its second one with the name that it is told. */
+  addPage(calls: WebSocket): void {
+    const connection = new PageConnection(calls);
+    this.#connections.set(connection.id, connection);
+    void connection.closed.then(() => this.#connections.delete(connection.id));
+    connection.tell({ type: "session", session: connection.id });
+  }
+
+  addFrames(connection: PageConnection, frames: WebSocket): void {
+    connection.openFrames(frames);
+    this.#turn = this.#turn.then(() => this.#begin(connection));
+  }
+
+  /** Ends the current page and takes no other. */
+  async stop(): Promise<void> {
+    const last = this.#turn;
+    this.#turn = new Promise(() => {});
+    await last;
+    await this.#endCurrent();
+  }
+
+  async #begin(connection: PageConnection): Promise<void> {
+    await this.#endCurrent();
+    if (connection.isClosed) return;
+    this.#current = connection;
+    void connection.closed.then(() => {
+      // Ends a closed page at once; a page that comes meanwhile waits for it.
+      this.#turn = this.#turn.then(() => (this.#current === connection ? this.#endCurrent() : undefined));
+    });
+    for (const part of this.#parts) {
+      try {
+        await part.attach(connection);
+      } catch (error) {
+        reportError(error, "a part of the host can't serve this page");
+      }
+    }
+    connection.tell({ type: "ready", directories: this.#directories });
+  }
+
+  async #endCurrent(): Promise<void> {
+    const connection = this.#current;
+    this.#current = null;
+    await connection?.end();
+  }
+}
+
+/** The host's side of a page's two sockets; large messages come and go as requests. */
+export class PageConnection implements PageSession {
+  readonly id = randomUUID();
+  readonly messenger: MessageLink;
+  readonly closed: Promise<void>;
+  readonly #calls: WebSocket;
+  #frames: WebSocket | null = null;
+  readonly #outgoing = new Map<number, Uint8Array>();
+  #lastOutgoing = 0;
+  readonly #received = new Set<number>();
+  readonly #finishers: (() => void | Promise<void>)[] = [];
+
+  constructor(calls: WebSocket) {
+    this.#calls = calls;
+    this.messenger = new MessageLink((frame) => this.#post(frame));
+    this.closed = new Promise((resolve) => {
+      calls.once("close", () => {
+        this.messenger.close("the page has ended");
+        resolve();
+      });
+    });
+    calls.on("message", (data: Buffer, isBinary) => {
+      if (isBinary) this.receive(bytesOf(data));
+    });
+    calls.on("error", (error) => debugPrint(`page socket: ${error.message}`));
+  }
+
+  get isClosed(): boolean {
+    return this.#calls.readyState !== this.#calls.OPEN;
+  }
+
+  readonly frames: PageSession["frames"] = {
+    send: (message) => {
+      const socket = this.#frames;
+      if (!socket || socket.readyState !== socket.OPEN || socket.bufferedAmount > FRAME_BACKLOG) return false;
+      socket.send(message);
+      return true;
+    },
+    listen: (listener) => {
+      const receive = (data: Buffer) => listener(bytesOf(data));
+      this.#frames?.on("message", receive);
+      return () => this.#frames?.off("message", receive);
+    },
+  };
+
+  onEnd(finish: () => void | Promise<void>): void {
+    this.#finishers.push(finish);
+  }
+
+  tell(notice: HostNotice): void {
+    this.#calls.send(JSON.stringify(notice));
+  }
+
+  openFrames(socket: WebSocket): void {
+    this.#frames = socket;
+    socket.on("error", (error) => debugPrint(`page socket: ${error.message}`));
+    socket.once("close", () => this.#calls.close());
+    void this.closed.then(() => socket.close());
+  }
+
+  receive(frame: Uint8Array): void {
+    try {
+      this.messenger.receive(frame);
+    } catch (error) {
+      reportError(error, "the page sent something malformed");
+      this.#calls.close();
+    }
+  }
+
+  /** Takes a large message; the page may send it twice when it is unsure whether the first one came. */
+  receiveLarge(number: number, frame: Uint8Array): void {
+    if (this.#received.has(number)) return;
+    this.#received.add(number);
+    this.receive(frame);
+  }
+
+  /** A large message that the page was told of; it is let go when the page has it. */
+  largeMessage(number: number): Uint8Array | null {
+    return this.#outgoing.get(number) ?? null;
+  }
+
+  forgetLarge(number: number): void {
+    this.#outgoing.delete(number);
+  }
+
+  /** Lets a page that is still there save its state, then ends everything that it left running. */
+  async end(): Promise<void> {
+    if (!this.isClosed) {
+      this.tell({ type: "replaced" });
+      await withLimit(this.closed, SAVE_LIMIT_MS);
+      this.#calls.close(REPLACED_CODE);
+    }
+    const work = this.#finishers.map(async (finish) => {
+      try {
+        await finish();
+      } catch (error) {
+        reportError(error, "end of a page");
+      }
+    });
+    if (!(await withLimit(Promise.all(work), END_LIMIT_MS)))
+      debugPrint("A closed page left something that doesn't end");
+    this.#outgoing.clear();
+  }
+
+  #post(frame: Uint8Array): void {
+    if (this.isClosed) return;
+    if (frame.length <= LARGEST_SOCKET_FRAME) {
+      this.#calls.send(frame);
+      return;
+    }
+    const number = ++this.#lastOutgoing;
+    this.#outgoing.set(number, frame);
+    this.tell({ type: "fetch", number, isCall: isCallFrame(frame) });
+  }
+}
+
+/** Without the special ways of a `Buffer`, whose `slice` doesn't copy. */
+function bytesOf(data: Buffer): Uint8Array {
+  return new Uint8Array(data.buffer, data.byteOffset, data.length);
+}
+
+/** Whether the work was done within the time. */
+async function withLimit(work: Promise<unknown>, ms: number): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<boolean>((resolve) => {
+    timer = setTimeout(() => resolve(false), ms);
+  });
+  const inTime = await Promise.race([work.then(() => true), late]);
+  clearTimeout(timer);
+  return inTime;
+}

@@ -1,0 +1,54 @@
+import { setImmediate } from "node:timers/promises";
+import { NodeBackgroundWorkers, type NodeWorker } from "../src/platform/background-workers.node.ts";
+import type { WorkerName } from "../src/platform/background-workers.ts";
+import { PlatformCallError } from "../src/platform/platform-call-error.ts";
+import { type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
+import type { PageSession } from "./page-session.node.ts";
+
+/** The workers that one page has started. Messages between them pass through unread. */
+export class PageWorkers implements WorkerRelay {
+  readonly #workers = new NodeBackgroundWorkers();
+  readonly #page: PageSession["messenger"];
+  readonly #running = new Map<number, NodeWorker>();
+  #lastId = 0;
+
+  constructor(page: PageSession["messenger"]) {
+    this.#page = page;
+  }
+
+  async start(name: WorkerName, options: unknown): Promise<number> {
+    const worker = await this.#workers.start(name, options);
+    const id = ++this.#lastId;
+    const prefix = workerPrefix(id);
+    this.#running.set(id, worker);
+    worker.messenger.relay("", (channel, message) => this.#page.send(prefix + channel, message));
+    const endRelay = this.#page.relay(prefix, async (channel, message) => {
+      try {
+        return await worker.messenger.send(channel, message);
+      } catch {
+        // The page must hear of the end first: an empty reply alone would mean that nobody listens there.
+        await worker.ended;
+        await setImmediate();
+        return null;
+      }
+    });
+    void worker.ended.then(endRelay);
+    return id;
+  }
+
+  async ended(id: number): Promise<string | null> {
+    const worker = this.#running.get(id);
+    if (!worker) throw new PlatformCallError("closed", "no such worker");
+    const reason = await worker.ended;
+    this.#running.delete(id);
+    return reason;
+  }
+
+  async stop(id: number): Promise<void> {
+    await this.#running.get(id)?.stop();
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#running.values()].map((worker) => worker.stop()));
+  }
+}

@@ -1,0 +1,21 @@
+import type { AppDirectories } from "./platform.ts";
+
+/**
+ * Longer frames travel as ordinary requests: on the shared socket they would hold up every small call. The
+ * extra kilobyte lets a usual piece of 64 KB pass with its call's name.
+ */
+export const LARGEST_SOCKET_FRAME = 65 * 1024;
+
+/** What the host says in texts on the socket for calls; everything binary there is a frame of a `MessageLink`. */
+export type HostNotice =
+  /** The first message: the page opens its second socket with this name. */
+  | { readonly type: "session"; readonly session: string }
+  /** All parts of the host listen. */
+  | { readonly type: "ready"; readonly directories: AppDirectories }
+  /** A large frame waits under this number; `isCall` tells events from replies. */
+  | { readonly type: "fetch"; readonly number: number; readonly isCall: boolean }
+  /** A newer page takes over: save what must not be lost and close the sockets. */
+  | { readonly type: "replaced" };
+
+/** The code with which the host closes the sockets of a page that was taken over. */
+export const REPLACED_CODE = 4001;

@@ -1,0 +1,62 @@
+import { errorText } from "../toolkit/error-reporter.ts";
+import type { BackgroundWorker, BackgroundWorkers, WorkerName } from "./background-workers.ts";
+import type { Messenger } from "./messenger.ts";
+import { PlatformCallError } from "./platform-call-error.ts";
+
+/** Workers for the other side of a messenger; each one's channels carry `workerPrefix` of its number. */
+export interface WorkerRelay {
+  start(name: WorkerName, options: unknown): Promise<number>;
+  /** Answers when the worker has ended, with the reason when it failed. */
+  ended(id: number): Promise<string | null>;
+  stop(id: number): Promise<void>;
+}
+
+export function workerPrefix(id: number): string {
+  return `worker/${id}/`;
+}
+
+/** Starts workers on the other side of `messenger`. */
+export class RelayedWorkers implements BackgroundWorkers {
+  readonly #messenger: Messenger;
+  readonly #relay: WorkerRelay;
+
+  constructor(messenger: Messenger, relay: WorkerRelay) {
+    this.#messenger = messenger;
+    this.#relay = relay;
+  }
+
+  async start(name: WorkerName, options: unknown = null): Promise<BackgroundWorker> {
+    const id = await this.#relay.start(name, options);
+    const ended = this.#relay.ended(id).catch(errorText);
+    return {
+      messenger: untilEnded(this.#messenger, workerPrefix(id), name, ended),
+      ended,
+      stop: () => this.#relay.stop(id),
+    };
+  }
+}
+
+/** A worker that has ended answers nothing: its calls fail, those that wait too. */
+function untilEnded(messenger: Messenger, prefix: string, name: string, ended: Promise<unknown>): Messenger {
+  const waiting = new Set<(error: Error) => void>();
+  let isOver = false;
+  const closed = () => new PlatformCallError("closed", `the worker "${name}" has ended`);
+  void ended.then(() => {
+    isOver = true;
+    for (const fail of waiting) fail(closed());
+  });
+  return {
+    async send(channel, message) {
+      if (isOver) throw closed();
+      const { promise, resolve, reject } = Promise.withResolvers<Uint8Array | null>();
+      waiting.add(reject);
+      messenger.send(prefix + channel, message).then(resolve, reject);
+      try {
+        return await promise;
+      } finally {
+        waiting.delete(reject);
+      }
+    },
+    setHandler: (channel, handler) => messenger.setHandler(prefix + channel, handler),
+  };
+}

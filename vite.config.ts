@@ -1,0 +1,15 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  plugins: [react()],
+  // The host serves the page under a path that changes with every start.
+  base: "./",
+  publicDir: false,
+  build: {
+    target: "esnext",
+    modulePreload: { polyfill: false },
+    // The page's security policy takes fonts and scripts only from files of their own.
+    assetsInlineLimit: 0,
+  },
+});
