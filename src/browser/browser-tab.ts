@@ -1,3 +1,4 @@
+import { isExtensionUrl } from "../extensions/page-origins.ts";
 import { serveEngineGroup, tabSuffix } from "../platform/engine/engine-channels.ts";
 import { type TabEvents, tabEventMethods } from "../platform/engine/engine-events.ts";
 import { NavigationState } from "../platform/engine/engine-messages.ts";
@@ -5,7 +6,6 @@ import { openTabHostApi, type TabHostApi } from "../platform/engine/tab-host-api
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { EngineHost } from "./engine-host.ts";
-import { isExtensionUrl } from "./internal-urls.ts";
 
 /** Why a tab shows an error page instead of the page at `url`. */
 export interface TabLoadError {

@@ -5,6 +5,7 @@ import { DownloadRequest, JsDialog, JsDialogResult } from "../platform/engine/en
 import { PlatformCallError } from "../platform/platform-call-error.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeEngine } from "./fake-engine.ts";
+import { applyEngineSettings, type PageSettings } from "./page-settings.ts";
 
 const download = new DownloadRequest({
   url: "https://a.example/a.pdf",
@@ -213,4 +214,17 @@ test("pages call the app through bridges, but never from incognito tabs", async 
   }
   setLineSink(sink);
   assert.deepEqual(seen, [["open", "https://a.example", "[]"]]);
+});
+
+test("page settings reach the tabs once, and follow the system's brightness when they should", async () => {
+  const engine = new FakeEngine();
+  await engine.host.createTab();
+  engine.takeCalls();
+  const settings: PageSettings = { webDarkMode: "on", loadImages: true, textZoom: 100, themeMode: "system" };
+  applyEngineSettings(engine.host, settings, "light");
+  applyEngineSettings(engine.host, { ...settings, webDarkMode: "system" }, "dark");
+  applyEngineSettings(engine.host, { ...settings, webDarkMode: "system", textZoom: 150 }, "light");
+  await engine.host.isMeteredNetwork();
+  const calls = ["1.setForceDark(true)", "1.setForceDark(false)", "1.setTextZoom(150)"];
+  assert.deepEqual(engine.takeCalls("isMetered"), calls);
 });
