@@ -19,6 +19,12 @@ export class ChangeNotifier {
   readonly #listeners = new Set<{ readonly call: Listener }>();
   readonly #releases: (() => void)[] = [];
   #disposed = false;
+  #version = 0;
+
+  /** Grows with every notification: tells whether one was missed. */
+  get version(): number {
+    return this.#version;
+  }
 
   get disposed(): boolean {
     return this.#disposed;
@@ -37,6 +43,7 @@ export class ChangeNotifier {
 
   /** Tells all listeners; one that fails is reported and doesn't keep the others from hearing it. */
   notify(): void {
+    this.#version++;
     for (const entry of [...this.#listeners]) {
       if (!this.#listeners.has(entry)) continue;
       try {

@@ -1,0 +1,148 @@
+import { ChangeNotifier, type ValueListenable } from "./change-notifier.ts";
+import { type Curve, linear } from "./curves.ts";
+import { FrameTicker } from "./frame-ticker.ts";
+
+/** "dismissed" rests at the start, "completed" elsewhere. */
+export type AnimationStatus = "dismissed" | "forward" | "reverse" | "completed";
+
+export interface AnimationOptions {
+  readonly durationMs: number;
+  readonly value?: number;
+  /** Off: the animation stands still. Components pass `UiContext.tickersEnabled`. */
+  readonly enabled?: ValueListenable<boolean> | null;
+}
+
+/**
+ * A number that moves from 0 to 1 and back, telling its listeners on every frame.
+ *
+ * Every movement answers whether it came to its end: false when another one, `stop` or a new `value` cut
+ * it short. A movement over a part of the way takes that part of the duration.
+ */
+export class AnimationController extends ChangeNotifier implements ValueListenable<number> {
+  durationMs: number;
+  readonly #ticker: FrameTicker;
+  #value: number;
+  #status: AnimationStatus;
+  #run: { readonly step: (elapsed: number) => boolean; readonly finish: (completed: boolean) => void } | null = null;
+
+  constructor(options: AnimationOptions) {
+    super();
+    this.durationMs = options.durationMs;
+    this.#value = options.value ?? 0;
+    this.#status = this.#value === 0 ? "dismissed" : "completed";
+    this.#ticker = new FrameTicker((elapsed) => this.#tick(elapsed), options.enabled);
+    this.onDispose(() => this.stop());
+  }
+
+  get value(): number {
+    return this.#value;
+  }
+
+  /** Ends a movement and puts the value here. */
+  set value(value: number) {
+    this.#end(false);
+    this.#rest(value);
+  }
+
+  get status(): AnimationStatus {
+    return this.#status;
+  }
+
+  get isAnimating(): boolean {
+    return this.#run !== null;
+  }
+
+  /** How long the current or the last movement has run. */
+  get elapsed(): number {
+    return this.#ticker.elapsed;
+  }
+
+  forward(curve?: Curve): Promise<boolean> {
+    return this.animateTo(1, { curve });
+  }
+
+  reverse(curve?: Curve): Promise<boolean> {
+    return this.animateTo(0, { curve });
+  }
+
+  animateTo(target: number, options: { durationMs?: number; curve?: Curve | undefined } = {}): Promise<boolean> {
+    const start = this.#value;
+    const duration = options.durationMs ?? this.durationMs * Math.min(Math.abs(target - start), 1);
+    const curve = options.curve ?? linear;
+    return this.#start(target < start ? "reverse" : "forward", (elapsed) => {
+      if (elapsed >= duration) {
+        this.#value = target;
+        return true;
+      }
+      this.#value = start + (target - start) * curve(elapsed / duration);
+      return false;
+    });
+  }
+
+  /**
+   * Runs from `min` to `max` again and again, going on from the current value. With `reverse` every second
+   * period leads back. It ends after `count` periods, the part that lay behind the start included.
+   */
+  repeat(
+    options: { min?: number; max?: number; reverse?: boolean; periodMs?: number; count?: number } = {},
+  ): Promise<boolean> {
+    const { min = 0, max = 1, reverse = false, periodMs = this.durationMs, count = Number.POSITIVE_INFINITY } = options;
+    const span = max - min;
+    const ahead = span === 0 ? 0 : Math.min(Math.max((this.#value - min) / span, 0), 1);
+    return this.#start("forward", (elapsed) => {
+      const periods = periodMs > 0 ? elapsed / periodMs + ahead : count;
+      const done = periods >= count;
+      const whole = done ? count - 1 : Math.floor(periods);
+      const part = done ? 1 : periods - whole;
+      const back = reverse && whole % 2 === 1;
+      this.#status = back ? "reverse" : "forward";
+      this.#value = min + span * (back ? 1 - part : part);
+      return done;
+    });
+  }
+
+  /** Leaves the value where it is. */
+  stop(): void {
+    if (!this.#run) return;
+    this.#end(false);
+    this.#rest(this.#value);
+  }
+
+  #start(status: AnimationStatus, step: (elapsed: number) => boolean): Promise<boolean> {
+    this.#end(false);
+    if (this.disposed) return Promise.resolve(false);
+    return new Promise((resolve) => {
+      const run = { step, finish: resolve };
+      this.#run = run;
+      this.#status = status;
+      // Nothing to wait for, as with a duration of 0: no frame is drawn in between.
+      if (step(0)) {
+        this.#end(true);
+        this.#rest(this.#value);
+        return;
+      }
+      this.#ticker.start();
+      this.notify();
+    });
+  }
+
+  #tick(elapsed: number): void {
+    if (this.#run?.step(elapsed)) {
+      this.#end(true);
+      this.#rest(this.#value);
+    } else this.notify();
+  }
+
+  #end(completed: boolean): void {
+    const run = this.#run;
+    this.#run = null;
+    this.#ticker.stop();
+    run?.finish(completed);
+  }
+
+  #rest(value: number): void {
+    this.#value = value;
+    this.#status = value === 0 ? "dismissed" : "completed";
+    this.notify();
+  }
+}

@@ -1,0 +1,192 @@
+import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useNavigationKeys } from "./back-press.tsx";
+import { easeOut } from "./curves.ts";
+import styles from "./navigator.module.css";
+import { OverlayLayer, OverlayStack } from "./overlays.tsx";
+import { type PopGuard, type RouteEntry, RouteStack } from "./route-stack.ts";
+import type { MotionStyle } from "./ui-context.ts";
+import { Surround, TickerMode, useOuterNavigator, useUiContext } from "./ui-context.tsx";
+import { useSelected, useValue } from "./use-value.ts";
+
+export { RouteStack } from "./route-stack.ts";
+
+/**
+ * Draws a stack of routes; `home` is what its first one shows.
+ *
+ * The outermost one also draws the overlays and answers the system's back button. Every route keeps its
+ * place in the tree for as long as it lives, so pages that are covered lose nothing.
+ */
+export function NavigatorView({ stack, home }: { stack?: RouteStack; home: ReactNode }) {
+  const [own] = useState(() => stack ?? new RouteStack());
+  const shown = stack ?? own;
+  const outer = useOuterNavigator();
+  useEffect(() => shown.attachView(), [shown]);
+  return outer.navigator === null ? <RootView stack={shown} home={home} /> : <PaneView stack={shown} home={home} />;
+}
+
+function RootView({ stack, home }: { stack: RouteStack; home: ReactNode }) {
+  const [overlays] = useState(() => new OverlayStack());
+  useNavigationKeys(stack);
+  return (
+    <Surround navigator={stack} rootNavigator={stack} overlays={overlays}>
+      <Routes stack={stack} home={home} />
+      <OverlayLayer stack={overlays} />
+    </Surround>
+  );
+}
+
+function PaneView({ stack, home }: { stack: RouteStack; home: ReactNode }) {
+  const { route } = useOuterNavigator();
+  useEffect(() => {
+    const panes = (route as RouteEntry | null)?.panes;
+    panes?.add(stack);
+    return () => {
+      panes?.delete(stack);
+    };
+  }, [route, stack]);
+  return (
+    <Surround navigator={stack}>
+      <Routes stack={stack} home={home} />
+    </Surround>
+  );
+}
+
+function Routes({ stack, home }: { stack: RouteStack; home: ReactNode }) {
+  const drawn = useSelected(stack, () => stack.drawn);
+  return (
+    <div className={styles.navigator}>
+      {drawn.map((entry) => (
+        <RouteView key={entry.id} stack={stack} entry={entry} home={entry === stack.home ? home : null} />
+      ))}
+    </div>
+  );
+}
+
+const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: RouteEntry; home: ReactNode }) {
+  const { stack, entry, home } = props;
+  const covered = useValue(entry.covered);
+  const current = useSelected(stack, () => entry.isCurrent);
+  const content = useRef<HTMLDivElement>(null);
+  const barrier = useRef<HTMLButtonElement>(null);
+  useMotion(entry, content, barrier);
+  useKeptFocus(content, current, entry === stack.home);
+  const popup = entry.kind === "popup";
+  return (
+    <div className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`} inert={!current}>
+      {popup && (
+        <button
+          ref={barrier}
+          type="button"
+          tabIndex={-1}
+          className={styles.barrier}
+          style={{ background: entry.spec.barrier?.color ?? "transparent" }}
+          aria-label={entry.spec.barrier?.label}
+          aria-hidden={!entry.spec.barrier?.label}
+          onClick={() => entry.spec.barrier?.dismissible && stack.maybePop()}
+        />
+      )}
+      <div ref={content} className={styles.content} tabIndex={-1}>
+        <Surround route={entry}>
+          <TickerMode enabled={!covered}>
+            <RouteContent entry={entry} home={home} />
+          </TickerMode>
+        </Surround>
+      </div>
+    </div>
+  );
+});
+
+/** Drawn once: nothing that happens to the route's place in the stack reaches its content. */
+const RouteContent = memo(function RouteContent({ entry, home }: { entry: RouteEntry; home: ReactNode }) {
+  return home ?? entry.build();
+});
+
+function useMotion(
+  entry: RouteEntry,
+  content: RefObject<HTMLElement | null>,
+  barrier: RefObject<HTMLElement | null>,
+): void {
+  useLayoutEffect(() => {
+    const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
+    let set: readonly string[] = [];
+    const move = () => {
+      const progress = entry.animation.value;
+      if (barrier.current) barrier.current.style.opacity = String(progress);
+      const element = content.current;
+      if (!element) return;
+      // At rest no style stays behind: a transform would become the frame of what is fixed inside.
+      const style = progress === 1 ? {} : motion(progress);
+      for (const name of set) element.style.removeProperty(name);
+      for (const [name, value] of Object.entries(style)) element.style.setProperty(name, String(value));
+      set = Object.keys(style);
+    };
+    move();
+    return entry.animation.subscribe(move);
+  }, [entry, content, barrier]);
+}
+
+function slideIn(progress: number): MotionStyle {
+  const eased = easeOut(progress);
+  return { opacity: Math.min(eased * 1.5, 1), transform: `translateX(${(1 - eased) * 22}%)` };
+}
+
+function fadeIn(progress: number): MotionStyle {
+  return { opacity: progress };
+}
+
+/**
+ * The current route holds the focus: a new one takes it unless its content has done so already, and a route
+ * that becomes current again gives it back to where it was. A home starts without: it may be only a pane.
+ */
+function useKeptFocus(content: RefObject<HTMLElement | null>, current: boolean, isHome: boolean): void {
+  const kept = useRef<EventTarget | null>(null);
+  const waits = useRef(isHome);
+  useLayoutEffect(() => {
+    const element = content.current;
+    if (!element || !current) return;
+    const follow = (event: FocusEvent) => {
+      kept.current = event.type === "focusin" ? event.target : null;
+    };
+    element.addEventListener("focusin", follow);
+    element.addEventListener("focusout", follow);
+    if (!waits.current && !element.contains(document.activeElement)) {
+      const target = kept.current as HTMLElement | null;
+      (target?.isConnected ? target : element).focus({ preventScroll: true });
+    }
+    waits.current = false;
+    return () => {
+      element.removeEventListener("focusin", follow);
+      element.removeEventListener("focusout", follow);
+    };
+  }, [content, current]);
+}
+
+/**
+ * Refuses to let its route go while `canPop` is false. `onPop` hears every attempt: `popped` is false when
+ * the guard has refused, and the app can ask, save or go back a step of its own.
+ */
+export function PopScope(props: {
+  canPop: boolean;
+  onPop?: (popped: boolean, result: unknown) => void;
+  children?: ReactNode;
+}) {
+  const { route } = useUiContext();
+  const latest = useRef<PopGuard>(props);
+  useLayoutEffect(() => {
+    latest.current = props;
+  });
+  useLayoutEffect(() => {
+    const guards = (route as RouteEntry | null)?.guards;
+    const guard: PopGuard = {
+      get canPop() {
+        return latest.current.canPop;
+      },
+      onPop: (popped, result) => latest.current.onPop?.(popped, result),
+    };
+    guards?.add(guard);
+    return () => {
+      guards?.delete(guard);
+    };
+  }, [route]);
+  return props.children;
+}

@@ -1,0 +1,264 @@
+import type { ReactNode } from "react";
+import { AnimationController } from "./animation-controller.ts";
+import { ChangeNotifier, ValueNotifier } from "./change-notifier.ts";
+import { deviceFacts } from "./device-facts.ts";
+import { reportError } from "./error-reporter.ts";
+import type { Navigator, NavigatorObserver, Route, RouteKind, RouteSpec, RouteTransition } from "./ui-context.ts";
+
+const PAGE_TRANSITION_MS = 280;
+const POPUP_TRANSITION_MS = 200;
+
+/** Has a say when a route is asked to pop. */
+export interface PopGuard {
+  readonly canPop: boolean;
+  /** Hears each attempt, also the successful ones. */
+  onPop?(popped: boolean, result: unknown): void;
+}
+
+/**
+ * The stack behind a `Navigator`, without its drawing.
+ *
+ * A popped route leaves `routes` at once and its result is there, while `drawn` keeps it until its
+ * transition has ended. So nobody who waits for a result depends on frames.
+ */
+export class RouteStack extends ChangeNotifier implements Navigator {
+  readonly home: RouteEntry;
+  #drawn: readonly RouteEntry[];
+  #routes: readonly RouteEntry[];
+  readonly #observers = new Set<NavigatorObserver>();
+  #views = 0;
+
+  /** The first route shows what the drawing component was given as its home. */
+  constructor(options: { homeName?: string } = {}) {
+    super();
+    this.home = new RouteEntry(this, { name: options.homeName, build: () => null, transitionMs: 0 });
+    this.home.transition.value = "shown";
+    this.home.animation.value = 1;
+    this.#drawn = [this.home];
+    this.#routes = this.#drawn;
+  }
+
+  get routes(): readonly RouteEntry[] {
+    return this.#routes;
+  }
+
+  /** All that is on screen or hidden below, those on their way out included. */
+  get drawn(): readonly RouteEntry[] {
+    return this.#drawn;
+  }
+
+  get current(): RouteEntry {
+    return this.#routes.at(-1)!;
+  }
+
+  get canPop(): boolean {
+    return this.#routes.length > 1;
+  }
+
+  push<R = void>(spec: RouteSpec<R>): Promise<R | undefined> {
+    const previous = this.current;
+    const entry = this.#add(spec, []);
+    this.#tell((observer) => observer.didPush?.(entry, previous));
+    return entry.popped as Promise<R | undefined>;
+  }
+
+  pushAndRemoveUntil<R = void>(spec: RouteSpec<R>, test: (route: Route<unknown>) => boolean): Promise<R | undefined> {
+    const previous = this.current;
+    const removed = this.#routes.slice(this.#routes.findLastIndex(test) + 1);
+    const entry = this.#add(spec, removed);
+    this.#tell((observer) => observer.didPush?.(entry, previous));
+    const below = this.#below(entry);
+    for (const old of removed.reverse()) this.#tell((observer) => observer.didRemove?.(old, below));
+    return entry.popped as Promise<R | undefined>;
+  }
+
+  replace<R = void>(spec: RouteSpec<R>): Promise<R | undefined> {
+    const old = this.current;
+    const entry = this.#add(spec, [old]);
+    this.#tell((observer) => observer.didReplace?.(entry, old));
+    return entry.popped as Promise<R | undefined>;
+  }
+
+  pop<R>(result?: R): void {
+    if (this.canPop) this.#popCurrent(result, true);
+  }
+
+  maybePop<R>(result?: R): boolean {
+    const route = this.current;
+    const guards = [...route.guards];
+    if (guards.some((guard) => !guard.canPop)) {
+      for (const guard of guards) guard.onPop?.(false, result);
+      return true;
+    }
+    if (!this.canPop) return false;
+    this.pop(result);
+    return true;
+  }
+
+  popUntil(test: (route: Route<unknown>) => boolean): void {
+    // Only the top one is seen leaving; those between it and the target were hidden or would only flicker.
+    for (let animated = true; this.canPop && !test(this.current); animated = false) {
+      this.#popCurrent(undefined, animated);
+    }
+  }
+
+  remove(route: Route<unknown>): void {
+    const entry = this.#routes.find((candidate) => candidate === route);
+    if (!entry || this.#routes.length === 1) return;
+    const below = this.#below(entry);
+    entry.leave(undefined);
+    this.#drop([entry]);
+    this.#tell((observer) => observer.didRemove?.(entry, below));
+  }
+
+  handleBack(): boolean {
+    const panes = [...this.current.panes].reverse();
+    return panes.some((pane) => pane.handleBack()) || this.maybePop();
+  }
+
+  addObserver(observer: NavigatorObserver): () => void {
+    this.#observers.add(observer);
+    return () => this.#observers.delete(observer);
+  }
+
+  /** Called by the component that draws the stack. Without one the pages are lost, and nobody waits for them. */
+  attachView(): () => void {
+    this.#views++;
+    return () => {
+      this.#views--;
+      queueMicrotask(() => {
+        if (this.#views > 0) return;
+        const lost = this.#routes.slice(1);
+        for (const entry of lost) entry.leave(undefined);
+        this.#drop(this.#drawn.filter((entry) => entry !== this.#routes[0]));
+      });
+    };
+  }
+
+  #add<R>(spec: RouteSpec<R>, replaced: readonly RouteEntry[]): RouteEntry {
+    const entry = new RouteEntry(this, spec as RouteSpec<unknown>);
+    // They stay in sight until the new one covers them.
+    for (const old of replaced) old.leave(undefined);
+    this.#change([...this.#drawn, entry]);
+    const entered = () => {
+      if (entry.transition.value === "entering") entry.transition.value = "shown";
+      this.#drop(replaced);
+    };
+    const arrival = entry.animation.animateTo(1, { durationMs: transitionMs(entry) });
+    if (entry.animation.isAnimating) void arrival.then(entered);
+    else entered();
+    return entry;
+  }
+
+  #popCurrent(result: unknown, animated: boolean): void {
+    const entry = this.current;
+    entry.leave(result);
+    const duration = animated ? transitionMs(entry) * entry.animation.value : 0;
+    if (duration === 0) this.#drop([entry]);
+    else {
+      this.#change(this.#drawn);
+      void entry.animation.animateTo(0, { durationMs: duration }).then(() => this.#drop([entry]));
+    }
+    const below = this.current;
+    for (const guard of [...entry.guards]) guard.onPop?.(true, result);
+    this.#tell((observer) => observer.didPop?.(entry, below));
+  }
+
+  #below(entry: RouteEntry): RouteEntry | null {
+    const at = this.#drawn.indexOf(entry);
+    return this.#drawn.slice(0, at).findLast((candidate) => candidate.isActive) ?? null;
+  }
+
+  #drop(entries: readonly RouteEntry[]): void {
+    const gone = this.#drawn.filter((entry) => entries.includes(entry));
+    this.#change(gone.length > 0 ? this.#drawn.filter((entry) => !gone.includes(entry)) : this.#drawn);
+    for (const entry of gone) entry.end();
+  }
+
+  /** Brings all that follows from the stack up to date, then tells the listeners. */
+  #change(drawn: readonly RouteEntry[]): void {
+    this.#drawn = drawn;
+    const active = drawn.filter((entry) => entry.isActive);
+    const same = active.length === this.#routes.length && active.every((entry, at) => entry === this.#routes[at]);
+    if (!same) this.#routes = active;
+    let covered = false;
+    for (const entry of [...drawn].reverse()) {
+      entry.covered.value = covered;
+      covered ||= entry.kind === "page" && entry.transition.value === "shown";
+    }
+    this.notify();
+  }
+
+  #tell(call: (observer: NavigatorObserver) => void): void {
+    for (const observer of [...this.#observers]) {
+      try {
+        call(observer);
+      } catch (error) {
+        reportError(error, "navigator observer");
+      }
+    }
+  }
+}
+
+let lastId = 0;
+
+export class RouteEntry implements Route<unknown> {
+  readonly id = ++lastId;
+  readonly name: string | null;
+  readonly kind: RouteKind;
+  readonly fullscreenDialog: boolean;
+  readonly spec: RouteSpec<unknown>;
+  readonly transition = new ValueNotifier<RouteTransition>("entering");
+  readonly covered = new ValueNotifier(false);
+  readonly animation: AnimationController;
+  readonly popped: Promise<unknown>;
+  readonly guards = new Set<PopGuard>();
+  /** Navigators inside of this route, which go back before it does. */
+  readonly panes = new Set<Navigator>();
+  readonly #stack: RouteStack;
+  readonly #settle: (result: unknown) => void;
+
+  constructor(stack: RouteStack, spec: RouteSpec<unknown>) {
+    this.#stack = stack;
+    this.spec = spec;
+    this.name = spec.name ?? null;
+    this.kind = spec.kind ?? "page";
+    this.fullscreenDialog = spec.fullscreenDialog ?? false;
+    this.animation = new AnimationController({ durationMs: transitionMs(this) });
+    const { promise, resolve } = Promise.withResolvers<unknown>();
+    this.popped = promise;
+    this.#settle = resolve;
+  }
+
+  /** Whether it is part of the stack, not only on its way out. */
+  get isActive(): boolean {
+    return this.transition.value === "entering" || this.transition.value === "shown";
+  }
+
+  get isCurrent(): boolean {
+    return this.#stack.current === this;
+  }
+
+  get isFirst(): boolean {
+    return this.#stack.routes[0] === this;
+  }
+
+  build(): ReactNode {
+    return this.spec.build(this);
+  }
+
+  leave(result: unknown): void {
+    if (this.isActive) this.transition.value = "leaving";
+    this.#settle(result);
+  }
+
+  end(): void {
+    this.transition.value = "gone";
+    this.animation.dispose();
+  }
+}
+
+function transitionMs(entry: RouteEntry): number {
+  if (deviceFacts.value.reducedMotion) return 0;
+  return entry.spec.transitionMs ?? (entry.kind === "page" ? PAGE_TRANSITION_MS : POPUP_TRANSITION_MS);
+}
