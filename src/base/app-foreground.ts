@@ -1,0 +1,16 @@
+import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { type ValueListenable, ValueNotifier } from "../toolkit/change-notifier.ts";
+
+const foreground = new ValueNotifier(true);
+
+/** Whether the app is in front. What moves or plays by itself pauses while it isn't. */
+export const appForeground: ValueListenable<boolean> = foreground;
+
+/** Keeps `appForeground` true to the lifecycle until the returned function is called. */
+export function publishAppForeground(lifecycle: AppLifecycle): () => void {
+  const publish = () => {
+    foreground.value = lifecycle.state === "resumed";
+  };
+  publish();
+  return lifecycle.subscribe(publish);
+}
