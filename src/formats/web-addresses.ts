@@ -24,6 +24,11 @@ export function isHttpUrlWithHost(url: string | null | undefined): boolean {
   return parseOrigin(url?.trim() ?? "") !== null;
 }
 
+/** What to show of where something comes from: the host, or the whole text when it isn't an address. */
+export function hostOrSelf(url: string): string {
+  return parseUri(url)?.host ?? url;
+}
+
 /** The text without its escapes, or as it is when they are broken. */
 export function decodeUrlComponentSafe(text: string): string {
   return decodeUriText(text) ?? text;

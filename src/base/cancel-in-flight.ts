@@ -1,0 +1,10 @@
+/** Whoever has at most one request on its way, made with the signal of this controller. */
+export interface RequestHolder {
+  inFlight: AbortController | null;
+}
+
+/** Ends the request that is on its way, if there is one: it fails at once. */
+export function cancelInFlight(holder: RequestHolder): void {
+  holder.inFlight?.abort();
+  holder.inFlight = null;
+}
