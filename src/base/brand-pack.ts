@@ -5,6 +5,7 @@ import { currentPalette, parseBrandPalette } from "./brand-palette.ts";
 import { type FeatureFlag, FeatureFlags } from "./feature-flags.ts";
 import { isChineseTag, type UiLanguage } from "./language-tags.ts";
 import type { PluginTrustEntry } from "./plugin-trust.ts";
+import { recordOf } from "./record.ts";
 import type { SearchEngine } from "./search-engine.ts";
 
 /** PNG pictures of one subject by their size in pixels, in the order of the file. */
@@ -124,20 +125,17 @@ const defaultFields: BrandPackFields = {
   warnings: [],
 };
 
-export interface BrandPack extends BrandPackFields {}
-
 /**
  * Describes one variant of the app: its names, servers, colours, search engines, links and switches.
  *
  * Read once at start from "assets/brand/brand.json" and never changed afterwards; until then, and without
  * a readable file, the defaults stand in.
  */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor copies every field of the interface.
-export class BrandPack {
+export class BrandPack extends recordOf<BrandPackFields>() {
   static #current: BrandPack | null = null;
 
   constructor(fields: Partial<BrandPackFields> = {}) {
-    Object.assign(this, defaultFields, fields);
+    super({ ...defaultFields, ...fields });
   }
 
   static get current(): BrandPack {

@@ -1,0 +1,117 @@
+import { mascotEnabled } from "../base/brand-pack.ts";
+import { currentPalette, type NBrandPalette } from "../base/brand-palette.ts";
+import { type Color, transparent, withOpacity } from "../base/color.ts";
+import type { Brightness } from "../toolkit/device-facts.ts";
+import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
+import { emptyAppearance, type NAppearance } from "./appearance.ts";
+import { type ColorScheme, colorSchemeFor, lerpColorScheme, surfaceSetFor } from "./color-scheme.ts";
+import type { NStyle } from "./skin-id.ts";
+import { type TextTheme, textThemeFor } from "./text-theme.ts";
+import { buildTokens, type NTokens } from "./tokens.ts";
+
+export interface SwitchTheme {
+  readonly thumb: Color;
+  readonly track: Color;
+  readonly trackSelected: Color;
+  readonly outline: Color;
+  readonly outlineSelected: Color;
+}
+
+/** The look of the whole app for one skin family in light or dark. Built once and shared. */
+export interface AppTheme {
+  readonly family: NStyle;
+  readonly brightness: Brightness;
+  readonly colors: ColorScheme;
+  readonly text: TextTheme;
+  readonly tokens: NTokens;
+  /** Mono packs its controls closer: pixels taken from their height and width. */
+  readonly visualDensity: 0 | -2;
+  readonly centersTitles: boolean;
+  readonly switches: SwitchTheme;
+  /** What dims the page behind a sheet. */
+  readonly sheetBarrier: Color;
+  readonly dialogBarrier: Color;
+}
+
+export const ThemeKey = contextKey<AppTheme>("theme");
+
+export function themeOf(context: UiContext): AppTheme {
+  return context.read(ThemeKey);
+}
+
+export function tokensOf(context: UiContext): NTokens {
+  return themeOf(context).tokens;
+}
+
+export function lightThemeFor(appearance = emptyAppearance, family: NStyle = "nebula"): AppTheme {
+  return cachedTheme(appearance, family, "light");
+}
+
+export function darkThemeFor(appearance = emptyAppearance, family: NStyle = "nebula"): AppTheme {
+  return cachedTheme(appearance, family, "dark");
+}
+
+const themes = new Map<NAppearance, Map<string, AppTheme>>();
+let builtFor: { palette: NBrandPalette; mascot: boolean } | null = null;
+
+function cachedTheme(appearance: NAppearance, family: NStyle, brightness: Brightness): AppTheme {
+  const [palette, mascot] = [currentPalette.value, mascotEnabled.value];
+  if (builtFor?.palette !== palette || builtFor.mascot !== mascot) {
+    themes.clear();
+    builtFor = { palette, mascot };
+  }
+  // Appearances are shared objects: the same names always give the same one.
+  const ofAppearance = themes.get(appearance) ?? new Map<string, AppTheme>();
+  themes.set(appearance, ofAppearance);
+  const key = `${family} ${brightness}`;
+  const theme = ofAppearance.get(key) ?? buildAppTheme(family, brightness, appearance);
+  ofAppearance.set(key, theme);
+  return theme;
+}
+
+function buildAppTheme(family: NStyle, brightness: Brightness, appearance: NAppearance): AppTheme {
+  const surfaces = surfaceSetFor(family, brightness);
+  const colors = colorSchemeFor(surfaces, brightness);
+  let tokens = buildTokens(family, brightness, surfaces.card, colors, surfaces.bar);
+  if (appearance !== emptyAppearance) {
+    tokens = tokens.copyWith({ backdropGrid: appearance.backdrop[brightness], railStretch: appearance.railStretch });
+  }
+  const isNebula = family === "nebula";
+  return {
+    family,
+    brightness,
+    colors,
+    text: textThemeFor(family),
+    tokens,
+    visualDensity: family === "mono" ? -2 : 0,
+    centersTitles: isNebula,
+    switches: isNebula
+      ? {
+          thumb: 0xffffffff,
+          track: withOpacity(colors.onSurface, 0.1),
+          trackSelected: currentPalette.value.gradientAction[1]!,
+          outline: colors.outlineVariant,
+          outlineSelected: transparent,
+        }
+      : {
+          thumb: colors.outline,
+          track: colors.containerHighest,
+          trackSelected: colors.primary,
+          outline: colors.outline,
+          outlineSelected: transparent,
+        },
+    sheetBarrier: isNebula ? (brightness === "dark" ? 0x9e00050f : 0x4d121a42) : 0x8a000000,
+    dialogBarrier: 0x8a000000,
+  };
+}
+
+/** A step on the way from one theme to another. What has no steps in between changes half way. */
+export function lerpTheme(from: AppTheme, to: AppTheme, t: number): AppTheme {
+  if (t <= 0) return from;
+  if (t >= 1) return to;
+  return {
+    ...(t >= 0.5 ? to : from),
+    colors: lerpColorScheme(from.colors, to.colors, t),
+    tokens: from.tokens.lerp(to.tokens, t),
+  };
+}

@@ -1,0 +1,35 @@
+import { type Color, cssColor, mixColors, withAlphaByte } from "../base/color.ts";
+
+export interface BoxShadow {
+  readonly x: number;
+  readonly y: number;
+  readonly blur: number;
+  readonly color: Color;
+}
+
+/**
+ * Shadows as a style sheet writes them, the first one in front.
+ *
+ * The same blur number means a softer shadow here than in a style sheet: its sigma is 0.57735 b + 0.5,
+ * that of `box-shadow` half its blur.
+ */
+export function cssShadows(shadows: readonly BoxShadow[]): string {
+  if (shadows.length === 0) return "none";
+  const blur = (value: number) => (value > 0 ? Math.round((1.1547 * value + 1) * 1000) / 1000 : 0);
+  return shadows.map(({ x, y, blur: b, color }) => `${x}px ${y}px ${blur(b)}px ${cssColor(color)}`).join(", ");
+}
+
+/** Pairs the shadows up; those that one side has more grow from nothing or fade into it. */
+export function lerpShadows(from: readonly BoxShadow[], to: readonly BoxShadow[], t: number): readonly BoxShadow[] {
+  if (from === to) return from;
+  return Array.from({ length: Math.max(from.length, to.length) }, (_, i) => {
+    const a = from[i] ?? nothingLike(to[i]!);
+    const b = to[i] ?? nothingLike(from[i]!);
+    const mix = (x: number, y: number) => x + (y - x) * t;
+    return { x: mix(a.x, b.x), y: mix(a.y, b.y), blur: mix(a.blur, b.blur), color: mixColors(a.color, b.color, t) };
+  });
+}
+
+function nothingLike(shadow: BoxShadow): BoxShadow {
+  return { x: 0, y: 0, blur: 0, color: withAlphaByte(shadow.color, 0) };
+}

@@ -1,0 +1,63 @@
+import { type Color, cssColor } from "../base/color.ts";
+import type { AppTheme } from "./app-theme.ts";
+import { cssShadows } from "./box-shadow.ts";
+import { cssGradientForAnyBox } from "./gradients.ts";
+import { fontFamily, fontFeatures, type TextStyle } from "./text-theme.ts";
+
+/**
+ * The theme as CSS variables, which is how style sheets read it:
+ *
+ * - `--color-on-surface`: the colours by their role;
+ * - `--n-space-m`, `--n-card-color`, `--n-card-shadows` …: the tokens, lengths in px, times in ms;
+ * - `--text-title-medium`: a whole `font` value, with `--text-title-medium-spacing` for `letter-spacing`;
+ * - `--switch-track` …, `--sheet-barrier`, `--dialog-barrier`, `--font-family`, `--font-features`.
+ *
+ * Gradients that depend on the shape of their box aren't among them: `GradientFill` draws those.
+ */
+export function themeVariables(theme: AppTheme): Map<string, string> {
+  const variables = new Map<string, string>();
+  const set = (name: string, value: string) => variables.set(`--${name}`, value);
+  for (const [role, color] of Object.entries(theme.colors) as [string, Color][]) {
+    set(`color-${kebab(role)}`, cssColor(color));
+  }
+  for (const [role, style] of Object.entries(theme.text) as [string, TextStyle][]) {
+    set(`text-${kebab(role)}`, `${style.weight} ${style.size}px/${style.lineHeight}px ${fontFamily}`);
+    set(`text-${kebab(role)}-spacing`, `${style.letterSpacing}px`);
+  }
+  for (const [part, color] of Object.entries(theme.switches) as [string, Color][]) {
+    set(`switch-${kebab(part)}`, cssColor(color));
+  }
+  set("sheet-barrier", cssColor(theme.sheetBarrier));
+  set("dialog-barrier", cssColor(theme.dialogBarrier));
+  set("font-family", fontFamily);
+  set("font-features", theme.text.bodyMedium.features ? fontFeatures : "normal");
+
+  const { tokens } = theme;
+  for (const name of colorTokens) set(`n-${kebab(name)}`, cssColor(tokens[name]));
+  for (const name of lengthTokens) set(`n-${kebab(name)}`, `${tokens[name]}px`);
+  for (const name of shadowTokens) set(`n-${kebab(name)}`, cssShadows(tokens[name]));
+  set("n-short-duration", `${tokens.shortDuration}ms`);
+  // `blur()` takes the sigma itself.
+  set("n-bar-blur", tokens.blurSigma > 0 ? `blur(${tokens.blurSigma}px)` : "none");
+  set("n-brand-gradient", cssGradientForAnyBox(tokens.brandGradient)!);
+  const progress = tokens.progressGradient && cssGradientForAnyBox(tokens.progressGradient);
+  set("n-progress-fill", progress ?? cssColor(theme.colors.primary));
+  const card = tokens.cardDecoration(theme.colors, 0);
+  set("n-card-border", card.border ? `${card.border.width}px solid ${cssColor(card.border.color)}` : "none");
+  set("n-card-box-shadow", cssShadows(card.shadows));
+  return variables;
+}
+
+const colorTokens = [
+  ...(["barColor", "cardColor", "activeColor", "fieldFill", "borderColor", "textButtonColor", "sheetColor"] as const),
+  ...(["badgeColor", "onBadgeColor", "success", "warning", "countdownColor"] as const),
+];
+const lengthTokens = [
+  ...(["spaceXs", "spaceS", "spaceM", "spaceL", "spaceXl", "radiusS", "radiusM", "radiusL"] as const),
+  ...(["barHeight", "controlHeight", "buttonHeight", "borderWidth", "sheetRadius", "iconTileSize"] as const),
+];
+const shadowTokens = ["cardShadows", "actionShadows", "dangerShadows"] as const;
+
+function kebab(name: string): string {
+  return name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+}

@@ -1,0 +1,72 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import type { LinearGradient } from "../base/gradient.ts";
+import { Provide } from "../toolkit/ui-context.tsx";
+import { type AppTheme, lerpTheme, ThemeKey } from "./app-theme.ts";
+import { cssGradient, cssGradientForAnyBox } from "./gradients.ts";
+import { reducedMotion } from "./motion.ts";
+import { themeVariables } from "./theme-css.ts";
+
+const CHANGE_MS = 200;
+
+/**
+ * Gives the theme to all of `children`: to style sheets as CSS variables, to drawn parts as an object.
+ *
+ * A change takes 200 ms. The variables pass through every step in between without drawing a component
+ * again; the object changes once, half way.
+ */
+export function ThemeProvider({ theme, children }: { theme: AppTheme; children: ReactNode }) {
+  const [shown, setShown] = useState(theme);
+  const current = useRef<AppTheme | null>(null);
+
+  useLayoutEffect(() => {
+    const from = current.current;
+    if (from === null || from === theme || reducedMotion()) {
+      current.current = theme;
+      applyVariables(theme);
+      setShown(theme);
+      return;
+    }
+    let start: number | null = null;
+    let frame = requestAnimationFrame(function step(now) {
+      start ??= now;
+      const t = Math.min((now - start) / CHANGE_MS, 1);
+      current.current = lerpTheme(from, theme, t);
+      applyVariables(current.current);
+      if (t >= 0.5) setShown(theme);
+      if (t < 1) frame = requestAnimationFrame(step);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [theme]);
+
+  return (
+    <Provide of={ThemeKey} value={shown}>
+      {children}
+    </Provide>
+  );
+}
+
+/** On the document itself, so that the page's own background and scroll bars follow too. */
+function applyVariables(theme: AppTheme): void {
+  const { style } = document.documentElement;
+  for (const [name, value] of themeVariables(theme)) style.setProperty(name, value);
+  style.colorScheme = theme.brightness;
+}
+
+/** A box filled with a gradient that runs between two points of it, whatever its shape. */
+export function GradientFill({ gradient, className }: { gradient: LinearGradient; className?: string }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const element = box.current!;
+    const forAnyBox = cssGradientForAnyBox(gradient);
+    if (forAnyBox !== null) {
+      element.style.backgroundImage = forAnyBox;
+      return;
+    }
+    const observer = new ResizeObserver(() => {
+      element.style.backgroundImage = cssGradient(gradient, element.offsetWidth, element.offsetHeight);
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [gradient]);
+  return <div ref={box} className={className} aria-hidden="true" />;
+}
