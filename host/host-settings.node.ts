@@ -1,24 +1,25 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { hasDisplay } from "./app-shell/system-opener.node.ts";
 
 /** Everything that can be set from outside, so that several copies run side by side. */
 export interface HostSettings {
-  /** 0 takes any free one. */
-  readonly port: number;
+  /** 0 takes any free one, null the usual one or else any free one. */
+  readonly port: number | null;
   /** Holds all that the app keeps. */
   readonly dataFolder: string;
   /** Holds the keys of the secure store, apart from what they protect. */
   readonly keyFolder: string;
   /** The page engine's profile: cookies, caches, site data. */
   readonly engineProfile: string;
+  /** Whether the app opens in a window of its own. */
+  readonly window: boolean;
 }
 
-const DEFAULT_PORT = 7420;
-
-/** Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS and NIMBREL_ENGINE_PROFILE. */
+/** Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS, NIMBREL_ENGINE_PROFILE and NIMBREL_WINDOW ("off"). */
 export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
-  const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : DEFAULT_PORT;
-  if (!Number.isInteger(port) || port < 0 || port > 65535) {
+  const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : null;
+  if (port !== null && !(Number.isInteger(port) && port >= 0 && port <= 65535)) {
     throw new Error(`NIMBREL_PORT must be a port number, not "${environment.NIMBREL_PORT}"`);
   }
   const folder = (name: string, fallback: string) => path.resolve(environment[name] || fallback);
@@ -31,6 +32,7 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
     dataFolder,
     keyFolder: folder("NIMBREL_KEYS", path.join(xdgFolder(environment, "XDG_CONFIG_HOME", ".config"), "nimbrel")),
     engineProfile: folder("NIMBREL_ENGINE_PROFILE", path.join(dataFolder, "engine")),
+    window: environment.NIMBREL_WINDOW !== "off" && hasDisplay(environment),
   };
 }
 

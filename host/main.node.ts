@@ -4,48 +4,133 @@ import path from "node:path";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
-import { readHostSettings } from "./host-settings.node.ts";
+import { errorText } from "../src/toolkit/error-reporter.ts";
+import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
+import { AppWindow } from "./app-window.node.ts";
+import { askRunningHost, serveControl } from "./control-socket.node.ts";
+import { lockFolder } from "./folder-lock.node.ts";
+import { type HostSettings, readHostSettings } from "./host-settings.node.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { HostPart } from "./page-session.node.ts";
 import { PageSessions } from "./page-sessions.node.ts";
 import { PlatformServices } from "./platform-services.node.ts";
 
-const settings = readHostSettings(process.env);
-const directories = {
-  support: path.join(settings.dataFolder, "support"),
-  documents: path.join(settings.dataFolder, "documents"),
-  temporary: path.join(settings.dataFolder, "temporary"),
-};
-await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 });
+/** What a later start, or a test, asks of the host that runs. */
+type ControlRequest =
+  | { readonly type: "open"; readonly urls: readonly string[] }
+  | { readonly type: "recordShell"; readonly method: string; readonly answer: RecordedAnswer | null }
+  | { readonly type: "takeShellCalls" };
 
-const secureStore = new NodeSecureStore({
-  files: new NodeFiles(),
-  directory: path.join(settings.dataFolder, "secure"),
-  keyFile: path.join(settings.keyFolder, "secure-store.key"),
-});
-const parts: HostPart[] = [new PlatformServices({ directories, http: new NodeHttpClient(), secureStore })];
-const enginePath = path.join(import.meta.dirname, "engine", "page-engine.node.ts");
-if (existsSync(enginePath)) {
-  const { PageEngine } = await import(enginePath);
-  parts.push(await PageEngine.start({ profile: settings.engineProfile, temporary: directories.temporary }));
-} else console.log("The page engine isn't there yet: web pages stay empty.");
+/** The program's arguments are addresses for the app to open. */
+async function main(urls: readonly string[]): Promise<void> {
+  const settings = readHostSettings(process.env);
+  await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 });
+  const lock = lockFolder(settings.dataFolder);
+  if (!lock) {
+    const request: ControlRequest = { type: "open", urls };
+    console.log(`Nimbrel runs already, at ${await askRunningHost(settings.dataFolder, request)}`);
+    return;
+  }
 
-const sessions = new PageSessions(parts, directories);
-const server = await PageServer.start({
-  port: settings.port,
-  sessions,
-  pictureFolders: Object.values(directories),
-});
-console.log(`Nimbrel is open at ${server.address}`);
+  const host = await Host.start(settings);
+  const endControl = await serveControl(settings.dataFolder, (request) => host.answer(request as ControlRequest));
+  console.log(`Nimbrel is at ${host.open(urls)}`);
 
-let ending = false;
-async function end(): Promise<void> {
-  if (ending) return;
-  ending = true;
-  await sessions.stop();
-  await server.stop();
-  for (const part of parts) await part.stop?.();
-  process.exit(0);
+  let isEnding = false;
+  const end = async () => {
+    if (isEnding) return;
+    isEnding = true;
+    endControl();
+    await host.stop();
+    lock.release();
+    process.exit(0);
+  };
+  process.on("SIGINT", end);
+  process.on("SIGTERM", end);
 }
-process.on("SIGINT", end);
-process.on("SIGTERM", end);
+
+class Host {
+  readonly #shell: AppShell;
+  readonly #parts: readonly HostPart[];
+  readonly #sessions: PageSessions;
+  readonly #server: PageServer;
+  readonly #window: AppWindow | null;
+
+  private constructor(fields: {
+    shell: AppShell;
+    parts: readonly HostPart[];
+    sessions: PageSessions;
+    server: PageServer;
+    window: AppWindow | null;
+  }) {
+    this.#shell = fields.shell;
+    this.#parts = fields.parts;
+    this.#sessions = fields.sessions;
+    this.#server = fields.server;
+    this.#window = fields.window;
+  }
+
+  static async start(settings: HostSettings): Promise<Host> {
+    const folder = (name: string) => path.join(settings.dataFolder, name);
+    const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
+    for (const directory of Object.values(directories)) await mkdir(directory, { recursive: true, mode: 0o700 });
+    const secureStore = new NodeSecureStore({
+      files: new NodeFiles(),
+      directory: folder("secure"),
+      keyFile: path.join(settings.keyFolder, "secure-store.key"),
+    });
+    const shell = new AppShell({ filesDirectory: directories.support, secureStore });
+    const services = new PlatformServices({ directories, http: new NodeHttpClient(), secureStore });
+    const parts: HostPart[] = [services, shell, ...(await startEngine(settings))];
+    const sessions = new PageSessions(parts, directories);
+    const server = await PageServer.start({
+      port: settings.port,
+      sessions,
+      pictureFolders: Object.values(directories),
+    });
+    const window = settings.window ? new AppWindow(settings.dataFolder) : null;
+    return new Host({ shell, parts, sessions, server, window });
+  }
+
+  /** Hands the addresses to the app, shows it when no page has it open, and answers where it is. */
+  open(urls: readonly string[]): string {
+    for (const url of urls) this.#shell.handOver(url);
+    if (!this.#sessions.hasPage) this.#window?.open(this.#server.createTicket());
+    return this.#server.address;
+  }
+
+  answer(request: ControlRequest): unknown {
+    switch (request.type) {
+      case "open":
+        return this.open(request.urls);
+      case "recordShell":
+        return this.#shell.record(request.method, request.answer);
+      case "takeShellCalls":
+        return this.#shell.takeCalls();
+    }
+  }
+
+  async stop(): Promise<void> {
+    await this.#sessions.stop();
+    await this.#server.stop();
+    this.#window?.close();
+    for (const part of this.#parts) await part.stop?.();
+  }
+}
+
+async function startEngine(settings: HostSettings): Promise<HostPart[]> {
+  const module = path.join(import.meta.dirname, "engine", "page-engine.node.ts");
+  if (!existsSync(module)) {
+    console.log("The page engine isn't there yet: web pages stay empty.");
+    return [];
+  }
+  const { PageEngine } = await import(module);
+  return [await PageEngine.start({ profile: settings.engineProfile })];
+}
+
+try {
+  await main(process.argv.slice(2));
+} catch (error) {
+  console.error(`Nimbrel couldn't start: ${errorText(error)}`);
+  process.exit(1);
+}

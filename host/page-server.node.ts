@@ -9,6 +9,8 @@ import { sendBuiltFile } from "./built-page.node.ts";
 import type { PageSessions } from "./page-sessions.node.ts";
 import { sendPicture } from "./pictures.node.ts";
 
+const USUAL_PORT = 7420;
+
 /** A message of the page may be this long, and no longer. */
 const LARGEST_MESSAGE = 1 << 30;
 
@@ -25,6 +27,7 @@ export class PageServer {
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 16 * LARGEST_SOCKET_FRAME });
   readonly #sessions: PageSessions;
   readonly #pictureFolders: readonly string[];
+  readonly #tickets = new Set<string>();
 
   private constructor(sessions: PageSessions, pictureFolders: readonly string[]) {
     this.#sessions = sessions;
@@ -39,15 +42,14 @@ export class PageServer {
   }
 
   static async start(options: {
-    port: number;
+    port: number | null;
     sessions: PageSessions;
     pictureFolders: readonly string[];
   }): Promise<PageServer> {
     const server = new PageServer(options.sessions, options.pictureFolders);
-    await new Promise<void>((resolve, reject) => {
-      server.#server.once("error", reject);
-      server.#server.listen(options.port, "127.0.0.1", () => resolve());
-    });
+    if (options.port !== null) await server.#listen(options.port);
+    // Another copy may have the usual port.
+    else await server.#listen(USUAL_PORT).catch(() => server.#listen(0));
     return server;
   }
 
@@ -56,11 +58,28 @@ export class PageServer {
     return `http://127.0.0.1:${this.#port}/${this.#secret}/`;
   }
 
+  /** An address that opens the app once: others can read a program's command line, so the secret isn't for it. */
+  createTicket(): string {
+    const ticket = randomBytes(24).toString("base64url");
+    this.#tickets.add(ticket);
+    return `http://127.0.0.1:${this.#port}/${ticket}`;
+  }
+
   async stop(): Promise<void> {
     const closed = new Promise((resolve) => this.#server.close(resolve));
     for (const socket of this.#sockets.clients) socket.terminate();
     this.#server.closeAllConnections();
     await closed;
+  }
+
+  #listen(port: number): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#server.once("error", reject);
+      this.#server.listen(port, "127.0.0.1", () => {
+        this.#server.off("error", reject);
+        resolve();
+      });
+    });
   }
 
   get #port(): number {
@@ -71,6 +90,10 @@ export class PageServer {
     response.setHeader("X-Content-Type-Options", "nosniff");
     response.setHeader("Referrer-Policy", "no-referrer");
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
+    if (this.#isOwnName(request) && this.#tickets.delete(request.url?.slice(1) ?? "")) {
+      response.writeHead(302, { Location: `/${this.#secret}/` }).end();
+      return;
+    }
     const target = this.#targetOf(request);
     if (!target || !comesFromApp(request)) return sendStatus(response, 404);
     const [first, session, number] = target.pathname.split("/");
@@ -119,10 +142,14 @@ export class PageServer {
     });
   }
 
+  /** A name of its own that leads here is how a web page would make this server its own. */
+  #isOwnName({ headers }: IncomingMessage): boolean {
+    return headers.host === `127.0.0.1:${this.#port}` || headers.host === `localhost:${this.#port}`;
+  }
+
   /** What the request asks for behind the secret; null for whoever doesn't know it or used another name. */
   #targetOf(request: IncomingMessage): { pathname: string; searchParams: URLSearchParams } | null {
-    // Another name that leads here is how a web page would make this server its own.
-    if (![`127.0.0.1:${this.#port}`, `localhost:${this.#port}`].includes(request.headers.host ?? "")) return null;
+    if (!this.#isOwnName(request)) return null;
     const [, secret = "", pathname = "", query = ""] = /^\/([^/?]*)\/([^?]*)\??(.*)$/.exec(request.url ?? "") ?? [];
     const given = Buffer.from(secret);
     const expected = Buffer.from(this.#secret);

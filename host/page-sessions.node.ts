@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
-import { type HostNotice, LARGEST_SOCKET_FRAME, REPLACED_CODE } from "../src/platform/host-protocol.ts";
+import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME } from "../src/platform/host-protocol.ts";
 import { isCallFrame, MessageLink } from "../src/platform/message-link.ts";
 import type { AppDirectories } from "../src/platform/platform.ts";
 import { debugPrint, reportError } from "../src/toolkit/error-reporter.ts";
@@ -25,6 +25,10 @@ export class PageSessions {
     this.#directories = directories;
   }
 
+  get hasPage(): boolean {
+    return this.#current !== null;
+  }
+
   find(id: string): PageConnection | null {
     return this.#connections.get(id) ?? null;
   }
@@ -47,16 +51,16 @@ export class PageSessions {
     const last = this.#turn;
     this.#turn = new Promise(() => {});
     await last;
-    await this.#endCurrent();
+    await this.#endCurrent("gone");
   }
 
   async #begin(connection: PageConnection): Promise<void> {
-    await this.#endCurrent();
+    await this.#endCurrent("replaced");
     if (connection.isClosed) return;
     this.#current = connection;
     void connection.closed.then(() => {
       // Ends a closed page at once; a page that comes meanwhile waits for it.
-      this.#turn = this.#turn.then(() => (this.#current === connection ? this.#endCurrent() : undefined));
+      this.#turn = this.#turn.then(() => (this.#current === connection ? this.#endCurrent("gone") : undefined));
     });
     for (const part of this.#parts) {
       try {
@@ -68,10 +72,10 @@ export class PageSessions {
     connection.tell({ type: "ready", directories: this.#directories });
   }
 
-  async #endCurrent(): Promise<void> {
+  async #endCurrent(reason: ConnectionEnd): Promise<void> {
     const connection = this.#current;
     this.#current = null;
-    await connection?.end();
+    await connection?.end(reason);
   }
 }
 
@@ -161,11 +165,11 @@ export class PageConnection implements PageSession {
   }
 
   /** Lets a page that is still there save its state, then ends everything that it left running. */
-  async end(): Promise<void> {
+  async end(reason: ConnectionEnd): Promise<void> {
     if (!this.isClosed) {
-      this.tell({ type: "replaced" });
+      this.tell({ type: "end", reason });
       await withLimit(this.closed, SAVE_LIMIT_MS);
-      this.#calls.close(REPLACED_CODE);
+      this.#calls.close();
     }
     const work = this.#finishers.map(async (finish) => {
       try {

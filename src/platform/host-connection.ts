@@ -1,11 +1,8 @@
 import type { FrameSocket } from "./frame-socket.ts";
-import { type HostNotice, LARGEST_SOCKET_FRAME, REPLACED_CODE } from "./host-protocol.ts";
+import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME } from "./host-protocol.ts";
 import { isCallFrame, MessageLink } from "./message-link.ts";
 import type { AppDirectories } from "./platform.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
-
-/** Why a connection is over: a newer page took its place, or the host isn't there any more. */
-export type ConnectionEnd = "replaced" | "gone";
 
 /** The page's side of its two sockets to the host. */
 export interface HostConnection {
@@ -13,8 +10,8 @@ export interface HostConnection {
   readonly frames: FrameSocket;
   readonly directories: AppDirectories;
   readonly ended: Promise<ConnectionEnd>;
-  /** Runs when a newer page takes over, while this one can still write: the newer one reads what it saves. */
-  onReplaced(save: () => void | Promise<void>): void;
+  /** Runs when the host ends this page, while it can still write: a newer page reads what it saves. */
+  onEnding(save: () => void | Promise<void>): void;
 }
 
 /**
@@ -30,7 +27,7 @@ export async function connectToHost(base: string): Promise<HostConnection> {
   calls.binaryType = "arraybuffer";
   const savers: (() => void | Promise<void>)[] = [];
   let session = "";
-  let replaced = false;
+  let reason: ConnectionEnd = "gone";
   let posted = 0;
 
   const messenger = new MessageLink((frame) => {
@@ -40,9 +37,9 @@ export async function connectToHost(base: string): Promise<HostConnection> {
   const callsInOrder = new CallQueue((frame) => messenger.receive(frame));
 
   const ended = new Promise<ConnectionEnd>((resolve) => {
-    calls.addEventListener("close", (event) => {
+    calls.addEventListener("close", () => {
       messenger.close("the connection to the host has ended");
-      resolve(replaced || event.code === REPLACED_CODE ? "replaced" : "gone");
+      resolve(reason);
     });
   });
 
@@ -64,13 +61,13 @@ export async function connectToHost(base: string): Promise<HostConnection> {
             calls.close(),
           );
         } else {
-          replaced = true;
+          reason = notice.reason;
           void Promise.allSettled(savers.map(async (save) => save())).then(() => calls.close());
         }
       });
     },
   );
-  return { messenger, frames, directories, ended, onReplaced: (save) => savers.push(save) };
+  return { messenger, frames, directories, ended, onEnding: (save) => savers.push(save) };
 }
 
 /** Lets calls wait for an earlier one that is still being fetched; replies pass. */

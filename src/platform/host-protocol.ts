@@ -1,5 +1,8 @@
 import type { AppDirectories } from "./platform.ts";
 
+/** Why a connection is over: a newer page took its place, or the host isn't there any more. */
+export type ConnectionEnd = "replaced" | "gone";
+
 /**
  * Longer frames travel as ordinary requests: on the shared socket they would hold up every small call. The
  * extra kilobyte lets a usual piece of 64 KB pass with its call's name.
@@ -14,8 +17,5 @@ export type HostNotice =
   | { readonly type: "ready"; readonly directories: AppDirectories }
   /** A large frame waits under this number; `isCall` tells events from replies. */
   | { readonly type: "fetch"; readonly number: number; readonly isCall: boolean }
-  /** A newer page takes over: save what must not be lost and close the sockets. */
-  | { readonly type: "replaced" };
-
-/** The code with which the host closes the sockets of a page that was taken over. */
-export const REPLACED_CODE = 4001;
+  /** The host is about to end this page: save what must not be lost and close the sockets. */
+  | { readonly type: "end"; readonly reason: ConnectionEnd };

@@ -1,0 +1,175 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import { test as base, type Page } from "@playwright/test";
+import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
+import { askRunningHost } from "../host/control-socket.node.ts";
+
+export { expect } from "@playwright/test";
+
+const root = path.dirname(import.meta.dirname);
+
+/**
+ * The real app: `app` is a page with the app open on a host and a data folder of its own; `site` serves web
+ * pages for it to visit.
+ */
+export const test = base.extend<{ host: AppHost; app: Page; site: FakeSite }>({
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.
+  host: async ({}, use, testInfo) => {
+    const host = await AppHost.start();
+    await use(host);
+    await host.dispose();
+    if (testInfo.status !== testInfo.expectedStatus) await testInfo.attach("host.log", { body: host.log });
+  },
+  app: async ({ host, page }, use) => {
+    await page.goto(host.address);
+    await use(page);
+  },
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.
+  site: async ({}, use) => {
+    const site = await FakeSite.start();
+    await use(site);
+    await site.stop();
+  },
+});
+
+/** A host as `npm start` runs it, on a free port and a temporary data folder. */
+export class AppHost {
+  readonly folder: string;
+  readonly #settings: Readonly<Record<string, string>>;
+  #process: ChildProcess | null = null;
+  address = "";
+  log = "";
+
+  private constructor(folder: string, settings: Readonly<Record<string, string>>) {
+    this.folder = folder;
+    this.#settings = settings;
+  }
+
+  static async start(settings: Readonly<Record<string, string>> = {}): Promise<AppHost> {
+    const host = new AppHost(await mkdtemp(path.join(os.tmpdir(), "nimbrel-e2e-")), settings);
+    await host.startAgain();
+    return host;
+  }
+
+  get dataFolder(): string {
+    return path.join(this.folder, "data");
+  }
+
+  /** Starts it on what its last run has left. */
+  async startAgain(urls: readonly string[] = []): Promise<void> {
+    const child = this.#run(urls);
+    this.#process = child;
+    this.address = await new Promise((resolve, reject) => {
+      const seen = this.log.length;
+      const look = () => {
+        const found = /Nimbrel is at (\S+)\n/.exec(this.log.slice(seen));
+        if (found) resolve(found[1]!);
+      };
+      child.stdout!.on("data", look);
+      child.once("exit", () => reject(new Error(`the host ended:\n${this.log}`)));
+    });
+  }
+
+  /** A second start with the same data folder, which hands the addresses to the first. */
+  async openElsewhere(...urls: string[]): Promise<void> {
+    await once(this.#run(urls), "exit");
+  }
+
+  /** Ends it in good order, or at once with "SIGKILL". */
+  async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
+    const child = this.#process;
+    this.#process = null;
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    const ended = once(child, "exit");
+    child.kill(signal);
+    await ended;
+  }
+
+  async dispose(): Promise<void> {
+    await this.stop();
+    await rm(this.folder, { recursive: true, force: true });
+  }
+
+  /** Sets what the phone's shell answers to a method from now on; null gives it back to this machine. */
+  async recordShell(method: string, answer: RecordedAnswer | null): Promise<void> {
+    await askRunningHost(this.dataFolder, { type: "recordShell", method, answer });
+  }
+
+  /** What the app has asked of the phone's shell since the last time; the first time only begins the record. */
+  async takeShellCalls(): Promise<{ method: string; argument: unknown }[]> {
+    return (await askRunningHost(this.dataFolder, { type: "takeShellCalls" })) as {
+      method: string;
+      argument: unknown;
+    }[];
+  }
+
+  #run(urls: readonly string[]): ChildProcess {
+    const child = spawn(path.join(root, "node_modules/.bin/node"), ["host/main.node.ts", ...urls], {
+      cwd: root,
+      env: {
+        ...process.env,
+        NIMBREL_PORT: "0",
+        NIMBREL_DATA: this.dataFolder,
+        NIMBREL_KEYS: path.join(this.folder, "keys"),
+        NIMBREL_WINDOW: "off",
+        ...this.#settings,
+      },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    for (const output of [child.stdout!, child.stderr!]) {
+      output.setEncoding("utf8").on("data", (text: string) => {
+        this.log += text;
+      });
+    }
+    return child;
+  }
+}
+
+type PageAnswer = string | ((request: IncomingMessage, response: ServerResponse) => unknown);
+
+/** A web server whose pages tests write as they need them. */
+export class FakeSite {
+  readonly #server = createServer((request, response) => this.#answer(request, response));
+  readonly #pages = new Map<string, PageAnswer>();
+  /** The path of every request, in order. */
+  readonly requests: string[] = [];
+
+  static async start(): Promise<FakeSite> {
+    const site = new FakeSite();
+    site.#server.listen(0, "127.0.0.1");
+    await once(site.#server, "listening");
+    return site;
+  }
+
+  /** Serves HTML, or whatever a function answers, under `path`; gives its address. */
+  page(path: string, answer: PageAnswer): string {
+    this.#pages.set(path, answer);
+    return this.address + path;
+  }
+
+  /** Without a slash at its end. */
+  get address(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  async stop(): Promise<void> {
+    const closed = once(this.#server, "close");
+    this.#server.close();
+    this.#server.closeAllConnections();
+    await closed;
+  }
+
+  #answer(request: IncomingMessage, response: ServerResponse): void {
+    const path = request.url!.replace(/\?.*/, "");
+    this.requests.push(request.url!);
+    const answer = this.#pages.get(path);
+    if (typeof answer === "function") answer(request, response);
+    else
+      response.writeHead(answer === undefined ? 404 : 200, { "Content-Type": "text/html; charset=utf-8" }).end(answer);
+  }
+}

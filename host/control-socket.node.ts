@@ -1,0 +1,68 @@
+import { once } from "node:events";
+import { rmSync } from "node:fs";
+import { createConnection, createServer, type Socket } from "node:net";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { PlatformCallError } from "../src/platform/platform-call-error.ts";
+import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
+
+/**
+ * Answers requests from this machine, JSON values both ways, until the returned function is called.
+ *
+ * The socket lies in the data folder, where only its owner can connect. One that an ended host has left
+ * there is replaced.
+ */
+export async function serveControl(folder: string, handle: (request: unknown) => unknown): Promise<() => void> {
+  const socketPath = socketPathOf(folder);
+  rmSync(socketPath, { force: true });
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    answer(socket, handle).catch((error: unknown) => reportError(error, "control socket"));
+  });
+  server.listen(socketPath);
+  await once(server, "listening");
+  return () => server.close();
+}
+
+/** Asks the host that has the folder; it may still be starting. */
+export async function askRunningHost(folder: string, request: unknown): Promise<unknown> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await ask(socketPathOf(folder), request);
+    } catch (error) {
+      if (error instanceof PlatformCallError || attempt === 50) throw error;
+      await sleep(100);
+    }
+  }
+}
+
+function socketPathOf(folder: string): string {
+  const socketPath = path.join(folder, "host.sock");
+  // A limit of the system; a longer path would be cut short without a word.
+  if (Buffer.byteLength(socketPath) > 103) throw new Error(`The path of the data folder is too long: ${folder}`);
+  return socketPath;
+}
+
+async function answer(socket: Socket, handle: (request: unknown) => unknown): Promise<void> {
+  socket.on("error", () => socket.destroy());
+  let reply: unknown;
+  try {
+    reply = { result: (await handle(JSON.parse(await textOf(socket)))) ?? null };
+  } catch (error) {
+    reply = { error: errorText(error) };
+  }
+  socket.end(JSON.stringify(reply));
+}
+
+async function ask(socketPath: string, request: unknown): Promise<unknown> {
+  const socket = createConnection({ path: socketPath, allowHalfOpen: true });
+  socket.end(JSON.stringify(request));
+  const reply = JSON.parse(await textOf(socket)) as { result?: unknown; error?: string };
+  if (reply.error !== undefined) throw new PlatformCallError("failed", reply.error);
+  return reply.result;
+}
+
+async function textOf(socket: Socket): Promise<string> {
+  let text = "";
+  for await (const piece of socket.setEncoding("utf8")) text += piece;
+  return text;
+}

@@ -1,0 +1,22 @@
+import { defineConfig } from "@playwright/test";
+
+/** Debian's own Chromium, as for the page engine. */
+const program = process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium";
+
+export default defineConfig({
+  testDir: "e2e",
+  fullyParallel: true,
+  forbidOnly: Boolean(process.env.CI),
+  timeout: 30_000,
+  reporter: [["list"]],
+  use: {
+    viewport: { width: 412, height: 900 },
+    locale: "en-US",
+    screenshot: "only-on-failure",
+    trace: "retain-on-failure",
+    launchOptions: {
+      executablePath: program,
+      args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+    },
+  },
+});
