@@ -1,0 +1,95 @@
+import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
+import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
+import { PageTarget } from "./page-target.node.ts";
+
+/** Chromium as the place where pages are opened. */
+export class Browser {
+  readonly #process: ChromiumProcess;
+  readonly #pages = new Map<string, PageTarget>();
+  readonly #prepare: (target: PageTarget) => void;
+  #opening: Promise<unknown> = Promise.resolve();
+  /** The storage that all incognito pages share, while there is one. */
+  #incognito: Promise<string> | null = null;
+  #incognitoId: string | null = null;
+
+  private constructor(process: ChromiumProcess, prepare: (target: PageTarget) => void) {
+    this.#process = process;
+    this.#prepare = prepare;
+  }
+
+  /** `prepare` sees each page before its first script, those that pages open themselves included. */
+  static async start(options: ChromiumOptions, prepare: (target: PageTarget) => void): Promise<Browser> {
+    const browser = new Browser(await ChromiumProcess.start(options), prepare);
+    browser.session.on("Target.attachedToTarget", (attached) => browser.#attached(attached));
+    browser.session.on("Target.targetInfoChanged", ({ targetInfo }) => {
+      browser.#pages.get(targetInfo.targetId)?.infoChanged();
+    });
+    browser.session.post("Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+    await browser.session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
+    return browser;
+  }
+
+  get session(): CdpSession {
+    return this.#process.connection.browser;
+  }
+
+  get ended(): Promise<void> {
+    return this.#process.ended;
+  }
+
+  /** Opens an empty page in the background. */
+  openPage(incognito: boolean): Promise<PageTarget> {
+    // One after the other, so that a page that comes from elsewhere is told apart.
+    const opening = this.#opening.then(async () => {
+      const browserContextId = incognito ? await this.#openIncognito() : undefined;
+      const { targetId } = await this.session.send("Target.createTarget", {
+        url: "about:blank",
+        background: true,
+        ...(browserContextId && { browserContextId }),
+      });
+      return this.#pages.get(targetId)!;
+    });
+    this.#opening = opening.catch(() => {});
+    return opening;
+  }
+
+  /** Ends a page without asking it. */
+  async closePage(target: PageTarget): Promise<void> {
+    if (!target.session.ended) await this.session.send("Target.closeTarget", { targetId: target.id });
+  }
+
+  /** Closes all incognito pages and forgets everything that they stored. */
+  async endIncognito(): Promise<void> {
+    const context = this.#incognito;
+    this.#incognito = null;
+    if (context) await this.session.send("Target.disposeBrowserContext", { browserContextId: await context });
+  }
+
+  stop(): Promise<void> {
+    return this.#process.stop();
+  }
+
+  #attached(attached: CdpEvent<"Target.attachedToTarget">): void {
+    const { targetId, browserContextId } = attached.targetInfo;
+    const target = new PageTarget(this.#process.connection, attached, browserContextId === this.#incognitoId);
+    this.#pages.set(targetId, target);
+    target.session.onEnd(() => this.#pages.delete(targetId));
+    this.#prepare(target);
+    target.begin();
+  }
+
+  #openIncognito(): Promise<string> {
+    this.#incognito ??= this.session
+      .send("Target.createBrowserContext", { disposeOnDetach: true })
+      .then(({ browserContextId }) => {
+        this.#incognitoId = browserContextId;
+        return browserContextId;
+      });
+    return this.#incognito;
+  }
+}

@@ -1,0 +1,95 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdirSync } from "node:fs";
+import type { Readable, Writable } from "node:stream";
+import { CdpConnection } from "./cdp-connection.node.ts";
+
+export interface ChromiumOptions {
+  /** The folder of cookies, caches and site data. Two processes can't share one. */
+  readonly profile: string;
+  /** The program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
+  readonly program?: string | undefined;
+  readonly flags?: readonly string[] | undefined;
+}
+
+/** One run of Chromium, reached through a pipe that no page and no other process can open. */
+export class ChromiumProcess {
+  readonly connection: CdpConnection;
+  /** Settles when the process has ended, whatever the reason. */
+  readonly ended: Promise<void>;
+  readonly #child: ChildProcess;
+
+  private constructor(child: ChildProcess, connection: CdpConnection, ended: Promise<void>) {
+    this.#child = child;
+    this.connection = connection;
+    this.ended = ended;
+  }
+
+  static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
+    const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
+    mkdirSync(options.profile, { recursive: true });
+    const child = spawn(program, [...FLAGS, ...(options.flags ?? []), `--user-data-dir=${options.profile}`], {
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    });
+    let complaints = "";
+    child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+      complaints = (complaints + text).slice(-4000);
+    });
+    const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable];
+    const connection = new CdpConnection(input, output);
+    const ended = new Promise<void>((resolve) => {
+      child.on("exit", () => resolve());
+      child.on("error", () => resolve());
+    });
+    const failure = new Promise<never>((_, reject) => {
+      child.on("error", (error: NodeJS.ErrnoException) => reject(startError(program, error.code ?? error.message)));
+      child.on("close", (code) => reject(startError(program, `it ended with ${code}\n${complaints.trim()}`)));
+    });
+    // Later ends are told through `ended`.
+    failure.catch(() => {});
+    try {
+      await Promise.race([connection.browser.send("Browser.getVersion"), failure]);
+    } catch (error) {
+      // The pipe closes a moment before the process ends, and only its end tells the reason.
+      child.kill();
+      await failure;
+      throw error;
+    }
+    return new ChromiumProcess(child, connection, ended);
+  }
+
+  /** Lets Chromium write its cookies and site data, then ends it. */
+  async stop(): Promise<void> {
+    this.connection.browser.send("Browser.close").catch(() => {});
+    const limit = setTimeout(() => this.#child.kill("SIGKILL"), 5000);
+    await this.ended;
+    clearTimeout(limit);
+  }
+}
+
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--headless",
+  "--disable-gpu",
+  "--disable-quic",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-startup-window",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-sync",
+  "--disable-breakpad",
+  "--password-store=basic",
+  // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
+  "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,Prerender2",
+  // Else pages see that they are driven, and some refuse to work.
+  "--disable-blink-features=AutomationControlled",
+  // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+];
+
+function startError(program: string, reason: string): Error {
+  const advice = "Install Debian's package chromium, or name the program in the setting NIMBREL_CHROMIUM.";
+  if (reason === "ENOENT") return new Error(`The page engine needs Chromium, but "${program}" wasn't found. ${advice}`);
+  return new Error(`The page engine couldn't start "${program}": ${reason}`);
+}

@@ -1,0 +1,133 @@
+import { type EngineApi, engineApiMethods } from "../../src/platform/engine/engine-api.ts";
+import {
+  type EngineEventSender,
+  type EngineHandlers,
+  engineEventSender,
+  serveEngineGroup,
+  tabSuffix,
+} from "../../src/platform/engine/engine-channels.ts";
+import { type EngineEvents, engineEventMethods } from "../../src/platform/engine/engine-events.ts";
+import { tabHostApiMethods } from "../../src/platform/engine/tab-host-api.ts";
+import type { Messenger } from "../../src/platform/messenger.ts";
+import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
+import { EngineTab } from "./engine-tab.node.ts";
+import type { PageEngine } from "./page-engine.node.ts";
+import { tabCalls } from "./tab-calls.node.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** What one run of the app has in the engine: its tabs, and which of them it shows. */
+export class EngineRun {
+  readonly messenger: Messenger;
+  readonly events: EngineEventSender<EngineEvents>;
+  readonly #engine: PageEngine;
+  readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
+  readonly #popUps: { readonly page: TabPage; readonly url: string }[] = [];
+  readonly #shownListeners = new Set<(page: TabPage | null) => void>();
+  #shownTab: EngineTab | null = null;
+  #shownPage: TabPage | null = null;
+
+  constructor(engine: PageEngine, messenger: Messenger) {
+    this.#engine = engine;
+    this.messenger = messenger;
+    this.events = engineEventSender(messenger, "EngineEvents", engineEventMethods);
+    serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
+  }
+
+  /** The calls to the engine as a whole; each concern adds its own here. */
+  readonly #calls: Partial<EngineHandlers<EngineApi>> = {
+    createTab: (url, incognito) => this.#createTab(url, incognito),
+    closeTab: (id) => this.#closeTab(id),
+    showTab: (id) => this.#showTab(id),
+  };
+
+  get shownPage(): TabPage | null {
+    return this.#shownPage;
+  }
+
+  /**
+   * Runs with the page that the app shows, at once and whenever it is another one: a tab that has just loaded
+   * something, or null for an empty tab or none.
+   */
+  onShownPage(listener: (page: TabPage | null) => void): () => void {
+    this.#shownListeners.add(listener);
+    listener(this.#shownPage);
+    return () => this.#shownListeners.delete(listener);
+  }
+
+  tab(id: bigint): EngineTab {
+    const entry = this.#tabs.get(id);
+    if (!entry) throw new PlatformCallError("noTab", `there is no tab ${id}`);
+    return entry.tab;
+  }
+
+  tabOf(targetId: string): EngineTab | null {
+    for (const { tab } of this.#tabs.values()) if (tab.page?.target.id === targetId) return tab;
+    return null;
+  }
+
+  openPage(incognito: boolean): Promise<TabPage> {
+    return this.#engine.openPage(incognito);
+  }
+
+  closePage(page: TabPage): Promise<void> {
+    return this.#engine.closePage(page);
+  }
+
+  /** The page that another one has opened with this address, when it still waits for its tab. */
+  takePopUp(url: string, incognito: boolean): TabPage | null {
+    const index = this.#popUps.findIndex((popUp) => popUp.url === url && popUp.page.target.incognito === incognito);
+    return index < 0 ? null : this.#popUps.splice(index, 1)[0]!.page;
+  }
+
+  /** A tab has another page, or none any more. */
+  pageChanged(tab: EngineTab): void {
+    if (tab === this.#shownTab) this.#updateShown();
+  }
+
+  /** Closes everything that the app has left open. */
+  async end(): Promise<void> {
+    this.#shownTab = null;
+    this.#updateShown();
+    await Promise.all([...this.#tabs.keys()].map((id) => this.#closeTab(id)));
+  }
+
+  #createTab(url: string | null, incognito: boolean): bigint {
+    const tab = new EngineTab(this, this.#engine.nextTabId(), incognito);
+    const endCalls = serveEngineGroup(
+      this.messenger,
+      "TabHostApi",
+      tabHostApiMethods,
+      tabCalls(tab),
+      tabSuffix(tab.id),
+    );
+    this.#tabs.set(tab.id, { tab, endCalls });
+    // The app hears the tab's events only when it has its id.
+    if (url !== null) setImmediate(() => tab.inOrder(() => tab.load(url)));
+    return tab.id;
+  }
+
+  async #closeTab(id: bigint): Promise<void> {
+    const entry = this.#tabs.get(id);
+    if (!entry) return;
+    this.#tabs.delete(id);
+    entry.endCalls();
+    if (this.#shownTab === entry.tab) this.#showTab(null);
+    await entry.tab.close();
+    if (entry.tab.incognito && ![...this.#tabs.values()].some(({ tab }) => tab.incognito)) {
+      await this.#engine.endIncognito();
+    }
+  }
+
+  #showTab(id: bigint | null): void {
+    this.#shownTab = id === null ? null : this.tab(id);
+    this.#updateShown();
+  }
+
+  #updateShown(): void {
+    const page = this.#shownTab?.page ?? null;
+    if (page === this.#shownPage) return;
+    this.#shownPage = page;
+    page?.target.session.post("Page.bringToFront");
+    for (const listener of [...this.#shownListeners]) listener(page);
+  }
+}

@@ -1,0 +1,107 @@
+import { type EngineEventSender, engineEventSender, tabSuffix } from "../../src/platform/engine/engine-channels.ts";
+import { type TabEvents, tabEventMethods } from "../../src/platform/engine/engine-events.ts";
+import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
+import type { EngineRun } from "./engine-run.node.ts";
+import { loadErrorCode } from "./load-errors.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/**
+ * One tab of the app.
+ *
+ * It has no page until something is loaded: dozens of restored tabs cost nothing. The page can also be lost, in a
+ * crash of the whole browser, and the tab then gets another one with its next load.
+ */
+export class EngineTab {
+  readonly id: bigint;
+  readonly incognito: boolean;
+  readonly run: EngineRun;
+  readonly events: EngineEventSender<TabEvents>;
+  #page: TabPage | null = null;
+  #state = NavigationState.empty;
+  #turn: Promise<unknown> = Promise.resolve();
+  #closed = false;
+
+  constructor(run: EngineRun, id: bigint, incognito: boolean) {
+    this.run = run;
+    this.id = id;
+    this.incognito = incognito;
+    this.events = engineEventSender(run.messenger, "TabEvents", tabEventMethods, tabSuffix(id));
+  }
+
+  get page(): TabPage | null {
+    return this.#page;
+  }
+
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  get state(): NavigationState {
+    return this.#state;
+  }
+
+  /** Runs the calls to this tab one after the other: "no images", then "reload" must not overtake each other. */
+  inOrder<T>(call: () => T | Promise<T>): Promise<T> {
+    const result = this.#turn.then(call);
+    this.#turn = result.catch(() => {});
+    return result;
+  }
+
+  async load(url: string): Promise<void> {
+    if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
+    if (this.#page) return this.#page.navigation.load(url);
+    const waiting = this.run.takePopUp(url, this.incognito);
+    if (waiting) return this.#show(waiting);
+    this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
+    const page = await this.run.openPage(this.incognito);
+    if (this.#closed) return this.run.closePage(page);
+    this.#show(page);
+    page.navigation.load(url);
+  }
+
+  async reload(): Promise<void> {
+    if (this.#page) this.#page.navigation.reload();
+    else if (this.#state.url) await this.load(this.#state.url);
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true;
+    const page = this.#page;
+    this.#page = null;
+    if (page) await this.run.closePage(page);
+  }
+
+  showState(state: NavigationState): void {
+    if (state.equals(this.#state)) return;
+    this.#state = state;
+    this.events.onStateChanged(state);
+  }
+
+  /** Tells that an address isn't loaded; the page that is there stays. */
+  refuse(url: string, errorName: string): void {
+    if (!this.#state.url || this.#state.loading)
+      this.showState(new NavigationState({ ...this.#state, url, loading: false, progress: 1 }));
+    this.events.onLoadError(url, loadErrorCode(errorName));
+  }
+
+  #show(page: TabPage): void {
+    this.#page = page;
+    page.showIn(this);
+    page.target.session.onEnd(() => {
+      if (this.#page === page) this.#lost();
+    });
+    this.run.pageChanged(this);
+  }
+
+  #lost(): void {
+    this.#page = null;
+    this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
+    this.run.pageChanged(this);
+    this.run.events.onTabCrashed(this.id);
+  }
+}
+
+/** Addresses that run or read something here: whoever hands one over must not reach that. */
+function isForeignToTabs(url: string): boolean {
+  return /^\s*(javascript|data|file|filesystem|chrome|chrome-untrusted|chrome-search|devtools|view-source):/i.test(url);
+}

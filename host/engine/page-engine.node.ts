@@ -1,0 +1,78 @@
+import type { HostPart, PageSession } from "../page-session.node.ts";
+import { Browser } from "./browser.node.ts";
+import { EngineRun } from "./engine-run.node.ts";
+import type { PageTarget } from "./page-target.node.ts";
+import { TabPage } from "./tab-page.node.ts";
+
+export interface PageEngineOptions {
+  /** The folder of cookies, caches and site data. */
+  readonly profile: string;
+  /** For files on their way. */
+  readonly temporary: string;
+  /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
+  readonly chromium?: string;
+}
+
+/** Draws web pages with Chromium, for one run of the app after the other. */
+export class PageEngine implements HostPart {
+  readonly #options: PageEngineOptions;
+  #browser: Promise<Browser> | null = null;
+  readonly #pages = new Map<PageTarget, TabPage>();
+  #lastTabId = 0n;
+
+  private constructor(options: PageEngineOptions) {
+    this.#options = options;
+  }
+
+  static async start(options: PageEngineOptions): Promise<PageEngine> {
+    const engine = new PageEngine(options);
+    await engine.#open();
+    return engine;
+  }
+
+  attach(session: PageSession): void {
+    const run = new EngineRun(this, session.messenger);
+    session.onEnd(() => run.end());
+  }
+
+  async stop(): Promise<void> {
+    await (await this.#browser)?.stop();
+  }
+
+  nextTabId(): bigint {
+    return ++this.#lastTabId;
+  }
+
+  async openPage(incognito: boolean): Promise<TabPage> {
+    const browser = await this.#open();
+    return this.#pages.get(await browser.openPage(incognito))!;
+  }
+
+  async closePage(page: TabPage): Promise<void> {
+    await (await this.#browser)?.closePage(page.target);
+  }
+
+  async endIncognito(): Promise<void> {
+    await (await this.#browser)?.endIncognito();
+  }
+
+  /** The running browser; a new one when the last one has crashed. */
+  #open(): Promise<Browser> {
+    if (!this.#browser) {
+      const { profile, chromium } = this.#options;
+      const opening = Browser.start({ profile, program: chromium }, (target) => this.#prepare(target));
+      this.#browser = opening;
+      const forget = () => {
+        if (this.#browser === opening) this.#browser = null;
+      };
+      opening.then((browser) => browser.ended.then(forget), forget);
+    }
+    return this.#browser;
+  }
+
+  #prepare(target: PageTarget): void {
+    const page = new TabPage(target);
+    this.#pages.set(target, page);
+    target.session.onEnd(() => this.#pages.delete(target));
+  }
+}

@@ -1,0 +1,185 @@
+import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
+import { CdpError } from "./cdp-connection.node.ts";
+import type { EngineTab } from "./engine-tab.node.ts";
+import { loadErrorCode } from "./load-errors.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** How far a load has come: nobody can know better before the page is there. */
+const STARTED = 0.1;
+const ANSWERED = 0.4;
+const READ = 0.7;
+
+interface Failure {
+  readonly url: string;
+  readonly code: number;
+}
+
+/** Follows where a page is, and takes it elsewhere. */
+export class PageNavigation {
+  readonly #page: TabPage;
+  #tab: EngineTab | null = null;
+  /** Where the document that is there came from, and its place in the history. */
+  #document = { url: "", title: "", canGoBack: false, canGoForward: false };
+  /** The load that was begun and not yet answered. */
+  #awaited: { readonly url: string; readonly loader: string } | null = null;
+  /** Set while the document that is there only says why another one isn't. */
+  #failure: Failure | null = null;
+  #progress = 1;
+  /** A document has come since the last load ended. */
+  #hasArrived = false;
+  /** The page still begins with the empty document in which the engine opened it. */
+  #beginsEmpty: boolean;
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    this.#beginsEmpty = page.target.openerId === null;
+    const { session, id: mainFrame } = page.target;
+    session.post("Page.enable");
+    session.post("Page.setLifecycleEventsEnabled", { enabled: true });
+    // Only the reasons of failures count here: no bodies need to be kept.
+    session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+
+    session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
+      if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
+      this.#awaited = { url, loader: loaderId };
+      this.#progress = STARTED;
+      this.#tell();
+    });
+    session.on("Network.loadingFailed", ({ requestId, errorText, canceled }) => {
+      if (this.#awaited?.loader === requestId) this.#failed(canceled ? null : errorText);
+    });
+    session.on("Page.frameNavigated", ({ frame, type }) => {
+      if (frame.id !== mainFrame) return;
+      if (!frame.unreachableUrl) this.#failure = null;
+      this.#arrived(frame.loaderId, frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+      // Such a page was ready before, and its loading ended before it was shown.
+      if (type === "BackForwardCacheRestore") void this.#ended();
+    });
+    session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+      if (frameId !== mainFrame) return;
+      // The first document of a page isn't always announced in another way.
+      if (this.#awaited?.loader === loaderId) this.#arrived(loaderId, this.#awaited.url);
+      if (name !== "DOMContentLoaded") return;
+      if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
+      void this.#look();
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      // The old document may still end while the next one is awaited.
+      if (frameId === mainFrame && !this.#awaited) void this.#ended();
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId }) => {
+      if (frameId === mainFrame) void this.#look();
+    });
+    session.on("Inspector.targetCrashed", () => {
+      this.#awaited = null;
+      this.#progress = 1;
+      this.#tell();
+    });
+    page.target.onInfoChanged(() => void this.#look());
+
+    void page.tab.then((tab) => {
+      this.#tab = tab;
+      this.#tell();
+      if (!this.#awaited) this.#tellFailure();
+    });
+  }
+
+  /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
+  load(url: string): void {
+    this.#page.target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
+      ({ errorText, loaderId }) => {
+        if (errorText && this.#awaited?.loader === loaderId) {
+          this.#failed(errorText === "net::ERR_ABORTED" ? null : errorText);
+        }
+      },
+      (error: unknown) => {
+        // Refused before it began: this is no address.
+        if (error instanceof CdpError && error.kind === "refused") this.#tab?.refuse(url, "ERR_INVALID_URL");
+      },
+    );
+  }
+
+  reload(): void {
+    this.#page.target.session.post("Page.reload");
+  }
+
+  stop(): void {
+    this.#page.target.session.post("Page.stopLoading");
+  }
+
+  /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
+  async go(steps: number): Promise<void> {
+    const { session } = this.#page.target;
+    const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + steps];
+    if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  #arrived(loader: string, url: string): void {
+    if (this.#awaited?.loader === loader) this.#awaited = null;
+    this.#document = { ...this.#document, url, title: "" };
+    if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
+    this.#hasArrived = true;
+    this.#tell();
+  }
+
+  /** Null when the load was stopped, or became a download: the old document stays. */
+  #failed(errorText: string | null): void {
+    if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
+    this.#awaited = null;
+    this.#progress = 1;
+    this.#tell();
+    this.#tellFailure();
+  }
+
+  async #ended(): Promise<void> {
+    const isLoaded = this.#hasArrived && !this.#failure;
+    this.#hasArrived = false;
+    this.#progress = 1;
+    await this.#look();
+    if (isLoaded && !this.#awaited) this.#tab?.events.onPageLoaded(this.#document.url);
+  }
+
+  /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */
+  async #look(): Promise<void> {
+    const { session } = this.#page.target;
+    const history = await session.send("Page.getNavigationHistory").catch(() => null);
+    const entry = history?.entries[history.currentIndex];
+    if (!history || !entry) return;
+    let first = 0;
+    if (this.#beginsEmpty) {
+      // Nothing was loaded yet.
+      if (history.currentIndex === 0 && entry.url === "about:blank" && this.#document.url !== entry.url) return;
+      first = history.entries[0]?.url === "about:blank" ? 1 : 0;
+      this.#beginsEmpty = false;
+      // Nobody wants to go back to the empty document.
+      if (first === 1 && history.currentIndex === 1) session.post("Page.resetNavigationHistory");
+    }
+    this.#document = {
+      url: entry.url,
+      title: entry.title,
+      canGoBack: history.currentIndex > first,
+      canGoForward: history.currentIndex < history.entries.length - 1,
+    };
+    this.#tell();
+  }
+
+  #tell(): void {
+    const { url, title, canGoBack, canGoForward } = this.#document;
+    const shown = this.#awaited?.url ?? url;
+    this.#tab?.showState(
+      new NavigationState({
+        url: shown,
+        title: shown === url && !this.#failure ? title : "",
+        canGoBack,
+        canGoForward,
+        loading: this.#progress < 1,
+        progress: this.#progress,
+      }),
+    );
+  }
+
+  #tellFailure(): void {
+    if (this.#failure) this.#tab?.events.onLoadError(this.#failure.url, this.#failure.code);
+  }
+}

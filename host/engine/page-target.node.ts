@@ -1,0 +1,72 @@
+import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
+
+/**
+ * A living page of Chromium, from before its first script until it has gone.
+ *
+ * Frames of other sites run in processes of their own, and each such process has a session of its own beside the
+ * page's: whatever concerns every document is set up with `onSession`.
+ */
+export class PageTarget {
+  readonly id: string;
+  /** The page that opened this one, whether or not this one may reach it; null when the engine did. */
+  readonly openerId: string | null;
+  readonly incognito: boolean;
+  /** Talks with the page itself and all frames that share its process. */
+  readonly session: CdpSession;
+  readonly #connection: CdpConnection;
+  readonly #sessions = new Set<CdpSession>();
+  readonly #infoListeners: (() => void)[] = [];
+  readonly #setUps = new Set<(session: CdpSession) => void>();
+
+  constructor(connection: CdpConnection, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
+    this.#connection = connection;
+    this.id = attached.targetInfo.targetId;
+    this.openerId = attached.targetInfo.openerId ?? null;
+    this.incognito = incognito;
+    this.session = connection.session(attached.sessionId);
+  }
+
+  /** The page's own session first, then those of its frames. */
+  get sessions(): ReadonlySet<CdpSession> {
+    return this.#sessions;
+  }
+
+  /**
+   * Runs for every session: at once for those that are there, before the first script for those that come.
+   * It sends its commands without waiting for answers: the page stands still until then.
+   */
+  onSession(setUp: (session: CdpSession) => void): () => void {
+    this.#setUps.add(setUp);
+    for (const session of this.#sessions) setUp(session);
+    return () => this.#setUps.delete(setUp);
+  }
+
+  /** Runs when the page's address or title may have changed. */
+  onInfoChanged(listener: () => void): void {
+    this.#infoListeners.push(listener);
+  }
+
+  /** For the browser only. */
+  infoChanged(): void {
+    for (const listener of this.#infoListeners) listener();
+  }
+
+  /** Lets the page begin, once everything that concerns it listens. */
+  begin(): void {
+    this.#add(this.session);
+  }
+
+  #add(session: CdpSession): void {
+    this.#sessions.add(session);
+    session.onEnd(() => this.#sessions.delete(session));
+    session.on("Target.attachedToTarget", ({ sessionId }) => this.#add(this.#connection.session(sessionId)));
+    session.post("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    });
+    for (const setUp of this.#setUps) setUp(session);
+    session.post("Runtime.runIfWaitingForDebugger");
+  }
+}

@@ -1,0 +1,28 @@
+import type { EngineTab } from "./engine-tab.node.ts";
+import { PageNavigation } from "./page-navigation.node.ts";
+import type { PageTarget } from "./page-target.node.ts";
+
+/**
+ * A living page with everything that the engine does for it; each concern has a module of its own and is set up
+ * here, before the page's first script.
+ */
+export class TabPage {
+  readonly target: PageTarget;
+  /**
+   * The tab that shows the page. A page that was opened by another one runs at once, but gets its tab only when
+   * the app has made one: what has to be told or asked waits for it.
+   */
+  readonly tab: Promise<EngineTab>;
+  readonly navigation: PageNavigation;
+  readonly #tab = Promise.withResolvers<EngineTab>();
+
+  constructor(target: PageTarget) {
+    this.target = target;
+    this.tab = this.#tab.promise;
+    this.navigation = new PageNavigation(this);
+  }
+
+  showIn(tab: EngineTab): void {
+    this.#tab.resolve(tab);
+  }
+}
