@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { NodeBackgroundWorkers } from "./background-workers.node.ts";
+import type { BackgroundWorker } from "./background-workers.ts";
 import { NodeFiles } from "./files.node.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
 import { linkedMessengers } from "./message-link.ts";
@@ -38,7 +39,10 @@ export function openTestPlatform(
   const [messenger, native] = linkedMessengers();
   const files = new NodeFiles();
   const http = new NodeHttpClient(options.http);
+  const workers = new NodeBackgroundWorkers();
+  const started: BackgroundWorker[] = [];
   test.after(async () => {
+    await Promise.all(started.map((worker) => worker.stop()));
     messenger.close("the test has ended");
     native.close("the test has ended");
     await http.close();
@@ -52,7 +56,13 @@ export function openTestPlatform(
     files,
     http,
     frames: { send: () => true, listen: () => () => {} },
-    workers: new NodeBackgroundWorkers(),
+    workers: {
+      async start(name, options) {
+        const worker = await workers.start(name, options);
+        started.push(worker);
+        return worker;
+      },
+    },
     secureStore: new NodeSecureStore({
       files,
       directory: join(directories.support, "secure"),

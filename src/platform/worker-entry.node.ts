@@ -5,7 +5,10 @@ import { MessageLink } from "./message-link.ts";
 /** The first module on a worker's thread: connects it and hands over to the worker's own module. */
 const { module, options, stopChannel } = workerData as { module: string; options: unknown; stopChannel: string };
 const port = parentPort!;
-const link = new MessageLink((frame) => port.postMessage(frame));
+const link = new MessageLink((frame) => {
+  // It answers with a value of its own, which is no promise.
+  port.postMessage(frame);
+});
 const finishers: (() => void | Promise<void>)[] = [];
 link.setHandler(stopChannel, async () => {
   for (const finish of finishers.splice(0)) await finish();

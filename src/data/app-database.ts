@@ -1,0 +1,173 @@
+import { isWebPageUrl } from "../base/local-page-origins.ts";
+import type { Messenger } from "../platform/messenger.ts";
+import { remoteService, serveService } from "../platform/remote-service.ts";
+import { Bookmark, type BookmarkChange, type BookmarkEdit } from "./bookmark.ts";
+import type {
+  BookmarkCalls,
+  BookmarkSnapshot,
+  BookmarkToggle,
+  HistoryCalls,
+  SettingsCalls,
+  SpeedDialCalls,
+  WatchCalls,
+  WatchListener,
+} from "./database-calls.ts";
+import { HistoryEntry } from "./history-entry.ts";
+import { type LiveQuery, OpenWatches } from "./live-query.ts";
+import type { PinResult, SpeedDialSite } from "./speed-dial-site.ts";
+import { toStoredTime } from "./stored-time.ts";
+
+/** From this length on, a call may travel beside the others and be overtaken by them. */
+const LONG_TEXT = 10_000;
+
+/**
+ * The app's one database: settings, history and bookmarks.
+ *
+ * Each operation is one call to the worker that holds the file, and is on the disk when it settles. Failures
+ * of the database reach the caller.
+ */
+export class AppDatabase {
+  readonly #settings: SettingsCalls;
+  readonly #history: HistoryCalls;
+  readonly #bookmarks: BookmarkCalls;
+  readonly #speedDial: SpeedDialCalls;
+  readonly #watches: OpenWatches;
+  /** The last write of each setting of which a long value is still on its way. */
+  readonly #longWrites = new Map<string, Promise<void>>();
+
+  /** Takes the connection of `openAppDatabaseConnection`. */
+  constructor(connection: Messenger) {
+    this.#settings = remoteService<SettingsCalls>(connection, "settings");
+    this.#history = remoteService<HistoryCalls>(connection, "history");
+    this.#bookmarks = remoteService<BookmarkCalls>(connection, "bookmarks");
+    this.#speedDial = remoteService<SpeedDialCalls>(connection, "speedDial");
+    this.#watches = new OpenWatches(remoteService<WatchCalls>(connection, "live"));
+    serveService<WatchListener>(connection, "watches", this.#watches);
+  }
+
+  /** Null for a key that was never written. */
+  async getSetting(key: string): Promise<string | null> {
+    await this.#longWrites.get(key)?.catch(() => {});
+    return this.#settings.get(key);
+  }
+
+  /** Of several writes to one key the last one stays, also when nobody awaits them. */
+  setSetting(key: string, value: string): Promise<void> {
+    const before = this.#longWrites.get(key);
+    if (!before && value.length < LONG_TEXT) return this.#settings.set(key, value);
+    const write = (async () => {
+      await before?.catch(() => {});
+      await this.#settings.set(key, value);
+    })();
+    this.#longWrites.set(key, write);
+    const forget = () => {
+      if (this.#longWrites.get(key) === write) this.#longWrites.delete(key);
+    };
+    write.then(forget, forget);
+    return write;
+  }
+
+  /** Only web pages leave a trace in the history, not the app's own pages. */
+  async recordVisit(url: string, title: string): Promise<void> {
+    if (isWebPageUrl(url)) await this.#history.recordVisit(url, title);
+  }
+
+  async updateHistoryTitle(url: string, title: string): Promise<void> {
+    await this.#history.updateTitle(url, title);
+  }
+
+  /** The newest entries whose title or address contains the text; all of them for an empty one. */
+  searchHistory(text: string, limit = 500): LiveQuery<HistoryEntry[]> {
+    return this.#watches.query("history", text, limit).map((rows) => rows.map(HistoryEntry.fromRow));
+  }
+
+  /** Answers how many entries there were: 0 or 1. */
+  deleteHistoryEntry(id: bigint): Promise<number> {
+    return this.#history.deleteEntry(id);
+  }
+
+  clearHistory(): Promise<number> {
+    return this.#history.clear();
+  }
+
+  /** The home page's sites, and again whenever visits or settings have changed them. */
+  watchTableChanges(): LiveQuery<SpeedDialSite[]> {
+    return this.#watches.query("speedDial");
+  }
+
+  loadSpeedDial(): Promise<SpeedDialSite[]> {
+    return this.watchTableChanges().first();
+  }
+
+  pinSpeedDialSite(url: string, title: string): Promise<PinResult> {
+    return this.#speedDial.pin(url, title);
+  }
+
+  /** Bookmarks the page, or removes its bookmarks when it has some. `owner` is the account's id, 0 without one. */
+  toggleBookmark(url: string, title: string, owner: bigint): Promise<BookmarkToggle> {
+    return this.#bookmarks.toggle(url, title, owner, isWebPageUrl(url));
+  }
+
+  deleteBookmark(id: bigint): Promise<void> {
+    return this.#bookmarks.delete(id);
+  }
+
+  /** An empty title becomes the address. */
+  editBookmark(id: bigint, title: string, url: string): Promise<BookmarkEdit> {
+    return this.#bookmarks.edit(id, title, url, isWebPageUrl(url.trim()));
+  }
+
+  /** The owner's bookmarks without folders, newest first. */
+  watchBookmarks(owner: bigint): LiveQuery<Bookmark[]> {
+    return this.#watches.query("bookmarks", owner).map((rows) => rows.map(Bookmark.fromRow));
+  }
+
+  watchIsBookmarked(url: string, owner: bigint): LiveQuery<boolean> {
+    return this.#watches.query("isBookmarked", url, owner);
+  }
+
+  /** Everything that the sync has to send: tombstones and folders too. */
+  async dirtyBookmarks(owner: bigint): Promise<Bookmark[]> {
+    return (await this.#bookmarks.dirty(owner)).map(Bookmark.fromRow);
+  }
+
+  /** How many bookmarks the server hasn't got yet. */
+  pendingBookmarkCount(owner: bigint): Promise<number> {
+    return this.#bookmarks.pendingCount(owner);
+  }
+
+  /**
+   * Claims rows for a push, before it is sent, and answers them as they are now. A row that was changed since
+   * it was read is left to the next push.
+   */
+  async prepareBookmarksForPush(rows: readonly Bookmark[]): Promise<Bookmark[]> {
+    return (await this.#bookmarks.prepareForPush(rows.map(snapshotOf))).map(Bookmark.fromRow);
+  }
+
+  /** After the push: takes what was prepared for it. Rows that were changed meanwhile stay dirty. */
+  acknowledgePushedBookmarks(rows: readonly Bookmark[]): Promise<void> {
+    return this.#bookmarks.acknowledgePushed(rows.map(snapshotOf));
+  }
+
+  /**
+   * Stores a page of changes from the server together with the cursor that follows it, or nothing of both.
+   * The cursor is the setting `bookmarkSyncCursorKey`.
+   */
+  applyBookmarkChanges(owner: bigint, changes: readonly BookmarkChange[], cursor: string): Promise<void> {
+    return this.#bookmarks.applyChanges(owner, [...changes], cursor);
+  }
+
+  /** Hands what was bookmarked while signed out to the account that has signed in. */
+  adoptAnonymousBookmarks(accountId: bigint): Promise<void> {
+    return this.#bookmarks.adoptAnonymous(accountId);
+  }
+
+  /** Removes an account's bookmarks from this device, not from the server. */
+  clearAccountBookmarks(accountId: bigint): Promise<void> {
+    return this.#bookmarks.clearAccount(accountId);
+  }
+}
+
+function snapshotOf(row: Bookmark): BookmarkSnapshot {
+  return [row.id, toStoredTime(row.updatedAt), BigInt(row.localRev), row.deletedAt !== null];
+}

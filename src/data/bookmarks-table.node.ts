@@ -1,0 +1,284 @@
+import type { SQLInputValue } from "node:sqlite";
+import type { Clock } from "../toolkit/clock.ts";
+import {
+  Bookmark,
+  type BookmarkChange,
+  type BookmarkEdit,
+  type BookmarkRow,
+  bookmarkColumns,
+  bookmarkPushDigest,
+  bookmarkSyncCursorKey,
+  bookmarkSyncId,
+} from "./bookmark.ts";
+import type { BookmarkCalls, BookmarkSnapshot, BookmarkToggle } from "./database-calls.ts";
+import { writeSetting } from "./settings-table.node.ts";
+import type { SqlConnection } from "./sql-connection.node.ts";
+import { toStoredTime } from "./stored-time.ts";
+
+/**
+ * The bookmarks of all owners, and what their sync must remember.
+ *
+ * A row that the server knows is never removed at once: it stays as a tombstone (`deleted_at` is set) until
+ * the server has been told. Whatever changes on this device counts `local_rev` up, and so a push that is
+ * under way never marks a later change as sent.
+ */
+export class BookmarksTable implements BookmarkCalls {
+  readonly #sql: SqlConnection;
+  readonly #clock: Clock;
+
+  constructor(sql: SqlConnection, clock: Clock) {
+    this.#sql = sql;
+    this.#clock = clock;
+  }
+
+  /** The owner's bookmarks, newest first. */
+  list(owner: bigint): BookmarkRow[] {
+    return this.#rows("owner = ? AND deleted_at IS NULL AND is_folder = 0 ORDER BY created_at DESC", owner);
+  }
+
+  isBookmarked(url: string, owner: bigint): boolean {
+    const found = "SELECT 1 FROM bookmarks WHERE url = ? AND owner = ? AND deleted_at IS NULL LIMIT 1";
+    return this.#sql.first(found, url, owner) !== null;
+  }
+
+  async toggle(url: string, title: string, owner: bigint, isWebPage: boolean): Promise<BookmarkToggle> {
+    return this.#sql.transaction(() => {
+      const existing = this.#rows("url = ? AND owner = ? AND deleted_at IS NULL AND is_folder = 0", url, owner);
+      for (const row of existing) this.#remove(Bookmark.fromRow(row));
+      if (existing.length > 0) return "removed";
+      if (!isWebPage) return "unchanged";
+      const now = toStoredTime(this.#clock.now());
+      this.#write(
+        "INSERT INTO bookmarks (uuid, owner, url, title, sort, created_at, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?)",
+        crypto.randomUUID(),
+        owner,
+        url,
+        title,
+        this.#nextSort(owner),
+        now,
+        now,
+      );
+      return "added";
+    });
+  }
+
+  async delete(id: bigint): Promise<void> {
+    this.#sql.transaction(() => {
+      const row = this.#find("id = ?", id);
+      if (row) this.#remove(row);
+    });
+  }
+
+  async edit(id: bigint, title: string, url: string, isWebPage: boolean): Promise<BookmarkEdit> {
+    return this.#sql.transaction(() => {
+      const row = this.#find("id = ?", id);
+      if (!row || row.deletedAt !== null || row.isFolder) return "missing";
+      const newUrl = url.trim();
+      const newTitle = title.trim() || newUrl;
+      if (newUrl !== row.url) {
+        if (!isWebPage) return "invalidUrl";
+        const others = "owner = ? AND url = ? AND deleted_at IS NULL AND is_folder = 0 AND id != ?";
+        if (this.#find(others, row.owner, newUrl, id)) return "duplicate";
+      }
+      if (newTitle !== row.title || newUrl !== row.url) {
+        this.#write(
+          "UPDATE bookmarks SET url = ?, title = ?, updated_at = ?, dirty = 1, local_rev = local_rev + 1 WHERE id = ?",
+          newUrl,
+          newTitle,
+          toStoredTime(this.#clock.now()),
+          id,
+        );
+      }
+      return "ok";
+    });
+  }
+
+  /** All rows with unsent changes, tombstones and folders too. */
+  async dirty(owner: bigint): Promise<BookmarkRow[]> {
+    return this.#rows("owner = ? AND dirty = 1", owner);
+  }
+
+  /** How many bookmarks a person would miss if the unsent changes were lost. */
+  async pendingCount(owner: bigint): Promise<number> {
+    const count =
+      "SELECT count(*) FROM bookmarks WHERE owner = ? AND dirty = 1 AND deleted_at IS NULL AND is_folder = 0";
+    return Number(this.#sql.first<[bigint]>(count, owner)![0]);
+  }
+
+  /**
+   * Marks rows as known to the server, before the request that carries them is sent, and answers them so
+   * marked. A row that has changed since its snapshot is left out: a later push takes it.
+   */
+  async prepareForPush(snapshots: BookmarkSnapshot[]): Promise<BookmarkRow[]> {
+    return this.#sql.transaction(() =>
+      snapshots.flatMap((snapshot) => {
+        const row = this.#find(...matching(snapshot));
+        if (!row) return [];
+        const { isFolder, parentId, sort, syncTitle, url } = row;
+        return this.#sql.all<BookmarkRow>(
+          `UPDATE bookmarks SET synced = 1, server_id = ?, pushed_digest = ? WHERE id = ? RETURNING ${bookmarkColumns}`,
+          bookmarkSyncId(row),
+          row.deletedAt === null ? bookmarkPushDigest(isFolder, parentId, sort, syncTitle, url) : row.pushedDigest,
+          row.id,
+        );
+      }),
+    );
+  }
+
+  /** The server has taken the rows: tombstones go, and the others have nothing left to send. */
+  async acknowledgePushed(snapshots: BookmarkSnapshot[]): Promise<void> {
+    this.#sql.transaction(() => {
+      for (const snapshot of snapshots) {
+        const [where, ...values] = matching(snapshot);
+        const isDeleted = snapshot[3];
+        const action = isDeleted ? "DELETE FROM bookmarks" : "UPDATE bookmarks SET dirty = 0, synced = 1";
+        this.#write(`${action} WHERE ${where}`, ...values);
+      }
+    });
+  }
+
+  /**
+   * Takes over one page of the server's changes, and with it the place where the next page starts: both or
+   * neither, so that no change is ever skipped.
+   */
+  async applyChanges(owner: bigint, changes: BookmarkChange[], cursor: string): Promise<void> {
+    this.#sql.transaction(() => {
+      const known = this.#idsByServerId(owner);
+      for (const change of changes) this.#apply(owner, change, known);
+      writeSetting(this.#sql, bookmarkSyncCursorKey(owner), cursor);
+    });
+  }
+
+  /** What was bookmarked while signed out passes to the account that signs in. */
+  async adoptAnonymous(accountId: bigint): Promise<void> {
+    this.#write("UPDATE bookmarks SET owner = ?, dirty = 1 WHERE owner = 0", accountId);
+  }
+
+  /** Forgets an account on this device. The bookmarks of the signed-out user stay. */
+  async clearAccount(accountId: bigint): Promise<void> {
+    if (accountId <= 0n) return;
+    this.#sql.transaction(() => {
+      this.#write("DELETE FROM bookmarks WHERE owner = ?", accountId);
+      const key = bookmarkSyncCursorKey(accountId);
+      this.#sql.write(`setting:${key}`, "DELETE FROM settings_entries WHERE key = ?", key);
+    });
+  }
+
+  #remove(row: Bookmark): void {
+    if (!row.synced) {
+      this.#write("DELETE FROM bookmarks WHERE id = ?", row.id);
+      return;
+    }
+    const now = toStoredTime(this.#clock.now());
+    this.#write(
+      "UPDATE bookmarks SET deleted_at = ?, updated_at = ?, dirty = 1, local_rev = local_rev + 1 WHERE id = ?",
+      now,
+      now,
+      row.id,
+    );
+  }
+
+  /** A new bookmark comes after everything at the top level, folders included. */
+  #nextSort(owner: bigint): bigint {
+    const largest = "SELECT max(sort) FROM bookmarks WHERE owner = ? AND parent_id = '' AND deleted_at IS NULL";
+    const [sort] = this.#sql.first<[bigint | null]>(largest, owner)!;
+    return (sort !== null && sort > 0n ? sort : 0n) + 1n;
+  }
+
+  /** Looking each change up in the table would read all of it a thousand times. */
+  #idsByServerId(owner: bigint): Map<string, bigint> {
+    const rows = this.#sql.all<[string, bigint]>(
+      "SELECT server_id, id FROM bookmarks WHERE owner = ? AND server_id != '' ORDER BY id DESC",
+      owner,
+    );
+    return new Map(rows);
+  }
+
+  #apply(owner: bigint, change: BookmarkChange, known: Map<string, bigint>): void {
+    const { serverId, version, isFolder, parentId, sort, title, url } = change;
+    let row = known.has(serverId) ? this.#find("id = ?", known.get(serverId)!) : null;
+    let uuid = serverId;
+    if (!row) {
+      const namesake = this.#find("uuid = ?", serverId);
+      if (namesake?.owner === owner) row = namesake;
+      // Another account on this device has the same bookmark.
+      else if (namesake) uuid = `s:${owner}:${serverId}`;
+    }
+    if (row && row.serverUpdatedAt >= version) {
+      if (row.serverId !== serverId) this.#markSynced(row.id, serverId, row.serverUpdatedAt);
+    } else if (change.deleted) {
+      if (!row) return;
+      this.#write("DELETE FROM bookmarks WHERE id = ?", row.id);
+      if (row.isFolder) this.#detachChildren(owner, serverId);
+    } else if (row?.dirty && row.pushedDigest === bookmarkPushDigest(isFolder, parentId, sort, title, url)) {
+      // The server repeats what this device has sent: an edit made here since then must stay.
+      this.#markSynced(row.id, serverId, version);
+    } else {
+      if (row) uuid = row.uuid;
+      this.#save(uuid, owner, change);
+      known.set(serverId, this.#find("uuid = ?", uuid)!.id);
+    }
+  }
+
+  /** The server's state wins over edits of this device that were never sent. */
+  #save(uuid: string, owner: bigint, change: BookmarkChange): void {
+    this.#write(
+      `INSERT INTO bookmarks (uuid, owner, parent_id, is_folder, sort, url, title, created_at, updated_at,
+         dirty, synced, server_id, server_updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0, 1, ?, ?)
+       ON CONFLICT (uuid) DO UPDATE SET
+         parent_id = excluded.parent_id, is_folder = excluded.is_folder, sort = excluded.sort,
+         url = excluded.url, title = excluded.title, updated_at = excluded.updated_at, deleted_at = NULL,
+         dirty = 0, synced = 1, server_id = excluded.server_id, server_updated_at = excluded.server_updated_at,
+         pushed_digest = ''`,
+      uuid,
+      owner,
+      change.parentId,
+      change.isFolder ? 1n : 0n,
+      BigInt(change.sort),
+      change.url,
+      change.title,
+      toStoredTime(change.createdAt),
+      toStoredTime(change.updatedAt),
+      change.serverId,
+      change.version,
+    );
+  }
+
+  #markSynced(id: bigint, serverId: string, version: bigint): void {
+    this.#write(
+      "UPDATE bookmarks SET synced = 1, server_id = ?, server_updated_at = ? WHERE id = ?",
+      serverId,
+      version,
+      id,
+    );
+  }
+
+  /** What only this device had put into a folder that is gone moves to the top level and is sent from there. */
+  #detachChildren(owner: bigint, parentId: string): void {
+    this.#write(
+      "UPDATE bookmarks SET parent_id = '', dirty = 1 WHERE owner = ? AND parent_id = ? AND synced = 0",
+      owner,
+      parentId,
+    );
+  }
+
+  #rows(where: string, ...values: SQLInputValue[]): BookmarkRow[] {
+    return this.#sql.all(`SELECT ${bookmarkColumns} FROM bookmarks WHERE ${where}`, ...values);
+  }
+
+  #find(where: string, ...values: SQLInputValue[]): Bookmark | null {
+    const [row] = this.#rows(`${where} LIMIT 1`, ...values);
+    return row ? Bookmark.fromRow(row) : null;
+  }
+
+  #write(sql: string, ...values: SQLInputValue[]): void {
+    this.#sql.write("bookmarks", sql, ...values);
+  }
+}
+
+/** The filter that finds a row only in the state of its snapshot. */
+function matching([id, updatedAt, localRev, isDeleted]: BookmarkSnapshot): [where: string, ...values: bigint[]] {
+  const deletion = isDeleted ? "IS NOT NULL" : "IS NULL";
+  return [`id = ? AND updated_at = ? AND local_rev = ? AND deleted_at ${deletion}`, id, updatedAt, localRev];
+}

@@ -1,0 +1,39 @@
+import type { BackgroundWorker } from "../platform/background-workers.ts";
+import type { MessageHandler, Messenger } from "../platform/messenger.ts";
+import type { Platform } from "../platform/platform.ts";
+import { hasCode, PlatformCallError } from "../platform/platform-call-error.ts";
+import type { DatabaseOptions } from "./database-calls.ts";
+
+/** Starts the database worker. What is sent before it has opened the file waits for that. */
+export function openAppDatabaseConnection({ workers, directories }: Platform): Messenger {
+  const options: DatabaseOptions = {
+    path: `${directories.support}/nimbrel.sqlite`,
+    temporaryDirectory: directories.temporary,
+  };
+  return new WorkerConnection(workers.start("database", options));
+}
+
+class WorkerConnection implements Messenger {
+  readonly #worker: Promise<BackgroundWorker>;
+
+  constructor(worker: Promise<BackgroundWorker>) {
+    this.#worker = worker;
+    // Each call reports it.
+    worker.catch(() => {});
+  }
+
+  async send(channel: string, message: Uint8Array | null): Promise<Uint8Array | null> {
+    const { messenger, ended } = await this.#worker;
+    try {
+      return await messenger.send(channel, message);
+    } catch (error) {
+      if (!hasCode(error, "closed")) throw error;
+      // Why the file couldn't be opened says more than that the worker isn't there.
+      throw new PlatformCallError("closed", (await ended) ?? (error as Error).message);
+    }
+  }
+
+  setHandler(channel: string, handler: MessageHandler | null): void {
+    this.#worker.then(({ messenger }) => messenger.setHandler(channel, handler)).catch(() => {});
+  }
+}

@@ -1,0 +1,57 @@
+import type { Clock } from "../toolkit/clock.ts";
+import type { HistoryCalls } from "./database-calls.ts";
+import { type HistoryRow, historyColumns } from "./history-entry.ts";
+import type { SqlConnection } from "./sql-connection.node.ts";
+import { toStoredTime } from "./stored-time.ts";
+
+export class HistoryTable implements HistoryCalls {
+  readonly #sql: SqlConnection;
+  readonly #clock: Clock;
+
+  constructor(sql: SqlConnection, clock: Clock) {
+    this.#sql = sql;
+    this.#clock = clock;
+  }
+
+  /** One entry for each address; an empty title never replaces a known one. */
+  async recordVisit(url: string, title: string): Promise<void> {
+    this.#sql.write(
+      "history_entries",
+      `INSERT INTO history_entries (url, title, last_visited_at) VALUES (?, ?, ?)
+       ON CONFLICT (url) DO UPDATE SET
+         title = CASE excluded.title WHEN '' THEN title ELSE excluded.title END,
+         last_visited_at = excluded.last_visited_at,
+         visit_count = visit_count + 1`,
+      url,
+      title,
+      toStoredTime(this.#clock.now()),
+    );
+  }
+
+  async updateTitle(url: string, title: string): Promise<void> {
+    if (title === "") return;
+    this.#sql.write("history_entries", "UPDATE history_entries SET title = ? WHERE url = ?", title, url);
+  }
+
+  async deleteEntry(id: bigint): Promise<number> {
+    return this.#sql.write("history_entries", "DELETE FROM history_entries WHERE id = ?", id);
+  }
+
+  async clear(): Promise<number> {
+    return this.#sql.write("history_entries", "DELETE FROM history_entries");
+  }
+
+  /** The newest entries whose title or address contains the text. */
+  search(text: string, limit: number): HistoryRow[] {
+    // What the text says is no wildcard: "50%" must not find "500".
+    const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
+    // SQLite refuses longer patterns, and no entry contains such a text.
+    if (Buffer.byteLength(pattern) > 50_000) return [];
+    const filter = text === "" ? "?1 IS NOT NULL" : "title LIKE ?1 ESCAPE '\\' OR url LIKE ?1 ESCAPE '\\'";
+    return this.#sql.all(
+      `SELECT ${historyColumns} FROM history_entries WHERE ${filter} ORDER BY last_visited_at DESC LIMIT ?2`,
+      pattern,
+      BigInt(limit),
+    );
+  }
+}

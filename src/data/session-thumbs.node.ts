@@ -1,0 +1,48 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { decodeSessionThumbs, encodeSessionThumbs, type SessionThumbCalls } from "./session-thumbs.ts";
+import { readSetting, writeSetting } from "./settings-table.node.ts";
+import type { SqlConnection } from "./sql-connection.node.ts";
+
+const KEY = "session_thumbs";
+
+/** Moves the pictures of the tabs between their files and the settings. */
+export class SessionThumbs implements SessionThumbCalls {
+  readonly #sql: SqlConnection;
+  readonly #directory: string;
+
+  constructor(sql: SqlConnection, directory: string) {
+    this.#sql = sql;
+    this.#directory = directory;
+    // Left over from the last run: what was worth keeping is in the settings.
+    rmSync(directory, { recursive: true, force: true });
+    mkdirSync(directory, { recursive: true });
+  }
+
+  async save(pages: [name: string | null, url: string][]): Promise<void> {
+    const text = encodeSessionThumbs(pages.map(([name, url]) => [name && this.#read(name), url]));
+    if (text !== readSetting(this.#sql, KEY)) writeSetting(this.#sql, KEY, text);
+  }
+
+  async load(urls: string[]): Promise<(string | null)[]> {
+    return decodeSessionThumbs(readSetting(this.#sql, KEY), urls).map((picture, index) => {
+      if (picture === null) return null;
+      const name = `restored-${index}`;
+      writeFileSync(this.#pathOf(name), picture);
+      return name;
+    });
+  }
+
+  #read(name: string): Uint8Array | null {
+    try {
+      return readFileSync(this.#pathOf(name));
+    } catch {
+      // Its tab was closed or got a newer picture in the meantime.
+      return null;
+    }
+  }
+
+  #pathOf(name: string): string {
+    return join(this.#directory, basename(name));
+  }
+}

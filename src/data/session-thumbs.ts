@@ -1,0 +1,50 @@
+import { decodeBase64, encodeBase64 } from "../formats/base64.ts";
+
+const MAX_THUMBNAIL_BYTES = 524_288;
+
+/** A page's picture, if there is one, and the address that it shows. */
+export type PageThumbnail = readonly [picture: Uint8Array | null, url: string];
+
+/** The value of the setting "session_thumbs": one element for each tab of "session". */
+export function encodeSessionThumbs(thumbnails: readonly PageThumbnail[]): string {
+  return JSON.stringify(
+    thumbnails.map(([picture, url]) => {
+      if (picture === null || picture.length === 0 || picture.length > MAX_THUMBNAIL_BYTES) return null;
+      return { u: url, d: encodeBase64(picture) };
+    }),
+  );
+}
+
+/** The pictures of these pages, in their order; null where the stored one shows another page. */
+export function decodeSessionThumbs(text: string | null, urls: readonly string[]): (Uint8Array | null)[] {
+  const none = urls.map(() => null);
+  if (text === null) return none;
+  try {
+    const stored: unknown = JSON.parse(text);
+    if (!Array.isArray(stored)) return none;
+    return urls.map((url, index) => {
+      const { u, d } = (stored[index] ?? {}) as Record<string, unknown>;
+      if (u !== url || typeof d !== "string") return null;
+      const picture = decodeBase64(d);
+      if (picture === null) throw new Error("a damaged picture");
+      return picture;
+    });
+  } catch {
+    // Damaged somewhere: then nothing tells that the rest is right.
+    return none;
+  }
+}
+
+/**
+ * The pictures of the open tabs lie in files beside the database, and the page knows only their names: 200 of
+ * them are some 27 MB, which would stop the page for half a second at each save.
+ */
+export interface SessionThumbCalls {
+  /** Stores the pictures of these pages, in the order of the session's tabs; null where a page has none. */
+  save(pages: [name: string | null, url: string][]): Promise<void>;
+  /** Takes the stored pictures out for these pages and answers their names. */
+  load(urls: string[]): Promise<(string | null)[]>;
+}
+
+/** Inside the app's temporary directory. */
+export const SESSION_THUMBS_DIRECTORY = "tab-thumbnails";

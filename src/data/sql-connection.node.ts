@@ -1,0 +1,54 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
+
+/** What a write may have changed: a table, or one entry of the settings as `setting:KEY`. */
+export type Subject = "history_entries" | "bookmarks" | `setting:${string}`;
+
+/** Runs statements, each prepared once, and tells what the writes touch. */
+export class SqlConnection {
+  readonly #database: DatabaseSync;
+  readonly #statements = new Map<string, StatementSync>();
+  readonly #onWrite: (subject: Subject) => void;
+
+  constructor(database: DatabaseSync, onWrite: (subject: Subject) => void) {
+    this.#database = database;
+    this.#onWrite = onWrite;
+  }
+
+  all<Row>(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.#prepare(sql).all(...values) as Row[];
+  }
+
+  first<Row>(sql: string, ...values: SQLInputValue[]): Row | null {
+    return (this.#prepare(sql).get(...values) as Row | undefined) ?? null;
+  }
+
+  /** Answers how many rows were written. */
+  write(subject: Subject, sql: string, ...values: SQLInputValue[]): number {
+    const { changes } = this.#prepare(sql).run(...values);
+    if (changes > 0) this.#onWrite(subject);
+    return Number(changes);
+  }
+
+  /** All of it or nothing. */
+  transaction<T>(action: () => T): T {
+    this.#database.exec("BEGIN IMMEDIATE;");
+    try {
+      const result = action();
+      this.#database.exec("COMMIT;");
+      return result;
+    } catch (error) {
+      // Some failures, such as a full disk, have already rolled it back.
+      if (this.#database.isTransaction) this.#database.exec("ROLLBACK;");
+      throw error;
+    }
+  }
+
+  #prepare(sql: string): StatementSync {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#database.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+}
