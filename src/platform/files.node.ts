@@ -1,22 +1,43 @@
-import { constants } from "node:fs";
-import { lstat, mkdir, open, readdir, readFile, rename, rm, stat, statfs, utimes } from "node:fs/promises";
-import { basename, dirname, extname, join } from "node:path";
-import type { DirectoryEntry, FileInfo, FileKind, Files } from "./files.ts";
-import { PlatformCallError } from "./platform-call-error.ts";
+import type { StatsBase } from "node:fs";
+import { lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat, statfs, utimes } from "node:fs/promises";
+import path from "node:path";
+import type { DirectoryEntry, FileInfo, Files } from "./files.ts";
+import { hasCode, PlatformCallError } from "./platform-call-error.ts";
 
-/** The files of this machine. */
+/**
+ * The files of this machine.
+ *
+ * What changes a path waits for the earlier changes of the same path, of what lies in it and of the folders
+ * around it, whichever object of this thread they were asked of.
+ */
 export class NodeFiles implements Files {
-  async read(path: string): Promise<Uint8Array> {
-    return translated(async () => asBytes(await readFile(path)));
+  readonly #roots: Promise<string[]> | null;
+
+  /** With `roots`, everything outside these folders is "denied", wherever links and ".." may lead. */
+  constructor(options: { roots?: readonly string[] } = {}) {
+    this.#roots = options.roots ? Promise.all(options.roots.map(realPathOf)) : null;
+    // Whoever asks for a file hears of it.
+    this.#roots?.catch(() => {});
   }
 
-  async readRange(path: string, start: number, length: number): Promise<Uint8Array> {
-    return translated(async () => {
-      await using file = await open(path);
-      const bytes = new Uint8Array(Math.max(0, Math.min(length, (await file.stat()).size - start)));
+  /** Settles when all changes have ended that this thread was asked for until now. */
+  static async settled(): Promise<void> {
+    await Promise.all([...changes].map((change) => change.ended));
+  }
+
+  read(file: string): Promise<Uint8Array> {
+    return this.#use(file, async () => plainBytes(await readFile(file)));
+  }
+
+  readRange(file: string, start: number, length: number): Promise<Uint8Array> {
+    return this.#use(file, async () => {
+      await using handle = await open(file);
+      const { size } = await handle.stat();
+      const bytes = new Uint8Array(Math.max(0, Math.min(length, size - start)));
       let filled = 0;
       while (filled < bytes.length) {
-        const { bytesRead } = await file.read(bytes, filled, bytes.length - filled, start + filled);
+        const { bytesRead } = await handle.read(bytes, filled, bytes.length - filled, start + filled);
+        // Somebody has cut it short meanwhile.
         if (bytesRead === 0) break;
         filled += bytesRead;
       }
@@ -24,101 +45,91 @@ export class NodeFiles implements Files {
     });
   }
 
-  async readText(path: string): Promise<string | null> {
-    return translated(async () => {
+  async readText(file: string): Promise<string | null> {
+    const bytes = await orNull(this.read(file));
+    return bytes && utf8Decoder.decode(bytes);
+  }
+
+  writeAtomic(file: string, content: Uint8Array | string): Promise<void> {
+    return this.#change([file], async () => {
+      const temporary = `${file}.tmp`;
+      await mkdir(path.dirname(file), { recursive: true });
       try {
-        return utf8Decoder.decode(await readFile(path));
+        await writeFlushed(temporary, content);
+        await rename(temporary, file);
       } catch (error) {
-        if (codeOf(error) === "notFound") return null;
+        await rm(temporary, { force: true }).catch(() => {});
         throw error;
       }
+      // Until the folder is on the disk too, a power cut brings the old content back.
+      await flushFolder(path.dirname(file));
     });
   }
 
-  async writeAtomic(path: string, content: Uint8Array | string): Promise<void> {
-    return oneAfterAnother(path, () =>
-      translated(async () => {
-        await mkdir(dirname(path), { recursive: true });
-        const temporary = `${path}.tmp`;
-        await using file = await open(temporary, "w");
-        await file.writeFile(content);
-        await file.datasync();
-        await rename(temporary, path);
-      }),
-    );
-  }
-
-  async appendDurable(path: string, content: Uint8Array | string): Promise<void> {
-    return oneAfterAnother(path, () =>
-      translated(async () => {
-        await mkdir(dirname(path), { recursive: true });
-        await using file = await open(path, "a");
-        await file.writeFile(content);
-        await file.datasync();
-      }),
-    );
-  }
-
-  async info(path: string): Promise<FileInfo | null> {
-    return translated(async () => {
+  appendDurable(file: string, content: Uint8Array | string): Promise<void> {
+    return this.#change([file], async () => {
+      await mkdir(path.dirname(file), { recursive: true });
+      await using handle = await open(file, "a");
+      const { size } = await handle.stat();
       try {
-        return infoOf(await stat(path));
+        await handle.writeFile(content);
+        await handle.datasync();
       } catch (error) {
-        if (codeOf(error) === "notFound") return null;
+        // Half a line at the end would spoil the next one.
+        await handle.truncate(size).catch(() => {});
         throw error;
       }
+      if (size === 0) await flushFolder(path.dirname(file));
     });
   }
 
-  async list(directory: string): Promise<DirectoryEntry[]> {
-    return translated(async () => {
-      const names = await readdir(directory);
-      const entries = await Promise.all(
-        names.map(async (name) => {
-          // It may have gone since the directory was read.
-          const found = await lstat(join(directory, name)).catch(() => null);
-          return found && { name, ...infoOf(found) };
-        }),
-      );
-      return entries.filter((entry) => entry !== null);
+  info(file: string): Promise<FileInfo | null> {
+    return orNull(this.#use(file, async () => infoOf(await stat(file))));
+  }
+
+  list(folder: string): Promise<DirectoryEntry[]> {
+    return this.#use(folder, async () => {
+      const names = await readdir(folder);
+      const entries = names.map(async (name) => {
+        // It may have gone since the folder was read.
+        const stats = await lstat(path.join(folder, name)).catch(() => null);
+        return stats && { name, ...infoOf(stats) };
+      });
+      return (await Promise.all(entries)).filter((entry) => entry !== null);
     });
   }
 
-  async createDirectory(path: string): Promise<void> {
-    await translated(() => mkdir(path, { recursive: true }));
+  async createDirectory(folder: string): Promise<void> {
+    await this.#change([folder], () => mkdir(folder, { recursive: true }));
   }
 
-  async remove(path: string): Promise<boolean> {
-    return translated(async () => {
-      try {
-        await rm(path, { recursive: true });
-        return true;
-      } catch (error) {
-        if (codeOf(error) === "notFound") return false;
-        throw error;
-      }
+  async remove(file: string): Promise<boolean> {
+    const removed = this.#change([file], async () => {
+      await rm(file, { recursive: true });
+      return true;
     });
+    return (await orNull(removed)) ?? false;
   }
 
-  async rename(from: string, to: string): Promise<void> {
-    await translated(() => rename(from, to));
+  rename(from: string, to: string): Promise<void> {
+    return this.#change([from, to], () => rename(from, to));
   }
 
-  async setModified(path: string, modified: number): Promise<void> {
-    await translated(() => utimes(path, modified / 1000, modified / 1000));
+  setModified(file: string, modified: number): Promise<void> {
+    return this.#change([file], () => utimes(file, modified / 1000, modified / 1000));
   }
 
-  async reserve(directory: string, name: string): Promise<string> {
-    return translated(async () => {
-      await mkdir(directory, { recursive: true });
-      const ending = extname(name);
-      const stem = basename(name, ending);
+  reserve(folder: string, name: string): Promise<string> {
+    const { name: stem, ext: ending, dir } = path.parse(name);
+    if (dir !== "" || stem === "." || stem === "..") throw new PlatformCallError("denied", `no file name: ${name}`);
+    return this.#change([path.join(folder, name)], async () => {
+      await mkdir(folder, { recursive: true });
       for (let count = 0; ; count++) {
-        const path = join(directory, count === 0 ? name : `${stem} (${count})${ending}`);
+        const file = path.join(folder, count === 0 ? name : `${stem} (${count})${ending}`);
         try {
-          const file = await open(path, constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY);
-          await file.close();
-          return path;
+          const handle = await open(file, "wx");
+          await handle.close();
+          return file;
         } catch (error) {
           if (codeOf(error) !== "exists") throw error;
         }
@@ -126,37 +137,106 @@ export class NodeFiles implements Files {
     });
   }
 
-  async freeBytes(path: string): Promise<number> {
-    return translated(async () => {
-      const { bavail, bsize } = await statfs(path);
+  freeBytes(file: string): Promise<number> {
+    return this.#use(file, async () => {
+      const { bavail, bsize } = await statfs(file);
       return bavail * bsize;
     });
+  }
+
+  async #change<T>(files: string[], change: () => Promise<T>): Promise<T> {
+    return inTurn(files, () => this.#use(files, change));
+  }
+
+  async #use<T>(files: string | string[], work: () => Promise<T>): Promise<T> {
+    try {
+      for (const file of [files].flat()) await this.#check(file);
+      return await work();
+    } catch (error) {
+      if (error instanceof PlatformCallError) throw error;
+      throw new PlatformCallError(codeOf(error), (error as Error).message);
+    }
+  }
+
+  async #check(file: string): Promise<void> {
+    const denied = () => new PlatformCallError("denied", `outside the app's folders: ${file}`);
+    if (!path.isAbsolute(file)) throw denied();
+    if (!this.#roots) return;
+    const place = await realPathOf(file);
+    if (!(await this.#roots).some((root) => isWithin(root, place))) throw denied();
   }
 }
 
 const utf8Decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
-const writes = new Map<string, Promise<unknown>>();
+/** Changes that run or wait, the oldest first. */
+const changes = new Set<{ readonly files: readonly string[]; readonly ended: Promise<unknown> }>();
 
-/** Runs the writes of one path in the order in which they were asked for. */
-async function oneAfterAnother<T>(path: string, write: () => Promise<T>): Promise<T> {
-  const before = writes.get(path);
-  const work = before ? before.then(write, write) : write();
-  writes.set(path, work);
+async function inTurn<T>(files: string[], run: () => Promise<T>): Promise<T> {
+  const places = files.map((file) => path.resolve(file));
+  const touches = (other: string) => places.some((place) => isWithin(place, other) || isWithin(other, place));
+  const before = [...changes].filter((change) => change.files.some(touches)).map((change) => change.ended);
+  const result = before.length === 0 ? run() : Promise.all(before).then(run);
+  const change = { files: places, ended: result.then(ignore, ignore) };
+  changes.add(change);
   try {
-    return await work;
+    return await result;
   } finally {
-    if (writes.get(path) === work) writes.delete(path);
+    changes.delete(change);
   }
 }
 
-function asBytes(buffer: Buffer): Uint8Array {
+function ignore(): void {}
+
+/** Whether `file` is `folder` or lies in it. */
+function isWithin(folder: string, file: string): boolean {
+  return file === folder || file.startsWith(folder.endsWith(path.sep) ? folder : folder + path.sep);
+}
+
+/** Where a path leads, links followed, whether something is there or not. */
+async function realPathOf(file: string): Promise<string> {
+  try {
+    return await realpath(file);
+  } catch (error) {
+    if (codeOf(error) !== "notFound") throw error;
+    // Writing to a link that leads nowhere would create its target.
+    const isLink = await lstat(file).then(ignore, () => null);
+    if (isLink !== null) throw new PlatformCallError("denied", `a link that leads nowhere: ${file}`);
+    return path.join(await realPathOf(path.dirname(file)), path.basename(file));
+  }
+}
+
+async function writeFlushed(file: string, content: Uint8Array | string): Promise<void> {
+  await using handle = await open(file, "w");
+  await handle.writeFile(content);
+  await handle.datasync();
+}
+
+async function flushFolder(folder: string): Promise<void> {
+  await using handle = await open(folder);
+  await handle.sync();
+}
+
+/** The `slice` of a `Buffer` shares its memory, that of a plain array copies: callers expect the latter. */
+function plainBytes(buffer: Buffer): Uint8Array {
   return new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength);
 }
 
-function infoOf(found: { isFile(): boolean; isDirectory(): boolean; size: number; mtimeMs: number }): FileInfo {
-  const kind: FileKind = found.isFile() ? "file" : found.isDirectory() ? "directory" : "other";
-  return { kind, size: found.size, modified: Math.floor(found.mtimeMs) };
+function infoOf(stats: StatsBase<number>): FileInfo {
+  return {
+    kind: stats.isFile() ? "file" : stats.isDirectory() ? "directory" : "other",
+    size: stats.size,
+    modified: Math.floor(stats.mtimeMs),
+  };
+}
+
+async function orNull<T>(work: Promise<T>): Promise<T | null> {
+  try {
+    return await work;
+  } catch (error) {
+    if (hasCode(error, "notFound")) return null;
+    throw error;
+  }
 }
 
 function codeOf(error: unknown): string {
@@ -176,14 +256,5 @@ function codeOf(error: unknown): string {
       return "denied";
     default:
       return "failed";
-  }
-}
-
-async function translated<T>(work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    if (error instanceof PlatformCallError) throw error;
-    throw new PlatformCallError(codeOf(error), (error as Error).message);
   }
 }
