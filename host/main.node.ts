@@ -125,7 +125,9 @@ async function startEngine(settings: HostSettings): Promise<HostPart[]> {
     return [];
   }
   const { PageEngine } = await import(module);
-  return [await PageEngine.start({ profile: settings.engineProfile })];
+  return [
+    await PageEngine.start({ profile: settings.engineProfile, temporary: path.join(settings.dataFolder, "temporary") }),
+  ];
 }
 
 try {

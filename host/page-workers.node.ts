@@ -22,7 +22,7 @@ export class PageWorkers implements WorkerRelay {
     const prefix = workerPrefix(id);
     this.#running.set(id, worker);
     worker.messenger.relay("", (channel, message) => this.#page.send(prefix + channel, message));
-    const endRelay = this.#page.relay(prefix, async (channel, message) => {
+    this.#page.relay(prefix, async (channel, message) => {
       try {
         return await worker.messenger.send(channel, message);
       } catch {
@@ -32,7 +32,6 @@ export class PageWorkers implements WorkerRelay {
         return null;
       }
     });
-    void worker.ended.then(endRelay);
     return id;
   }
 
