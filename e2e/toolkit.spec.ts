@@ -28,7 +28,7 @@ const test = base.extend<object, { galleryAddress: string }>({
   ],
 });
 
-test.use({ viewport: { width: 412, height: 900 } });
+test.use({ viewport: { width: 412, height: 900 }, deviceScaleFactor: 2 });
 test.beforeEach(({ page, galleryAddress }) => page.goto(galleryAddress));
 
 /** The page with this title, whether it can be seen or not. */
@@ -36,26 +36,152 @@ function pageNamed(page: Page, title: string): Locator {
   return page.locator("main", { has: page.locator("h1", { hasText: new RegExp(`^${title}$`) }) });
 }
 
-test("a covered page keeps its state, scroll position and focus, and isn't drawn again", async ({ page }) => {
-  const home = pageNamed(page, "home");
-  await home.getByLabel("home field").fill("kept");
-  await home.evaluate((element) => element.scrollTo(0, 40));
-  const drawn = Number(await home.getAttribute("data-drawn"));
+async function openDemo(page: Page, name: string): Promise<Locator> {
+  await page.getByRole("button", { name, exact: true }).click();
+  await expect(pageNamed(page, "Toolkit")).toBeHidden();
+  return pageNamed(page, name);
+}
 
-  await home.getByRole("button", { name: "Open page" }).focus();
+test("a covered page keeps its state, scroll position and focus, and isn't drawn again", async ({ page }) => {
+  const first = await openDemo(page, "Pages");
+  await first.getByLabel("Field").fill("kept");
+  await first.evaluate((element) => element.scrollTo(0, 40));
+  const drawn = await first.getAttribute("data-drawn");
+
+  await first.getByRole("button", { name: "Open page" }).focus();
   await page.keyboard.press("Enter");
-  await expect(pageNamed(page, "home.1")).toBeVisible();
-  await expect(home).toBeHidden();
+  await expect(first).toBeHidden();
   for (let i = 0; i < 8; i++) {
     await page.keyboard.press("Tab");
-    expect(await home.evaluate((element) => element.contains(document.activeElement))).toBe(false);
+    expect(await first.evaluate((element) => element.contains(document.activeElement))).toBe(false);
   }
-  expect(Number(await home.getAttribute("data-drawn"))).toBe(drawn);
+  expect(await first.getAttribute("data-drawn")).toBe(drawn);
 
-  await pageNamed(page, "home.1").getByRole("button", { name: "Close with an answer" }).click();
-  await expect(pageNamed(page, "home.1")).toHaveCount(0);
-  await expect(home.getByText("Answer: from home.1")).toBeVisible();
-  await expect(home.getByRole("button", { name: "Open page" })).toBeFocused();
-  await expect(home.getByLabel("home field")).toHaveValue("kept");
-  expect(await home.evaluate((element) => element.scrollTop)).toBe(40);
+  await pageNamed(page, "Pages.1").getByRole("button", { name: "Close with an answer" }).click();
+  await expect(first.getByText("Answer: from Pages.1")).toBeVisible();
+  await expect(pageNamed(page, "Pages.1")).toHaveCount(0);
+  await expect(first.getByRole("button", { name: "Open page" })).toBeFocused();
+  await expect(first.getByLabel("Field")).toHaveValue("kept");
+  expect(await first.evaluate((element) => element.scrollTop)).toBe(40);
+});
+
+test("a popup closes by its barrier, Escape and back unless its guard refuses", async ({ page }) => {
+  const below = await openDemo(page, "Pages");
+  const popup = page.getByRole("dialog");
+  const waysOut = [
+    () => page.mouse.click(200, 20),
+    () => page.keyboard.press("Escape"),
+    () => page.evaluate(() => history.back()),
+  ];
+  for (const leave of waysOut) {
+    await below.getByRole("button", { name: "Ask" }).click();
+    await popup.getByRole("checkbox").check();
+    await leave();
+    await expect(popup.getByText("Refused 1 times")).toBeVisible();
+    await popup.getByRole("checkbox").uncheck();
+    await leave();
+    await expect(popup).toHaveCount(0);
+    await expect(below.getByText("Answer: nothing")).toBeVisible();
+  }
+  await page.evaluate(() => history.back());
+  await expect(pageNamed(page, "Toolkit")).toBeVisible();
+});
+
+test("a note lies over every page and takes only its own presses", async ({ page }) => {
+  const demo = await openDemo(page, "Pages");
+  await demo.getByRole("button", { name: "Show note" }).click();
+  await demo.getByRole("button", { name: "Open page" }).click();
+  await expect(pageNamed(page, "Pages.1")).toBeVisible();
+  await page.getByRole("button", { name: "Note from Pages" }).click();
+  await expect(page.getByRole("button", { name: "Note from Pages" })).toHaveCount(0);
+});
+
+test("back leaves the pane's page before the page that holds the pane", async ({ page }) => {
+  await page.getByRole("button", { name: "Panes" }).click();
+  await page.getByRole("button", { name: "First" }).click();
+  await page.getByRole("button", { name: "Second" }).click();
+  await expect(pageNamed(page, "First")).toHaveCount(0);
+  await page.keyboard.press("Escape");
+  await expect(page.getByText("Pick an item")).toBeVisible();
+  await page.keyboard.press("Escape");
+  await expect(pageNamed(page, "Toolkit")).toBeVisible();
+});
+
+test("nothing asks for frames at rest, nor for a page that is covered", async ({ page, galleryAddress }) => {
+  await page.addInitScript(() => {
+    const request = window.requestAnimationFrame;
+    window.requestAnimationFrame = (callback) => {
+      document.documentElement.dataset.frames = String(Number(document.documentElement.dataset.frames ?? 0) + 1);
+      return request(callback);
+    };
+  });
+  await page.goto(galleryAddress);
+  const frames = () => page.evaluate(() => Number(document.documentElement.dataset.frames ?? 0));
+  const framesInAWhile = async () => {
+    const before = await frames();
+    await page.waitForTimeout(200);
+    return (await frames()) - before;
+  };
+  const demo = await openDemo(page, "Motion");
+  await expect.poll(framesInAWhile).toBe(0);
+
+  const art = demo.getByTestId("art");
+  expect(await art.getAttribute("data-paints")).toBe("1");
+  expect(await art.locator("canvas").evaluate((canvas: HTMLCanvasElement) => canvas.width)).toBe(200);
+  await demo.getByRole("button", { name: "Change colour" }).click();
+  await expect(art).toHaveAttribute("data-paints", "2");
+
+  await demo.getByRole("button", { name: "Run" }).click();
+  expect(await framesInAWhile()).toBeGreaterThan(2);
+  await demo.getByRole("button", { name: "Cover" }).click();
+  await expect.poll(framesInAWhile).toBe(0);
+  await page.keyboard.press("Escape");
+  await expect(demo).toBeVisible();
+  expect(await framesInAWhile()).toBeGreaterThan(2);
+});
+
+test("pictures are decoded no larger than shown, and an old one stays until the new one is there", async ({ page }) => {
+  const demo = await openDemo(page, "Pictures");
+  const large = demo.getByRole("img", { name: "Large" });
+  await expect(large).toBeVisible();
+  const look = () =>
+    large.evaluate((element) => {
+      const canvas = element as HTMLCanvasElement;
+      const [red] = canvas.getContext("2d")!.getImageData(9, 9, 1, 1).data;
+      return [canvas.width, canvas.height, red];
+    });
+  expect(await look()).toEqual([384, 192, 0xde]);
+  await expect(demo.getByRole("img", { name: "Vector" })).toBeVisible();
+  await expect(demo.getByText("No picture")).toBeVisible();
+  await demo.getByRole("button", { name: "Change" }).click();
+  await expect(large).toBeVisible();
+  await expect.poll(look).toEqual([384, 192, 0x3e]);
+});
+
+test("a measured text is as large as the drawn one", async ({ page }) => {
+  const demo = await openDemo(page, "Texts");
+  const [narrow, whole] = await Promise.all(
+    ["narrow", "whole"].map((id) =>
+      demo.getByTestId(id).evaluate((element) => {
+        const { width, height } = element.getBoundingClientRect();
+        return { measured: JSON.parse(element.dataset.measured!), width, height };
+      }),
+    ),
+  );
+  expect(narrow!.measured.height).toBe(narrow!.height);
+  expect(narrow!.measured.lines).toBe(narrow!.height / 21);
+  expect(whole!.measured.width).toBeCloseTo(whole!.width, 1);
+  expect(whole!.measured.lines).toBe(1);
+});
+
+test("the device's facts follow the device, and timers run on their own thread", async ({ page }) => {
+  const demo = await openDemo(page, "Device");
+  const facts = async () => JSON.parse((await demo.getByTestId("facts").textContent())!);
+  expect(await facts()).toMatchObject({ platform: "android", formFactor: "phone", width: 412, pixelRatio: 2 });
+  await page.emulateMedia({ colorScheme: "dark", reducedMotion: "reduce" });
+  await page.setViewportSize({ width: 900, height: 412 });
+  await expect.poll(facts).toMatchObject({ brightness: "dark", reducedMotion: true, width: 900, height: 412 });
+  expect(page.workers()).toHaveLength(1);
+  await demo.getByRole("button", { name: "Start beats" }).click();
+  await expect.poll(async () => Number(await demo.getByTestId("beats").textContent())).toBeGreaterThan(3);
 });

@@ -76,6 +76,9 @@ export class AppLifecycle extends ChangeNotifier {
   }
 }
 
+/** Where this app stands; the page keeps it up to date. */
+export const appLifecycle = new AppLifecycle();
+
 async function run(handler: LifecycleHandler): Promise<void> {
   try {
     await handler();

@@ -18,7 +18,7 @@ export interface Clock {
 /** Starts a raw timer and returns the function that stops it. */
 export type TimerSource = (ms: number, repeat: boolean, callback: () => void) => () => void;
 
-const builtInTimers: TimerSource = (ms, repeat, callback) => {
+export const builtInTimers: TimerSource = (ms, repeat, callback) => {
   if (repeat) {
     const id = setInterval(callback, ms);
     return () => clearInterval(id);
@@ -34,14 +34,25 @@ export function installTimerSource(source: TimerSource): void {
   timerSource = source;
 }
 
+/** Raw timers hold no more than this (24 days), and fire at once when they are given more. */
+const LONGEST_MS = 2 ** 31 - 1;
+
 function startTimer(ms: number, repeat: boolean, callback: () => void): Timer {
   let active = true;
-  const stop = timerSource(ms, repeat, () => {
-    // A callback already on its way when the timer was cancelled must not run.
-    if (!active) return;
-    active = repeat;
-    callback();
-  });
+  let stop: () => void;
+  const arm = (left: number) => {
+    stop = timerSource(Math.min(left, LONGEST_MS), repeat, () => {
+      // A callback already on its way when the timer was cancelled must not run.
+      if (!active) return;
+      if (left > LONGEST_MS && !repeat) {
+        arm(left - LONGEST_MS);
+        return;
+      }
+      active = repeat;
+      callback();
+    });
+  };
+  arm(ms);
   return {
     get active() {
       return active;

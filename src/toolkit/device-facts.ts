@@ -26,6 +26,8 @@ export interface DeviceFacts {
   readonly width: number;
   readonly height: number;
   readonly pixelRatio: number;
+  /** How much larger than usual the person wants texts; 1 is usual. */
+  readonly textScale: number;
   readonly safeArea: EdgeInsets;
   readonly keyboardHeight: number;
   readonly reducedMotion: boolean;
@@ -40,6 +42,7 @@ export const defaultDeviceFacts: DeviceFacts = {
   width: 412,
   height: 900,
   pixelRatio: 1,
+  textScale: 1,
   safeArea: { top: 0, right: 0, bottom: 0, left: 0 },
   keyboardHeight: 0,
   reducedMotion: false,

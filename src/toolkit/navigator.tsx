@@ -6,6 +6,7 @@ import { OverlayLayer, OverlayStack } from "./overlays.tsx";
 import { type PopGuard, type RouteEntry, RouteStack } from "./route-stack.ts";
 import type { MotionStyle } from "./ui-context.ts";
 import { Surround, TickerMode, useOuterNavigator, useUiContext } from "./ui-context.tsx";
+import { useMotion } from "./use-animation.tsx";
 import { useSelected, useValue } from "./use-value.ts";
 
 export { RouteStack } from "./route-stack.ts";
@@ -68,7 +69,10 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const current = useSelected(stack, () => entry.isCurrent);
   const content = useRef<HTMLDivElement>(null);
   const barrier = useRef<HTMLButtonElement>(null);
-  useMotion(entry, content, barrier);
+  const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
+  // At rest no style stays behind: a transform would become the frame of what is fixed inside.
+  useMotion(content, entry.animation, (progress) => (progress === 1 ? {} : motion(progress)));
+  useMotion(barrier, entry.animation, fadeIn);
   useKeptFocus(content, current, entry === stack.home);
   const popup = entry.kind === "popup";
   return (
@@ -100,30 +104,6 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
 const RouteContent = memo(function RouteContent({ entry, home }: { entry: RouteEntry; home: ReactNode }) {
   return home ?? entry.build();
 });
-
-function useMotion(
-  entry: RouteEntry,
-  content: RefObject<HTMLElement | null>,
-  barrier: RefObject<HTMLElement | null>,
-): void {
-  useLayoutEffect(() => {
-    const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
-    let set: readonly string[] = [];
-    const move = () => {
-      const progress = entry.animation.value;
-      if (barrier.current) barrier.current.style.opacity = String(progress);
-      const element = content.current;
-      if (!element) return;
-      // At rest no style stays behind: a transform would become the frame of what is fixed inside.
-      const style = progress === 1 ? {} : motion(progress);
-      for (const name of set) element.style.removeProperty(name);
-      for (const [name, value] of Object.entries(style)) element.style.setProperty(name, String(value));
-      set = Object.keys(style);
-    };
-    move();
-    return entry.animation.subscribe(move);
-  }, [entry, content, barrier]);
-}
 
 function slideIn(progress: number): MotionStyle {
   const eased = easeOut(progress);

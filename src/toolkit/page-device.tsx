@@ -1,0 +1,100 @@
+import { appLifecycle } from "./app-lifecycle.ts";
+import { type EdgeInsets, updateDeviceFacts } from "./device-facts.ts";
+import { reportError } from "./error-reporter.ts";
+import { installFrameSource } from "./frame-ticker.ts";
+import { installPageTimers } from "./page-timers.tsx";
+
+/** Makes the browser page this app's device: its timers, frames, errors, lifecycle and facts. Called once, first. */
+export function installPageDevice(): void {
+  installPageTimers();
+  installFrameSource((callback) => {
+    const id = requestAnimationFrame(callback);
+    return () => cancelAnimationFrame(id);
+  });
+  followErrors();
+  followLifecycle();
+  followFacts();
+}
+
+function followErrors(): void {
+  addEventListener("error", (event) => {
+    event.preventDefault();
+    reportError(event.error ?? event.message, "uncaught error");
+  });
+  addEventListener("unhandledrejection", (event) => {
+    event.preventDefault();
+    reportError(event.reason, "promise that nobody awaited");
+  });
+}
+
+function followLifecycle(): void {
+  const update = () => {
+    // A hidden page may be ended without another word.
+    if (document.hidden) void appLifecycle.pause();
+    else void appLifecycle.moveTo(document.hasFocus() ? "resumed" : "inactive");
+  };
+  document.addEventListener("visibilitychange", update);
+  addEventListener("focus", update);
+  addEventListener("blur", update);
+  addEventListener("pagehide", () => void appLifecycle.detach());
+  // An ended app doesn't come back to life when the browser has kept its page: it starts anew.
+  addEventListener("pageshow", (event) => event.persisted && location.reload());
+  // A page opened behind another window is in front as far as its person is concerned.
+  if (document.hidden) update();
+}
+
+function followFacts(): void {
+  const probe = document.createElement("div");
+  probe.ariaHidden = "true";
+  const sides = ["top", "right", "bottom", "left"] as const;
+  probe.style.cssText =
+    "position: fixed; visibility: hidden; pointer-events: none; width: 0; height: 0; font-size: medium;" +
+    sides.map((side) => `padding-${side}: env(safe-area-inset-${side}, 0px);`).join("");
+  document.body.append(probe);
+
+  const dark = matchMedia("(prefers-color-scheme: dark)");
+  const reduced = matchMedia("(prefers-reduced-motion: reduce)");
+  const mouse = matchMedia("(any-hover: hover) and (any-pointer: fine)");
+  const update = () => {
+    const style = getComputedStyle(probe);
+    const insets = Object.fromEntries(
+      sides.map((side) => [side, parseFloat(style.getPropertyValue(`padding-${side}`))]),
+    );
+    updateDeviceFacts({
+      locales: navigator.languages.length > 0 ? [...navigator.languages] : ["en"],
+      brightness: dark.matches ? "dark" : "light",
+      width: innerWidth,
+      height: innerHeight,
+      pixelRatio: devicePixelRatio,
+      textScale: parseFloat(style.fontSize) / 16,
+      safeArea: insets as unknown as EdgeInsets,
+      keyboardHeight: keyboardHeight(),
+      reducedMotion: reduced.matches,
+      hasMouse: mouse.matches,
+    });
+  };
+  for (const query of [dark, reduced, mouse]) query.addEventListener("change", update);
+  addEventListener("resize", update);
+  addEventListener("languagechange", update);
+  visualViewport?.addEventListener("resize", update);
+  followPixelRatio(update);
+  update();
+}
+
+/** The keyboard takes its room from the visual viewport only. A pinched page has a smaller one for another reason. */
+function keyboardHeight(): number {
+  if (visualViewport?.scale !== 1) return 0;
+  return Math.max(Math.round(innerHeight - visualViewport.height), 0);
+}
+
+/** Another screen may have other pixels without any change of size. A query hears only of its own ratio. */
+function followPixelRatio(update: () => void): void {
+  matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener(
+    "change",
+    () => {
+      update();
+      followPixelRatio(update);
+    },
+    { once: true },
+  );
+}

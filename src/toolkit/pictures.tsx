@@ -1,0 +1,150 @@
+import { type CSSProperties, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import styles from "./canvas.module.css";
+import { deviceFacts } from "./device-facts.ts";
+import { debugPrint, errorText } from "./error-reporter.ts";
+import { decodedSize, PictureCache, type PictureSize, type PictureSource } from "./picture-cache.ts";
+import { useSelected } from "./use-value.ts";
+
+/** Roughly what 30 full screens of a phone take. */
+const CACHE_BYTES = 100 * 1024 * 1024;
+
+/** The decoded pictures of the whole app. */
+export const pictures = new PictureCache<ImageBitmap>(decodePicture, CACHE_BYTES);
+
+/** "loading" lasts until the first picture is there: while a newer one loads, the old one stays. */
+export type PictureStatus = "loading" | "shown" | "failed";
+
+/**
+ * A picture that takes up no more memory than its place on screen needs.
+ *
+ * It fills the room that `className` or `style` gives it. `placeholder` stands in its place until it is
+ * there and `fallback` when there is none to be had.
+ */
+export function Picture(props: {
+  source: PictureSource;
+  fit?: "cover" | "contain" | "fill";
+  /** What it shows, for people who can't see it. Without one it counts as decoration. */
+  label?: string;
+  className?: string;
+  style?: CSSProperties;
+  placeholder?: ReactNode;
+  fallback?: ReactNode;
+}) {
+  const { source, fit = "cover", label, className, style, placeholder, fallback } = props;
+  const { canvas, status } = usePicture(source);
+  return (
+    <>
+      <canvas
+        ref={canvas}
+        className={`${styles.canvas} ${className ?? ""}`}
+        hidden={status !== "shown"}
+        style={{ objectFit: fit, ...style }}
+        role={label ? "img" : undefined}
+        aria-label={label}
+      />
+      {status === "loading" && placeholder}
+      {status === "failed" && fallback}
+    </>
+  );
+}
+
+/**
+ * Draws a picture into a canvas of the caller's own. `wasReady` tells that no loading was ever to be seen,
+ * so that nothing need fade in.
+ */
+export function usePicture(source: PictureSource): {
+  canvas: RefObject<HTMLCanvasElement | null>;
+  status: PictureStatus;
+  wasReady: boolean;
+} {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const shownKey = useRef<string | null>(null);
+  const [state, setState] = useState({ status: "loading" as PictureStatus, wasReady: false });
+  const latest = useRef(source);
+  const evictions = useSelected(pictures, () => pictures.evictionsOf(source.key));
+  const { key } = source;
+  const { width, height } = source.cover ?? {};
+
+  useLayoutEffect(() => {
+    latest.current = source;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new source object with the same bytes and size changes nothing.
+  useLayoutEffect(() => {
+    let atOnce = true;
+    let drawn = false;
+    const show = (picture: ImageBitmap | null) => {
+      if (picture && canvas.current) {
+        drawPicture(canvas.current, picture);
+        shownKey.current = key;
+        const wasReady = atOnce;
+        setState((old) => (old.status === "shown" ? old : { status: "shown", wasReady }));
+      } else if (shownKey.current !== key) {
+        shownKey.current = null;
+        setState({ status: "failed", wasReady: false });
+      }
+      drawn = true;
+      if (!atOnce) release();
+    };
+    const release = pictures.hold(latest.current, show);
+    atOnce = false;
+    // The canvas has its own copy.
+    if (drawn) release();
+    return release;
+  }, [key, width, height, evictions]);
+  return { canvas, ...state };
+}
+
+function drawPicture(canvas: HTMLCanvasElement, picture: ImageBitmap): void {
+  canvas.width = picture.width;
+  canvas.height = picture.height;
+  canvas.getContext("2d")?.drawImage(picture, 0, 0);
+}
+
+async function decodePicture(source: PictureSource): Promise<ImageBitmap> {
+  try {
+    const bytes = await source.read();
+    const image = await openImage(bytes);
+    const { width, height, pixelRatio } = deviceFacts.value;
+    const cover = source.cover ?? { width: width * pixelRatio, height: height * pixelRatio };
+    const vector = bytes.type.startsWith("image/svg");
+    const size = vector ? vectorSize(image, cover) : decodedSize(sizeOf(image), cover);
+    const options: ImageBitmapOptions = {
+      resizeWidth: Math.ceil(size.width),
+      resizeHeight: Math.ceil(size.height),
+      resizeQuality: "medium",
+    };
+    // From the bytes the browser decodes on another thread, but it takes no vector pictures that way.
+    return await createImageBitmap(vector ? image : bytes, options);
+  } catch (error) {
+    debugPrint(`picture can't be shown: ${errorText(error)}`);
+    throw error;
+  }
+}
+
+/** Reads no more than the picture's head: an image element decodes only when it is drawn. */
+async function openImage(bytes: Blob): Promise<HTMLImageElement> {
+  const image = new Image();
+  const address = URL.createObjectURL(bytes);
+  try {
+    await new Promise((resolve, reject) => {
+      image.onload = resolve;
+      image.onerror = () => reject(new Error("no picture that the browser knows"));
+      image.src = address;
+    });
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+  return image;
+}
+
+function sizeOf(image: HTMLImageElement): PictureSize {
+  return { width: image.naturalWidth, height: image.naturalHeight };
+}
+
+/** A drawing is sharp at every size, and may have none of its own. */
+function vectorSize(image: HTMLImageElement, cover: PictureSize): PictureSize {
+  const { width, height } = sizeOf(image);
+  if (width === 0 || height === 0) return cover;
+  const factor = Math.max(cover.width / width, cover.height / height);
+  return { width: width * factor, height: height * factor };
+}
