@@ -7,6 +7,7 @@ import { type TestContext, test } from "node:test";
 import { setLocalPageOrigins } from "../base/local-page-origins.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AppDatabase } from "./app-database.ts";
+import { bookmarkSyncCursorKey } from "./bookmark.ts";
 import { openAppDatabaseConnection } from "./database-connection.ts";
 import type { LiveQuery } from "./live-query.ts";
 
@@ -109,6 +110,16 @@ test("live queries follow the writes that change them", async (t) => {
   assert.equal(await nextIsBookmarked(), false);
   await database.clearHistory();
   assert.deepEqual(await nextHistory(), []);
+});
+
+test("server versions beyond 2^53 come back unchanged", async (t) => {
+  const { database } = openDatabase(t);
+  const times = { createdAt: 1000, updatedAt: 2000 };
+  const change = { serverId: "s1", version: 7212345678901234567n, deleted: false, ...times };
+  const content = { parentId: "", isFolder: false, sort: 1, url: "https://example.com/", title: "" };
+  await database.applyBookmarkChanges(7n, [{ ...change, ...content }], "c1");
+  assert.equal((await database.watchBookmarks(7n).first())[0]!.serverUpdatedAt, 7212345678901234567n);
+  assert.equal(await database.getSetting(bookmarkSyncCursorKey(7n)), "c1");
 });
 
 test("a database that can't be opened stays as it is and says why", async (t) => {

@@ -97,18 +97,16 @@ function upgrade(database: DatabaseSync): void {
 }
 
 function upgradeSchema(database: DatabaseSync, from: bigint): void {
-  // The accounts' places in the server's list of changes: without them the next sync reads all of it.
-  const forgetSyncCursors = `DELETE FROM settings_entries WHERE "key" GLOB 'bookmark_sync_since_*';`;
   if (from < 2n) database.exec(createSettings);
   if (from < 3n) rebuildBookmarks(database);
   if (from === 3n) {
     for (const column of syncColumns) database.exec(`ALTER TABLE "bookmarks" ADD COLUMN ${column};`);
     database.exec("UPDATE bookmarks SET server_updated_at = updated_at WHERE synced = 1;");
-    database.exec(forgetSyncCursors);
   }
   if (from < 5n) {
     database.exec("UPDATE bookmarks SET parent_id = substr(parent_id, 3) WHERE owner = 0 AND parent_id GLOB '0_*';");
-    database.exec(forgetSyncCursors);
+    // The accounts' places in the server's list of changes: without them the next sync reads all of it.
+    database.exec(`DELETE FROM settings_entries WHERE "key" GLOB 'bookmark_sync_since_*';`);
   }
 }
 
