@@ -1,16 +1,64 @@
 // `npm test`: every check, on a machine that may have nothing but Node and npm yet.
-import { existsSync } from "node:fs";
+import { spawn } from "node:child_process";
 import path from "node:path";
-import { installChromium, installPackages, nodePath, root, run } from "./setup.mjs";
+import { findChromium, installChromium, installPackages, nodePath, root } from "./setup.mjs";
+
+const LIMIT_MS = 5 * 60_000;
 
 installPackages();
 installChromium();
-const bin = (name) => path.join(root, "node_modules", ".bin", name);
 
-run(bin("biome"), ["ci", "--error-on-warnings", ...(process.stdout.isTTY ? [] : ["--colors=off"]), "."]);
-for (const part of ["logic", "page", "node"]) run(bin("tsc"), ["-p", `tsconfig.${part}.json`]);
-run(nodePath, ["--test", "src/**/*.test.ts", "host/**/*.test.ts", "tools/**/*.test.ts"]);
-if (existsSync(path.join(root, "playwright.config.ts"))) {
-  run(nodePath, [bin("vite"), "build", "--logLevel", "warn"]);
-  run(nodePath, [bin("playwright"), "test"]);
+const bin = (name) => path.join(root, "node_modules", ".bin", name);
+const script = (name, ...args) => [nodePath, bin(name), ...args];
+const startedAt = Date.now();
+const failures = [];
+
+// The light ones share the machine; tests that wait for browsers and servers get it for themselves.
+await Promise.all([
+  check("Style and order of the code", [bin("biome"), "ci", "--error-on-warnings", "--colors=off", "."]),
+  check("Types of the logic", [bin("tsc"), "-p", "tsconfig.logic.json"]),
+  check("Types of the page", [bin("tsc"), "-p", "tsconfig.page.json"]),
+  check("Types of host and tests", [bin("tsc"), "-p", "tsconfig.node.json"]),
+  check("Build of the page", script("vite", "build", "--logLevel", "warn")),
+]);
+await check("Tests on Node", [nodePath, "--test", "--test-reporter=spec", "{src,host,tools}/**/*.test.ts"]);
+await check("Tests in the browser", script("playwright", "test"));
+
+for (const { name, output } of failures) console.log(`\n──── ${name} ────\n${output}`);
+const seconds = Math.round((Date.now() - startedAt) / 1000);
+if (failures.length === 0) console.log(`\nAll checks passed in ${seconds} s.`);
+else console.log(`\nFAILED after ${seconds} s: ${failures.map(({ name }) => name).join(", ")}. Details are above.`);
+process.exit(failures.length === 0 ? 0 : 1);
+
+/** Runs a command; only what went wrong is kept of its output. */
+async function check(name, [command, ...args]) {
+  const began = Date.now();
+  const env = { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "", FORCE_COLOR: "0" };
+  const child = spawn(command, args, { cwd: root, env, stdio: ["ignore", "pipe", "pipe"], timeout: LIMIT_MS });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text) => {
+      output += text;
+    });
+  }
+  const code = await new Promise((resolve) => {
+    child.on("error", (error) => {
+      output += error.message;
+      resolve(null);
+    });
+    child.on("close", resolve);
+  });
+  const seconds = ((Date.now() - began) / 1000).toFixed(1);
+  console.log(`${code === 0 ? "✔" : "✖"} ${name} (${seconds} s)`);
+  if (code === 0) return;
+  if (code === null) output += `\nIt was ended after ${seconds} s.`;
+  const passed = /^\s*(✔|✓|ok )/;
+  failures.push({
+    name,
+    output: output
+      .split("\n")
+      .filter((line) => !passed.test(line))
+      .join("\n")
+      .trim(),
+  });
 }
