@@ -1,0 +1,156 @@
+import type { ReactNode } from "react";
+import { ValueNotifier } from "../../toolkit/change-notifier.ts";
+import { systemClock, type Timer } from "../../toolkit/clock.ts";
+import { deviceFacts } from "../../toolkit/device-facts.ts";
+import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts";
+import { useValue } from "../../toolkit/use-value.ts";
+import { NMascotImage } from "../art/mascot-image.tsx";
+import { NActionButton } from "../content/action-button.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import type { NMascotMood, NToastTone } from "../kit-enumerations.ts";
+import type { PressAction } from "../press.tsx";
+import { useTheme } from "../use-theme.tsx";
+import { highestBottomBar } from "./bottom-bar.tsx";
+import styles from "./toasts.module.css";
+
+export interface NToastAction {
+  readonly label: string;
+  readonly onPressed: PressAction;
+}
+
+interface ToastOptions {
+  readonly action?: NToastAction | null | undefined;
+  readonly tone?: NToastTone | undefined;
+}
+
+const STAY_MS = 4000;
+const STAY_WITH_ACTION_MS = 8000;
+const EXIT_MS = 200;
+
+/**
+ * Says something in a few words, low on the screen, for a few seconds.
+ *
+ * The newest toast takes the place of the one on screen. After an `await` the page may have closed: take a
+ * presenter before it.
+ */
+export function showToast(context: UiContext, message: string, options: ToastOptions = {}): void {
+  toastPresenterOf(context).show(message, options);
+}
+
+/** Shows toasts for this place in the app, even when the component that asked for it has gone. */
+export function toastPresenterOf(context: UiContext): NToastPresenter {
+  return new NToastPresenter(context.overlays, context.route);
+}
+
+export class NToastPresenter {
+  readonly #overlays: OverlayHost;
+  readonly #route: Route<unknown> | null;
+
+  constructor(overlays: OverlayHost, route: Route<unknown> | null) {
+    this.#overlays = overlays;
+    this.#route = route;
+  }
+
+  show(message: string, options: ToastOptions & { mood?: NMascotMood; durationMs?: number } = {}): void {
+    const { action, tone = "normal", mood } = options;
+    const inset = toastBottomInset(this.#route);
+    shown.get(this.#overlays)?.remove();
+    const toast = new ShownToast(this.#overlays, (leaving) => (
+      <ToastPlace inset={inset} leaving={leaving}>
+        <NToastView
+          message={message}
+          tone={tone}
+          mood={mood}
+          action={
+            action && {
+              label: action.label,
+              onPressed: () => {
+                toast.hide();
+                return action.onPressed();
+              },
+            }
+          }
+        />
+      </ToastPlace>
+    ));
+    shown.set(this.#overlays, toast);
+    toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
+  }
+}
+
+/** How far toasts must rise to stay clear of the bars of this route. */
+export function toastBottomInset(route: Route<unknown> | null): number {
+  const { height, safeArea } = deviceFacts.value;
+  return Math.max(height - Math.min(highestBottomBar(route), height) - safeArea.bottom, 0);
+}
+
+/** The toast on screen, for each place where toasts appear. */
+const shown = new WeakMap<OverlayHost, ShownToast>();
+
+class ShownToast {
+  readonly #leaving = new ValueNotifier(false);
+  readonly #takeAway: () => void;
+  #timer: Timer | null = null;
+
+  constructor(overlays: OverlayHost, build: (leaving: ValueNotifier<boolean>) => ReactNode) {
+    this.#takeAway = overlays.insert(() => build(this.#leaving));
+  }
+
+  hideAfter(ms: number): void {
+    this.#timer?.cancel();
+    this.#timer = systemClock.after(ms, () => this.hide());
+  }
+
+  hide(): void {
+    if (this.#leaving.value) return;
+    this.#leaving.value = true;
+    this.#timer?.cancel();
+    this.#timer = systemClock.after(EXIT_MS, () => this.remove());
+  }
+
+  remove(): void {
+    this.#timer?.cancel();
+    this.#takeAway();
+  }
+}
+
+function ToastPlace(props: { inset: number; leaving: ValueNotifier<boolean>; children: ReactNode }) {
+  const leaving = useValue(props.leaving);
+  const { safeArea } = useValue(deviceFacts);
+  return (
+    <div
+      className={`${styles.place} ${leaving ? styles.leaving : ""}`}
+      style={{ paddingBlockEnd: props.inset + safeArea.bottom }}
+    >
+      {props.children}
+    </div>
+  );
+}
+
+const icons: Readonly<Record<NToastTone, Glyph>> = {
+  normal: 0xe0f9,
+  success: 0xe226,
+  warning: 0xe193,
+  error: 0xe077,
+};
+
+export function NToastView(props: {
+  message: string;
+  tone: NToastTone;
+  action?: NToastAction | null | undefined;
+  mood?: NMascotMood | undefined;
+}) {
+  const { message, tone, action, mood } = props;
+  const { tokens } = useTheme();
+  return (
+    <div className={`${styles.toast} ${styles[tone]}`} role={tone === "error" ? "alert" : "status"}>
+      {mood && tokens.showMascot ? (
+        <NMascotImage mood={mood} size={30} animate={false} />
+      ) : (
+        <NIcon glyph={icons[tone]} size={22} className={styles.icon} />
+      )}
+      <span className={styles.message}>{message}</span>
+      {action && <NActionButton label={action.label} onPressed={action.onPressed} size="compact" />}
+    </div>
+  );
+}

@@ -1,0 +1,102 @@
+import { type HTMLAttributes, type SyntheticEvent, useEffect, useRef } from "react";
+import { reportError } from "../toolkit/error-reporter.ts";
+
+/** What a press does. One that takes time may return its promise: a failure reaches the error reporter. */
+export type PressAction = () => unknown;
+
+export interface ScreenPosition {
+  readonly x: number;
+  readonly y: number;
+}
+
+export interface PressActions {
+  readonly onTap?: PressAction | null | undefined;
+  readonly onLongPress?: PressAction | null | undefined;
+  /** The right mouse button, with the pointer's place on the screen. */
+  readonly onSecondaryTap?: ((position: ScreenPosition) => unknown) | null | undefined;
+}
+
+const LONG_PRESS_MS = 500;
+/** A finger that has moved further is scrolling. */
+const SLOP = 18;
+
+export function runAction(action: PressAction): void {
+  try {
+    const result = action();
+    if (result instanceof Promise) result.catch((error: unknown) => reportError(error, "action of a control"));
+  } catch (error) {
+    reportError(error, "action of a control");
+  }
+}
+
+/** Whether the element itself was pressed: a control inside of it answers for itself. */
+export function isOwn({ target, currentTarget }: Pick<SyntheticEvent | Event, "target" | "currentTarget">): boolean {
+  return (target as Element).closest("button, a, input, select, textarea, [role], [tabindex]") === currentTarget;
+}
+
+/**
+ * Makes any element pressable by touch, mouse, keyboard and screen reader: spread the result on it.
+ *
+ * The menu key, and the right button where it has nothing of its own to do, stand for a long press, which
+ * a keyboard doesn't have. Without `onTap` the element can't take the focus.
+ */
+export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
+  const { onTap, onLongPress, onSecondaryTap } = actions;
+  const latest = useRef(actions);
+  useEffect(() => {
+    latest.current = actions;
+  });
+  const hold = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null);
+  const held = useRef(false);
+  const release = () => {
+    clearTimeout(hold.current?.timer);
+    hold.current = null;
+  };
+  useEffect(() => () => clearTimeout(hold.current?.timer), []);
+
+  const press: HTMLAttributes<HTMLElement> = {};
+  if (onTap) {
+    press.role = "button";
+    press.tabIndex = 0;
+    press.onClick = (event) => {
+      // The click that ends a long press isn't a tap.
+      if (!held.current && isOwn(event)) runAction(onTap);
+    };
+    press.onKeyDown = (event) => {
+      if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
+      event.preventDefault();
+      if (!event.repeat) runAction(onTap);
+    };
+  }
+  if (onLongPress) {
+    press.onPointerDown = (event) => {
+      held.current = false;
+      if (event.button !== 0 || !event.isPrimary || !isOwn(event)) return;
+      release();
+      const timer = setTimeout(() => {
+        hold.current = null;
+        held.current = true;
+        runAction(() => latest.current.onLongPress?.());
+      }, LONG_PRESS_MS);
+      hold.current = { timer, x: event.clientX, y: event.clientY };
+    };
+    press.onPointerMove = (event) => {
+      const start = hold.current;
+      if (start && Math.hypot(event.clientX - start.x, event.clientY - start.y) > SLOP) release();
+    };
+    press.onPointerUp = release;
+    press.onPointerCancel = release;
+    press.onPointerLeave = release;
+  }
+  if (onLongPress || onSecondaryTap) {
+    press.onContextMenu = (event) => {
+      event.preventDefault();
+      const { pointerType } = event.nativeEvent as PointerEvent;
+      // A finger that is held brings it too, and has its own timer.
+      if (pointerType === "touch" || pointerType === "pen") return;
+      if (onSecondaryTap) runAction(() => onSecondaryTap({ x: event.clientX, y: event.clientY }));
+      else if (onLongPress) runAction(onLongPress);
+    };
+  }
+  return press;
+}

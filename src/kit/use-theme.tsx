@@ -1,0 +1,7 @@
+import { type AppTheme, themeOf } from "../theme/app-theme.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+
+/** The theme around the calling component. What a style sheet can read from the theme's variables needs no hook. */
+export function useTheme(): AppTheme {
+  return themeOf(useUiContext());
+}
