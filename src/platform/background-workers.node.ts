@@ -1,24 +1,42 @@
+import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
+import { errorText, reportError } from "../toolkit/error-reporter.ts";
 import type { BackgroundWorker, BackgroundWorkers, WorkerName } from "./background-workers.ts";
-import { MessageLink } from "./message-link.ts";
+import type { NodeHttpOptions } from "./http.node.ts";
+import type { MessageLink } from "./message-link.ts";
 import type { Messenger } from "./messenger.ts";
+import { linkThread } from "./thread-link.node.ts";
 
-/** What a worker module's default export is given. */
+/** What a worker module's default export is given. It uses files and HTTP of its own, not those of the app. */
 export interface WorkerContext {
+  /** Calls are taken, and answers to the worker's own calls arrive, once the module's function has ended. */
   readonly messenger: Messenger;
   readonly options: unknown;
+  /** For the worker's `NodeHttpClient`: it reaches the same servers as the app's. */
+  readonly http: NodeHttpOptions;
   /** Runs when the worker is asked to stop, before its thread ends: finish what was received. */
   onStop(finish: () => void | Promise<void>): void;
 }
 
 export type WorkerMain = (context: WorkerContext) => void | Promise<void>;
 
+/** What a new thread is started with. */
+export interface WorkerData {
+  readonly name: string;
+  readonly module: string;
+  readonly options: unknown;
+  readonly http: NodeHttpOptions;
+}
+
 const modules: Record<WorkerName, URL> = {
   database: new URL("../data/database.worker.ts", import.meta.url),
   "net-worker": new URL("../data/net-worker.worker.ts", import.meta.url),
 };
 
-const STOP_CHANNEL = "worker/stop";
+export const STOP_CHANNEL = "worker/stop";
+
+/** A worker that hasn't finished by then never will. */
+const STOP_LIMIT_MS = 10_000;
 
 export interface NodeWorker extends BackgroundWorker {
   readonly messenger: MessageLink;
@@ -26,32 +44,54 @@ export interface NodeWorker extends BackgroundWorker {
 
 /** Runs each worker on a thread of this process. */
 export class NodeBackgroundWorkers implements BackgroundWorkers {
-  async start(name: WorkerName, options: unknown = null): Promise<NodeWorker> {
-    const thread = new Worker(new URL("./worker-entry.node.ts", import.meta.url), {
-      name,
-      workerData: { module: modules[name].href, options, stopChannel: STOP_CHANNEL },
-    });
-    const link = new MessageLink((frame) => thread.postMessage(frame));
+  readonly #http: NodeHttpOptions;
+  readonly #running = new Set<NodeWorker>();
+
+  constructor(options: { http?: NodeHttpOptions } = {}) {
+    this.#http = options.http ?? {};
+  }
+
+  start(name: WorkerName, options: unknown = null): Promise<NodeWorker> {
+    return this.startModule(name, modules[name], options);
+  }
+
+  /** Starts a worker that isn't one of the app's own. */
+  async startModule(name: string, module: URL, options: unknown = null): Promise<NodeWorker> {
+    const workerData: WorkerData = { name, module: module.href, options, http: this.#http };
+    const thread = new Worker(new URL("./worker-entry.node.ts", import.meta.url), { name, workerData });
+    const link = linkThread(thread);
     let failure: string | null = null;
+    let isStopping = false;
     thread.on("message", (frame: Uint8Array) => link.receive(frame));
     thread.on("error", (error) => {
-      failure = error instanceof Error ? error.message : String(error);
+      failure = errorText(error);
+      reportError(error, `worker "${name}"`);
     });
     const ended = new Promise<string | null>((resolve) => {
-      thread.on("exit", () => {
-        link.close(`the worker "${name}" has ended`);
+      thread.on("exit", (code) => {
+        if (code !== 0 && !isStopping) failure ??= `exit code ${code}`;
+        this.#running.delete(worker);
+        link.close(`the worker "${name}" has ended${failure === null ? "" : `: ${failure}`}`);
         resolve(failure);
       });
     });
-    return {
+    const worker: NodeWorker = {
       messenger: link,
       ended,
       async stop() {
+        isStopping = true;
         // It may end before it can answer: that is what was asked for.
-        await link.send(STOP_CHANNEL, null).catch(() => null);
+        const finished = link.send(STOP_CHANNEL, null).catch(() => null);
+        await Promise.race([finished, setTimeout(STOP_LIMIT_MS, null, { ref: false })]);
         await thread.terminate();
         await ended;
       },
     };
+    this.#running.add(worker);
+    return worker;
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#running].map((worker) => worker.stop()));
   }
 }

@@ -1,8 +1,10 @@
+import { PlatformCallError } from "./platform-call-error.ts";
+
 export type HttpHeaders = readonly (readonly [name: string, value: string])[];
 
 export interface HttpRequest {
   readonly method: string;
-  /** Sent as written: nothing is normalised but what HTTP itself demands. */
+  /** Path and query are sent as written: nothing is escaped or reordered but what HTTP can't carry. */
   readonly url: string;
   /** Exactly these, in this order, repeated ones as often as listed; the host adds only what HTTP needs. */
   readonly headers?: HttpHeaders;
@@ -48,4 +50,28 @@ export interface HttpClient {
 export function headerOf(headers: HttpHeaders, name: string): string | null {
   const wanted = name.toLowerCase();
   return headers.find(([key]) => key.toLowerCase() === wanted)?.[1] ?? null;
+}
+
+/** What is left of a body, in one piece; closes it and fails with "tooLarge" when that is longer than `limit`. */
+export async function readToEnd(
+  body: Pick<HttpResponse, "read" | "close">,
+  limit = Number.POSITIVE_INFINITY,
+): Promise<Uint8Array> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for (let piece = await body.read(); piece !== null; piece = await body.read()) {
+    pieces.push(piece);
+    length += piece.length;
+    if (length > limit) {
+      body.close();
+      throw new PlatformCallError("tooLarge", `the body is longer than ${limit} bytes`);
+    }
+  }
+  const whole = new Uint8Array(length);
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.length;
+  }
+  return whole;
 }

@@ -1,11 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { NodeBackgroundWorkers } from "./background-workers.node.ts";
-import type { BackgroundWorker } from "./background-workers.ts";
 import { NodeFiles } from "./files.node.ts";
+import type { FrameSocket } from "./frame-socket.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
 import { linkedMessengers } from "./message-link.ts";
 import type { Messenger } from "./messenger.ts";
@@ -15,67 +15,81 @@ import { NodeSecureStore } from "./secure-store.node.ts";
 export interface TestPlatform extends Platform {
   /** The native side's end of the channels: install fakes of the page engine and `app_shell` on it. */
   readonly native: Messenger;
+  /** The native side's end of the frames. */
+  readonly nativeFrames: FrameSocket;
   /** The temporary folder that holds all of this platform's directories. */
   readonly folder: string;
+  /** While this file is elsewhere, the secure store can't be read. */
+  readonly secureStoreKey: string;
 }
 
-const assets = fileURLToPath(new URL("../../assets", import.meta.url));
+const assets = path.resolve(import.meta.dirname, "../../assets");
+const assetFiles = new NodeFiles({ roots: [assets] });
 
 /**
  * A platform on a fresh temporary folder, with real files, HTTP and workers. Hand it the test's context, and
- * everything is released when the test ends.
+ * everything is released when the test ends. `http` has the names and certificates of the test's servers.
  */
 export function openTestPlatform(
   test: { after(release: () => Promise<void>): void },
   options: { http?: NodeHttpOptions } = {},
 ): TestPlatform {
-  const folder = mkdtempSync(join(tmpdir(), "nimbrel-test-"));
-  const directories = {
-    support: join(folder, "support"),
-    documents: join(folder, "documents"),
-    temporary: join(folder, "temporary"),
-  };
+  const folder = mkdtempSync(path.join(tmpdir(), "nimbrel-test-"));
+  const [support, documents, temporary] = ["support", "documents", "temporary"].map((name) => path.join(folder, name));
+  const directories = { support: support!, documents: documents!, temporary: temporary! };
   for (const directory of Object.values(directories)) mkdirSync(directory);
   const [messenger, native] = linkedMessengers();
-  const files = new NodeFiles();
+  const [frames, nativeFrames] = linkedFrameSockets();
+  const files = new NodeFiles({ roots: [folder] });
   const http = new NodeHttpClient(options.http);
-  const workers = new NodeBackgroundWorkers();
-  const started: BackgroundWorker[] = [];
+  const workers = new NodeBackgroundWorkers(options);
+  const secureStoreKey = path.join(folder, "keys", "secure-store.key");
   test.after(async () => {
-    await Promise.all(started.map((worker) => worker.stop()));
+    await workers.stopAll();
     messenger.close("the test has ended");
     native.close("the test has ended");
     await http.close();
+    await NodeFiles.settled();
     await rm(folder, { recursive: true, force: true });
   });
   return {
     messenger,
     native,
+    frames,
+    nativeFrames,
     folder,
     directories,
     files,
     http,
-    frames: { send: () => true, listen: () => () => {} },
-    workers: {
-      async start(name, options) {
-        const worker = await workers.start(name, options);
-        started.push(worker);
-        return worker;
-      },
-    },
-    secureStore: new NodeSecureStore({
-      files,
-      directory: join(directories.support, "secure"),
-      keyFile: join(folder, "keys", "secure-store.key"),
-    }),
-    pictureAddress: (path, version) => `file://${path}${version === undefined ? "" : `?${version}`}`,
+    workers,
+    secureStore: new NodeSecureStore({ files, directory: path.join(folder, "secure"), keyFile: secureStoreKey }),
+    secureStoreKey,
+    pictureAddress: (file, version) => `${pathToFileURL(file)}${version === undefined ? "" : `?version=${version}`}`,
     async readAsset(name) {
-      return readFile(join(assets, name)).catch(() => null);
+      const file = path.join(assets, name);
+      return (await assetFiles.info(file)) && assetFiles.read(file);
     },
     async listAssets() {
-      return readdirSync(assets, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
-        .map((entry) => join(entry.parentPath, entry.name).slice(assets.length + 1));
+      const entries = await readdir(assets, { recursive: true, withFileTypes: true });
+      const found = entries.filter((entry) => entry.isFile()).map((entry) => path.join(entry.parentPath, entry.name));
+      return found.map((file) => path.relative(assets, file));
     },
   };
+}
+
+function linkedFrameSockets(): [FrameSocket, FrameSocket] {
+  const listeners = [new Set<(message: Uint8Array) => void>(), new Set<(message: Uint8Array) => void>()] as const;
+  const end = (own: 0 | 1): FrameSocket => ({
+    send(message) {
+      queueMicrotask(() => {
+        for (const listener of listeners[own === 0 ? 1 : 0]) listener(message);
+      });
+      return true;
+    },
+    listen(listener) {
+      listeners[own].add(listener);
+      return () => listeners[own].delete(listener);
+    },
+  });
+  return [end(0), end(1)];
 }

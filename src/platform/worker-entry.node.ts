@@ -1,21 +1,20 @@
 import { parentPort, workerData } from "node:worker_threads";
-import type { WorkerMain } from "./background-workers.node.ts";
-import { MessageLink } from "./message-link.ts";
+import { reportError } from "../toolkit/error-reporter.ts";
+import { STOP_CHANNEL, type WorkerData, type WorkerMain } from "./background-workers.node.ts";
+import { linkThread } from "./thread-link.node.ts";
 
 /** The first module on a worker's thread: connects it and hands over to the worker's own module. */
-const { module, options, stopChannel } = workerData as { module: string; options: unknown; stopChannel: string };
-const port = parentPort!;
-const link = new MessageLink((frame) => {
-  // It answers with a value of its own, which is no promise.
-  port.postMessage(frame);
-});
+const { name, module, options, http } = workerData as WorkerData;
+const link = linkThread(parentPort!);
 const finishers: (() => void | Promise<void>)[] = [];
-link.setHandler(stopChannel, async () => {
+link.setHandler(STOP_CHANNEL, async () => {
   for (const finish of finishers.splice(0)) await finish();
   return null;
 });
 
 const { default: main } = (await import(module)) as { default: WorkerMain };
-await main({ messenger: link, options, onStop: (finish) => finishers.push(finish) });
+await main({ messenger: link, options, http, onStop: (finish) => finishers.push(finish) });
+// One job that fails must not take the others with it. Until here it did: a worker that can't start ends.
+process.on("uncaughtException", (error) => reportError(error, `worker "${name}"`));
 // Only now: what was sent before waits in the port, so no call finds the worker without its handlers.
-port.on("message", (frame: Uint8Array) => link.receive(frame));
+parentPort!.on("message", (frame: Uint8Array) => link.receive(frame));

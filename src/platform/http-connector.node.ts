@@ -1,0 +1,112 @@
+import { isIP, type Socket } from "node:net";
+import { constants } from "node:os";
+import { getCACertificates } from "node:tls";
+import { buildConnector } from "undici";
+import { PlatformCallError } from "./platform-call-error.ts";
+
+/**
+ * Where names lead, instead of asking the name service: "api.example" or "api.example:443" to an address
+ * ("93.184.216.34") or to an address with its port ("127.0.0.1:41234"). An address may lead on in turn, so a
+ * name can have a public address that really is a server of this machine.
+ */
+export type HttpNames = Readonly<Record<string, string>>;
+
+interface Place {
+  readonly hostname: string;
+  readonly port: string;
+}
+
+/** Opens the connections of an HTTP client. */
+export class HttpConnector {
+  readonly #names: ReadonlyMap<string, string>;
+  readonly #connectSecurely: buildConnector.connector;
+
+  constructor(names: HttpNames, certificateAuthorities: readonly string[]) {
+    this.#names = new Map(Object.entries(names));
+    const trusted = certificateAuthorities.length > 0 && {
+      ca: [...getCACertificates("default"), ...certificateAuthorities],
+    };
+    this.#connectSecurely = buildConnector({ timeout: LIMIT_MS, ...trusted });
+  }
+
+  /** Connects to the given address whatever the name is, or to where the name leads. */
+  to(address: string | null): buildConnector.connector {
+    return (target, callback) => {
+      const place = this.#follow({ hostname: address ?? target.hostname, port: target.port || defaultPort(target) });
+      const connect = target.protocol === "https:" ? this.#connectSecurely : connectPlainly;
+      connect({ ...target, ...place }, (...[error, socket]) => {
+        if (error) callback(connectionError(error), null);
+        else callback(null, socket);
+      });
+    };
+  }
+
+  /** The address that the table has for a host; null when the name service must be asked. */
+  addressOf(host: string): string | null {
+    const known = this.#names.get(host);
+    return known === undefined ? null : splitPlace(known).hostname;
+  }
+
+  #follow(start: Place): Place {
+    let place = start;
+    // Nobody needs more steps; a circle ends here.
+    for (let step = 0; step < 4; step++) {
+      const next = this.#names.get(`${place.hostname}:${place.port}`) ?? this.#names.get(place.hostname);
+      if (next === undefined) break;
+      place = { port: place.port, ...splitPlace(next) };
+    }
+    return place;
+  }
+}
+
+const LIMIT_MS = 60_000;
+
+function defaultPort({ protocol }: { protocol: string }): string {
+  return protocol === "https:" ? "443" : "80";
+}
+
+function splitPlace(text: string): { hostname: string; port?: string } {
+  const [, hostname, port] = /^(.+):(\d+)$/.exec(text) ?? [];
+  return hostname === undefined || port === undefined || isIP(text) ? { hostname: text } : { hostname, port };
+}
+
+/**
+ * Fresh memory for every 64 KB would cost more than all the rest of a large download. So a connection reads
+ * into blocks, which grow with what arrives.
+ */
+function connectPlainly(target: buildConnector.Options, callback: buildConnector.Callback): void {
+  let socket: Socket | null = null;
+  let block = new Uint8Array(0);
+  let used = 0;
+  const connect = buildConnector({
+    timeout: LIMIT_MS,
+    onread: {
+      buffer() {
+        if (block.length - used < SMALLEST_READ) {
+          block = Buffer.allocUnsafeSlow(Math.min(Math.max(block.length * 4, SMALLEST_READ), LARGEST_BLOCK));
+          used = 0;
+        }
+        return block.subarray(used);
+      },
+      callback(size) {
+        const piece = block.subarray(used, used + size);
+        used += size;
+        return socket!.push(piece);
+      },
+    },
+  });
+  connect(target, (...result) => {
+    socket = result[1];
+    callback(...result);
+  });
+}
+
+const SMALLEST_READ = 64 * 1024;
+const LARGEST_BLOCK = 1024 * 1024;
+
+function connectionError(error: Error): PlatformCallError {
+  const { code = "" } = error as NodeJS.ErrnoException;
+  // What neither the system nor the name service says comes from the certificates and their encryption.
+  const isNetworkError = (code in constants.errno && code !== "EPROTO") || /^(ENOTFOUND$|EAI_|UND_ERR_)/.test(code);
+  return new PlatformCallError(isNetworkError ? "unreachable" : "insecure", error.message || code);
+}

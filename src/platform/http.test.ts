@@ -1,0 +1,224 @@
+import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
+import { createServer as createSecureServer } from "node:https";
+import { type AddressInfo, createServer as createRawServer, type Server, type Socket } from "node:net";
+import { type TestContext, test } from "node:test";
+import { setTimeout } from "node:timers/promises";
+import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
+import type { HttpRequest } from "./http.ts";
+import { TestAuthority } from "./test-authority.node.ts";
+
+function openClient(t: TestContext, options?: NodeHttpOptions): NodeHttpClient {
+  const client = new NodeHttpClient(options);
+  t.after(() => client.close());
+  return client;
+}
+
+/** Answers where the server listens. */
+async function listen(t: TestContext, server: Server): Promise<string> {
+  const sockets = new Set<Socket>();
+  server.on("connection", (socket: Socket) => {
+    sockets.add(socket);
+    socket.on("error", () => {});
+  });
+  t.after(() => {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+  });
+  server.listen(0, "127.0.0.1");
+  await once(server, "listening");
+  return `127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+/** A server that answers every request with the same bytes and leaves the connection open. */
+function listenRaw(t: TestContext, answer: string): Promise<string> {
+  return listen(
+    t,
+    createRawServer((socket) => socket.once("data", () => socket.write(answer))),
+  );
+}
+
+const echo: RequestListener = async (request, response) => {
+  const body = (await request.toArray()).join("");
+  response.end(JSON.stringify([request.method, request.url, body, request.rawHeaders]));
+};
+
+const requests: [what: string, sent: Omit<HttpRequest, "url">, target: string, expected: unknown[]][] = [
+  [
+    "a target as written",
+    { method: "GET" },
+    "/a/../%2f/%C3%a9?b=1&a=%20+'#end",
+    ["GET", "/a/../%2f/%C3%a9?b=1&a=%20+'", ""],
+  ],
+  [
+    "what HTTP can't carry escaped",
+    { method: "GET" },
+    "/é x?ü=\u{1f98a}",
+    ["GET", "/%C3%A9%20x?%C3%BC=%F0%9F%A6%8A", ""],
+  ],
+  ["an address without a path", { method: "OPTIONS" }, "?q", ["OPTIONS", "/?q", ""]],
+  ["a body with DELETE", { method: "DELETE", body: "{}" }, "/x", ["DELETE", "/x", "{}"]],
+  ["a method of its own", { method: "PROPFIND", body: new Uint8Array([65, 66]) }, "/x", ["PROPFIND", "/x", "AB"]],
+];
+for (const [what, sent, target, expected] of requests) {
+  test(`a request carries ${what}`, async (t) => {
+    const place = await listen(t, createServer(echo));
+    const response = await openClient(t).send({ ...sent, url: `http://${place}${target}` });
+    assert.deepEqual(JSON.parse(await response.text()).slice(0, 3), expected);
+  });
+}
+
+test("headers go out exactly as listed, and come back as sent", async (t) => {
+  const client = openClient(t);
+  const place = await listen(t, createServer(echo));
+  const headers = [
+    ["X-B", "1"],
+    ["x-a", "2"],
+    ["X-B", "3"],
+  ] as const;
+  const sent = await client.send({ method: "GET", url: `http://${place}`, headers });
+  assert.deepEqual(JSON.parse(await sent.text())[3], ["host", place, "connection", "keep-alive", ...headers.flat()]);
+
+  const raw = await listenRaw(
+    t,
+    "HTTP/1.1 103 Early Hints\r\nLink: </a>\r\n\r\n" +
+      "HTTP/1.1 302 Look Over There\r\nSet-Cookie: a=1\r\nLocation: /next\r\nset-cookie: b=\xe9\r\nContent-Length: 2\r\n\r\nok",
+  );
+  const { status, reason, headers: received, ...body } = await client.send({ method: "GET", url: `http://${raw}/` });
+  assert.deepEqual([status, reason], [302, "Look Over There"]);
+  const [cookie, location, second, length] = received;
+  assert.deepEqual(
+    [cookie, location, length],
+    [
+      ["Set-Cookie", "a=1"],
+      ["Location", "/next"],
+      ["Content-Length", "2"],
+    ],
+  );
+  assert.equal(second?.[0], "set-cookie");
+  assert.equal(await body.text(), "ok");
+});
+
+test("304 and 204 end without a body, and their connection serves the next request", async (t) => {
+  const ports = new Set<number | undefined>();
+  const place = await listen(
+    t,
+    createServer((request, response) => {
+      ports.add(request.socket.remotePort);
+      response.writeHead(Number(request.url?.slice(1)), { ETag: '"1"' }).end();
+    }),
+  );
+  const client = openClient(t);
+  for (const status of [304, 204, 304, 204, 200]) {
+    const response = await client.send({ method: "GET", url: `http://${place}/${status}` });
+    assert.deepEqual([response.status, await response.read()], [status, null]);
+  }
+  assert.ok(ports.size <= 2, `${ports.size} connections for five requests`);
+});
+
+test("names, pinned addresses and certificates lead to the right server", async (t) => {
+  const authority = new TestAuthority();
+  const secure = (...hosts: string[]) =>
+    listen(
+      t,
+      createSecureServer(authority.issue(...hosts), (request, response) =>
+        response.end(`${hosts[0]} for ${request.headers.host}`),
+      ),
+    );
+  const names = {
+    "api.example": "93.184.216.34",
+    "93.184.216.34": await secure("api.example"),
+    "93.184.216.35": await secure("api.example", "other"),
+    "wrong.example": "93.184.216.34",
+  };
+  const client = openClient(t, { names, certificateAuthorities: [authority.certificate] });
+  const get = async (url: string, address?: string) => (await client.send({ method: "GET", url, address })).text();
+  assert.equal(await get("https://API.example/"), "api.example for api.example");
+  assert.equal(await get("https://api.example:444/", "93.184.216.35"), "api.example for api.example:444");
+  assert.deepEqual(await client.lookUp("api.example"), ["93.184.216.34"]);
+
+  await assert.rejects(get("https://wrong.example/"), { code: "insecure" });
+  await assert.rejects(openClient(t, { names }).send({ method: "GET", url: "https://api.example/" }), {
+    code: "insecure",
+  });
+});
+
+test("every limit ends its request alone, and so does an abort", async (t) => {
+  const silent = await listenRaw(t, "");
+  const half = await listenRaw(t, "HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf");
+  const client = openClient(t);
+  const send = (place: string, limits: Partial<HttpRequest>, signal?: AbortSignal) =>
+    client.send({ method: "GET", url: `http://${place}/`, ...limits }, signal);
+
+  const other = await send(half, {});
+  await assert.rejects(send(silent, { headTimeoutMs: 30 }), { code: "timeout" });
+  await assert.rejects((await send(half, { headTimeoutMs: 5000, bodyTimeoutMs: 30 })).text(), { code: "timeout" });
+  await assert.rejects((await send(half, { idleTimeoutMs: 30 })).text(), { code: "timeout" });
+  await assert.rejects(send(silent, {}, AbortSignal.abort()), { code: "aborted" });
+  await assert.rejects(send(silent, {}, AbortSignal.timeout(30)), { code: "aborted" });
+
+  const abort = new AbortController();
+  const response = await send(half, {}, abort.signal);
+  assert.equal((await response.read())?.length, 4);
+  const waiting = [response.read(), response.read()];
+  abort.abort();
+  for (const read of waiting) await assert.rejects(read, { code: "aborted" });
+  assert.equal((await other.read())?.length, 4);
+  other.close();
+  await assert.rejects(other.read(), { code: "aborted" });
+});
+
+test("a server waits for a slow reader, who misses nothing", async (t) => {
+  const size = 32 * 1024 * 1024;
+  const block = Buffer.alloc(1024 * 1024, "0123456789abcdef");
+  let connection: Socket | undefined;
+  const place = await listen(
+    t,
+    createServer(async (request, response) => {
+      connection = request.socket;
+      response.writeHead(200, { "Content-Length": size });
+      for (let sent = 0; sent < size; sent += block.length) if (!response.write(block)) await once(response, "drain");
+      response.end();
+    }),
+  );
+  const response = await openClient(t).send({ method: "GET", url: `http://${place}/`, idleTimeoutMs: 100 });
+  await setTimeout(300);
+  assert.ok(connection!.bytesWritten < size / 2, `${connection!.bytesWritten} bytes were sent to nobody`);
+  const whole = Buffer.from(await response.bytes());
+  assert.equal(whole.length, size);
+  for (let at = 0; at < size; at += block.length) assert.ok(block.equals(whole.subarray(at, at + block.length)));
+});
+
+test("a body that breaks off gives what came of it, then fails", async (t) => {
+  const place = await listen(
+    t,
+    createRawServer((socket) =>
+      socket.once("data", () => socket.end("HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhalf")),
+    ),
+  );
+  const client = openClient(t);
+  const response = await client.send({ method: "GET", url: `http://${place}/` });
+  await setTimeout(20);
+  assert.equal((await response.read())?.length, 4);
+  await assert.rejects(response.read(), { code: "failed" });
+
+  const short = await client.send({
+    method: "GET",
+    url: `http://${await listenRaw(t, "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nfour")}/`,
+  });
+  await assert.rejects(short.bytes(3), { code: "tooLarge" });
+});
+
+test("who can't be reached is told from what is no address", async (t) => {
+  const client = openClient(t);
+  const closed = createRawServer();
+  const place = await listen(t, closed);
+  closed.close();
+  await assert.rejects(client.send({ method: "GET", url: `http://${place}/` }), { code: "unreachable" });
+  await assert.rejects(client.lookUp("nowhere.invalid"), { code: "unreachable" });
+  await assert.rejects(client.send({ method: "GET", url: "http://nowhere.invalid/" }), { code: "unreachable" });
+  for (const url of ["https:foo/x", "ftp://host/", "http://good.example\\@evil.example/"]) {
+    await assert.rejects(client.send({ method: "GET", url }), { code: "failed" }, url);
+  }
+});
