@@ -1,0 +1,43 @@
+import { isDefaultBrowser, requestDefaultBrowser } from "../platform/app-shell.ts";
+import type { AppDatabase } from "./app-database.ts";
+import type { FaviconStore } from "./favicon-store.ts";
+
+export type BrowsingDataKind = "history" | "cookies" | "cache";
+
+/** What screens reach without being handed it. */
+export class AppServices {
+  readonly database: AppDatabase;
+  /** Null when the app has no directory for its files. */
+  readonly favicons: FaviconStore | null;
+  /** What `clearBrowsingData` can clear, in the order in which it is offered. */
+  readonly clearableKinds: readonly BrowsingDataKind[] = ["history"];
+
+  constructor(database: AppDatabase, favicons: FaviconStore | null) {
+    this.database = database;
+    this.favicons = favicons;
+  }
+
+  async clearBrowsingData(kinds: ReadonlySet<BrowsingDataKind>): Promise<void> {
+    if (kinds.has("history")) await this.database.clearHistory();
+  }
+
+  /** Null when the device has no such role. */
+  isDefaultBrowser(): Promise<boolean | null> {
+    return isDefaultBrowser();
+  }
+
+  requestDefaultBrowser(): Promise<boolean> {
+    return requestDefaultBrowser();
+  }
+}
+
+let installed: AppServices | null = null;
+
+/** Null until start-up has installed them: whatever needs them is then not offered. */
+export function appServices(): AppServices | null {
+  return installed;
+}
+
+export function installAppServices(services: AppServices | null): void {
+  installed = services;
+}
