@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import { errorText, reportError } from "../toolkit/error-reporter.ts";
+import { reportError } from "../toolkit/error-reporter.ts";
 import type { BackgroundWorker, BackgroundWorkers, WorkerName } from "./background-workers.ts";
 import type { NodeHttpOptions } from "./http.node.ts";
 import type { MessageLink } from "./message-link.ts";
@@ -60,19 +60,19 @@ export class NodeBackgroundWorkers implements BackgroundWorkers {
     const workerData: WorkerData = { name, module: module.href, options, http: this.#http };
     const thread = new Worker(new URL("./worker-entry.node.ts", import.meta.url), { name, workerData });
     const link = linkThread(thread);
-    let failure: string | null = null;
+    let failure: Error | null = null;
     let isStopping = false;
     thread.on("message", (frame: Uint8Array) => link.receive(frame));
     thread.on("error", (error) => {
-      failure = errorText(error);
-      reportError(error, `worker "${name}"`);
+      failure = error instanceof Error ? error : new Error(String(error));
     });
     const ended = new Promise<string | null>((resolve) => {
       thread.on("exit", (code) => {
-        if (code !== 0 && !isStopping) failure ??= `exit code ${code}`;
+        if (code !== 0 && !isStopping) failure ??= new Error(`exit code ${code}`);
+        if (failure) reportError(failure, `worker "${name}"`);
         this.#running.delete(worker);
-        link.close(`the worker "${name}" has ended${failure === null ? "" : `: ${failure}`}`);
-        resolve(failure);
+        link.close(`the worker "${name}" has ended${failure ? `: ${failure.message}` : ""}`);
+        resolve(failure?.message ?? null);
       });
     });
     const worker: NodeWorker = {
