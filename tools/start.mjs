@@ -1,12 +1,16 @@
 // `npm start`: sets up what is missing, builds what has changed and runs the app's host.
 import { spawn } from "node:child_process";
-import { buildPage, installChromium, installPackages, nodePath, root } from "./setup.mjs";
+import { buildPage, findChromium, installChromium, installPackages, nodePath, root } from "./setup.mjs";
 
 installPackages();
 installChromium();
 buildPage();
 
-const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], { cwd: root, stdio: "inherit" });
+const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], {
+  cwd: root,
+  stdio: "inherit",
+  env: { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "" },
+});
 // The terminal sends Ctrl+C to both: this process stays until the host has ended in good order.
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => host.kill(signal));
 host.on("exit", (code) => process.exit(code ?? 1));
