@@ -61,8 +61,14 @@ async function ask(socketPath: string, request: unknown): Promise<unknown> {
   return reply.result;
 }
 
-async function textOf(socket: Socket): Promise<string> {
-  let text = "";
-  for await (const piece of socket.setEncoding("utf8")) text += piece;
-  return text;
+/** Leaves the other direction open, unlike a loop over the socket. */
+function textOf(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let text = "";
+    socket.setEncoding("utf8").on("data", (piece: string) => {
+      text += piece;
+    });
+    socket.once("end", () => resolve(text));
+    socket.once("error", reject);
+  });
 }
