@@ -1,6 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
-import { isInside } from "./confined-files.node.ts";
+import { isInside } from "./is-inside.node.ts";
 
 const folder = path.join(path.dirname(import.meta.dirname), "assets");
 

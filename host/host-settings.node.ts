@@ -1,5 +1,7 @@
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import type { NodeHttpOptions } from "../src/platform/http.node.ts";
 import { hasDisplay } from "./app-shell/system-opener.node.ts";
 
 /** Everything that can be set from outside, so that several copies run side by side. */
@@ -12,11 +14,16 @@ export interface HostSettings {
   readonly keyFolder: string;
   /** The page engine's profile: cookies, caches, site data. */
   readonly engineProfile: string;
+  /** Where names lead and who vouches for servers, beside what this machine knows. */
+  readonly http: NodeHttpOptions;
   /** Whether the app opens in a window of its own. */
   readonly window: boolean;
 }
 
-/** Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS, NIMBREL_ENGINE_PROFILE and NIMBREL_WINDOW ("off"). */
+/**
+ * Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS, NIMBREL_ENGINE_PROFILE, NIMBREL_WINDOW ("off"),
+ * NIMBREL_NAMES ("api.test=127.0.0.1:8000,…") and NIMBREL_CERTIFICATES (a PEM file).
+ */
 export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
   const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : null;
   if (port !== null && !(Number.isInteger(port) && port >= 0 && port <= 65535)) {
@@ -32,8 +39,20 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
     dataFolder,
     keyFolder: folder("NIMBREL_KEYS", path.join(xdgFolder(environment, "XDG_CONFIG_HOME", ".config"), "nimbrel")),
     engineProfile: folder("NIMBREL_ENGINE_PROFILE", path.join(dataFolder, "engine")),
+    http: {
+      names: Object.fromEntries((environment.NIMBREL_NAMES || "").split(",").filter(Boolean).map(readName)),
+      certificateAuthorities: environment.NIMBREL_CERTIFICATES
+        ? [readFileSync(environment.NIMBREL_CERTIFICATES, "utf8")]
+        : [],
+    },
     window: environment.NIMBREL_WINDOW !== "off" && hasDisplay(environment),
   };
+}
+
+function readName(entry: string): [name: string, address: string] {
+  const [name, address] = entry.split("=");
+  if (!name || !address) throw new Error(`NIMBREL_NAMES must list names as "name=address", not "${entry}"`);
+  return [name, address];
 }
 
 function xdgFolder(environment: NodeJS.ProcessEnv, name: string, fallback: string): string {

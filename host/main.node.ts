@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { NodeFiles } from "../src/platform/files.node.ts";
-import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
 import { errorText } from "../src/toolkit/error-reporter.ts";
 import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
@@ -75,12 +74,16 @@ class Host {
     const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
     for (const directory of Object.values(directories)) await mkdir(directory, { recursive: true, mode: 0o700 });
     const secureStore = new NodeSecureStore({
-      files: new NodeFiles(),
+      files: new NodeFiles({ roots: [settings.dataFolder] }),
       directory: folder("secure"),
       keyFile: path.join(settings.keyFolder, "secure-store.key"),
     });
     const shell = new AppShell({ filesDirectory: directories.support, secureStore });
-    const services = new PlatformServices({ directories, http: new NodeHttpClient(), secureStore });
+    const services = new PlatformServices({
+      files: new NodeFiles({ roots: Object.values(directories) }),
+      secureStore,
+      http: settings.http,
+    });
     const parts: HostPart[] = [services, shell, ...(await startEngine(settings))];
     const sessions = new PageSessions(parts, directories);
     const server = await PageServer.start({

@@ -8,6 +8,7 @@ import path from "node:path";
 import { after, before, test } from "node:test";
 import { WebSocket as NodeWebSocket } from "undici";
 import type { SettingsCalls, WatchCalls, WatchListener } from "../src/data/database-calls.ts";
+import { NodeFiles } from "../src/platform/files.node.ts";
 import { connectToHost } from "../src/platform/host-connection.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { createPagePlatform } from "../src/platform/page-platform.ts";
@@ -35,8 +36,7 @@ before(async () => {
   folder = await mkdtemp(path.join(tmpdir(), "page-server-"));
   const directories = { support: folder, documents: path.join(folder, "documents"), temporary: folder };
   const services = new PlatformServices({
-    directories,
-    http: new NodeHttpClient(),
+    files: new NodeFiles({ roots: [folder] }),
     secureStore: { read: async () => null, write: async () => {}, remove: async () => {} },
   });
   const keepSession = {
@@ -151,7 +151,7 @@ test("workers answer and call the page, and their end fails the calls that wait"
 
   const broken = await platform.workers.start("database", { ...options, path: "/dev/null/x" });
   await assert.rejects(remoteService<SettingsCalls>(broken.messenger, "settings").get("a"), { code: "closed" });
-  assert.match((await broken.ended)!, /unable to open/);
+  assert.match((await broken.ended)!, /\/dev\/null/);
 });
 
 test("only the app's own page gets anything, and foreign bytes only as pictures", async () => {

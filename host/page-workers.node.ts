@@ -1,18 +1,19 @@
-import { setImmediate } from "node:timers/promises";
 import { NodeBackgroundWorkers, type NodeWorker } from "../src/platform/background-workers.node.ts";
 import type { WorkerName } from "../src/platform/background-workers.ts";
+import type { NodeHttpOptions } from "../src/platform/http.node.ts";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
 import { type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
 import type { PageSession } from "./page-session.node.ts";
 
 /** The workers that one page has started. Messages between them pass through unread. */
 export class PageWorkers implements WorkerRelay {
-  readonly #workers = new NodeBackgroundWorkers();
+  readonly #workers: NodeBackgroundWorkers;
   readonly #page: PageSession["messenger"];
   readonly #running = new Map<number, NodeWorker>();
   #lastId = 0;
 
-  constructor(page: PageSession["messenger"]) {
+  constructor(page: PageSession["messenger"], http: NodeHttpOptions) {
+    this.#workers = new NodeBackgroundWorkers({ http });
     this.#page = page;
   }
 
@@ -26,10 +27,9 @@ export class PageWorkers implements WorkerRelay {
       try {
         return await worker.messenger.send(channel, message);
       } catch {
-        // The page must hear of the end first: an empty reply alone would mean that nobody listens there.
-        await worker.ended;
-        await setImmediate();
-        return null;
+        // The worker has ended. The page fails its calls when it hears of that; an empty reply would mean that
+        // nobody listens on this channel.
+        return new Promise(() => {});
       }
     });
     return id;
@@ -47,7 +47,7 @@ export class PageWorkers implements WorkerRelay {
     await this.#running.get(id)?.stop();
   }
 
-  async stopAll(): Promise<void> {
-    await Promise.all([...this.#running.values()].map((worker) => worker.stop()));
+  stopAll(): Promise<void> {
+    return this.#workers.stopAll();
   }
 }

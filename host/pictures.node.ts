@@ -1,7 +1,7 @@
 import { open, realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
-import { isInside } from "./confined-files.node.ts";
+import { isInside } from "./is-inside.node.ts";
 import { pictureTypeOf } from "./picture-type.ts";
 
 /**
