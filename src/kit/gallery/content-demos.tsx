@@ -1,0 +1,124 @@
+import { type ReactNode, useRef, useState } from "react";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NActionButton } from "../content/action-button.tsx";
+import { NBadge, NCountBadge } from "../content/badges.tsx";
+import { NIconTile } from "../content/icon-tile.tsx";
+import { NInfoRow } from "../content/info-row.tsx";
+import { NListTile } from "../content/list-tile.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { showToast } from "../overlays/toasts.tsx";
+import { DemoPage, State } from "./demo-page.tsx";
+
+const download = 0xe0b2;
+const search = 0xe151;
+const close = 0xe1b2;
+
+export const demos: Readonly<Record<string, () => ReactNode>> = {
+  Buttons: () => <Buttons />,
+  Icons: () => <Icons />,
+  Rows: () => <Rows />,
+};
+
+function Buttons() {
+  const [presses, setPresses] = useState(0);
+  const press = () => setPresses((count) => count + 1);
+  const work = useRef(Promise.withResolvers<void>());
+  const save = () => {
+    work.current = Promise.withResolvers();
+    return work.current.promise;
+  };
+  const fail = () => Promise.reject(new Error("the action failed"));
+  return (
+    <DemoPage title="Buttons">
+      <State name="Whole width" wide>
+        <NActionButton label="Filled" filled onPressed={press} />
+        <NActionButton label="Outlined" onPressed={press} />
+        <NActionButton label="Text" textOnly onPressed={press} />
+      </State>
+      <State name="Compact">
+        <NActionButton label="Filled" filled size="compact" onPressed={press} />
+        <NActionButton label="Outlined" size="compact" onPressed={press} />
+        <NActionButton label="Text" textOnly size="compact" onPressed={press} />
+        <NActionButton label="Price" trailingText="200 points" size="compact" onPressed={press} />
+      </State>
+      <State name="Danger">
+        <NActionButton label="Delete" filled danger size="compact" onPressed={press} />
+        <NActionButton label="Delete" danger size="compact" onPressed={press} />
+        <NActionButton label="Delete" danger textOnly size="compact" onPressed={press} />
+      </State>
+      <State name="Disabled">
+        <NActionButton label="Filled" filled size="compact" onPressed={null} />
+        <NActionButton label="Outlined" size="compact" onPressed={null} />
+        <NActionButton label="Text" textOnly size="compact" onPressed={null} />
+      </State>
+      <State name="Busy">
+        <NActionButton label="Filled" filled busy size="compact" onPressed={press} />
+        <NActionButton label="Outlined" busy size="compact" onPressed={press} />
+        <NActionButton label="Save" filled size="compact" onPressed={save} />
+        <NActionButton label="End saving" textOnly size="compact" onPressed={() => work.current.resolve()} />
+        <NActionButton label="Fail" size="compact" onPressed={fail} />
+      </State>
+      <State name="Pressed">
+        <output>{presses}</output>
+      </State>
+    </DemoPage>
+  );
+}
+
+function Icons() {
+  const [active, setActive] = useState(true);
+  const toggle = () => setActive(!active);
+  return (
+    <DemoPage title="Icons">
+      <State name="Tiles">
+        <NIconTile icon={download} hue="blue" />
+        <NIconTile icon={download} hue="purple" count={7} />
+        <NIconTile icon={download} hue="pink" />
+        <NIconTile icon={download} hue="cyan" count={100} />
+        <NIconTile icon={download} active />
+        <NIconTile hue="purple">N</NIconTile>
+      </State>
+      <State name="Badges">
+        <NBadge text="Accent" tone="accent" />
+        <NBadge text="Neutral" tone="neutral" />
+        <NBadge text="Danger" tone="danger" />
+        <NBadge text="Brand" tone="brand" />
+        <NCountBadge count={5} />
+        <NCountBadge count={12345} />
+      </State>
+      <State name="Toolbar buttons">
+        <NToolbarButton icon={search} label="Search" onPressed={toggle} />
+        <NToolbarButton icon={search} label="Search, disabled" />
+        <NToolbarButton icon={download} label="Boxed" boxed active={active} onPressed={toggle} />
+        <NToolbarButton icon={download} label="Boxed, disabled" boxed />
+        <NToolbarButton icon={download} label="Filled" filled onPressed={toggle} />
+        <NToolbarButton icon={download} label="Filled, disabled" filled />
+      </State>
+    </DemoPage>
+  );
+}
+
+function Rows() {
+  const context = useUiContext();
+  const tell = (text: string) => () => showToast(context, text);
+  return (
+    <DemoPage title="Rows">
+      <NListTile title="A plain tile" />
+      <NListTile
+        title="A tile that can be pressed"
+        subtitle="With a subtitle that is longer than the line on which it stands, so it is cut"
+        onTap={tell("Tapped")}
+        onLongPress={tell("Held")}
+        trailing={<NToolbarButton icon={close} label="Remove" onPressed={tell("Removed")} />}
+      />
+      <NInfoRow title="Downloads" subtitle="3 files" icon={download} chevron onTap={tell("Downloads")} />
+      <NInfoRow title="Search engine" icon={search} hue="purple" trailing="Nimbrel" chevron onTap={tell("Search")} />
+      <NInfoRow
+        title="With chips"
+        icon={search}
+        hue="cyan"
+        chips={[<NBadge key="new" text="New" tone="brand" />, <NBadge key="beta" text="Beta" tone="neutral" />]}
+      />
+    </DemoPage>
+  );
+}

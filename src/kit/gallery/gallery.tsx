@@ -1,0 +1,66 @@
+import { type ReactNode, StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import { appLocale } from "../../base/localizations.ts";
+import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
+import type { NStyle } from "../../theme/skin-id.ts";
+import { ThemeProvider } from "../../theme/theme-provider.tsx";
+import { deviceFacts, type TargetPlatform, updateDeviceFacts } from "../../toolkit/device-facts.ts";
+import { NavigatorView } from "../../toolkit/navigator.tsx";
+import { installPageDevice } from "../../toolkit/page-device.tsx";
+import { Provide, useUiContext } from "../../toolkit/ui-context.tsx";
+import { useValue } from "../../toolkit/use-value.ts";
+import "./gallery.css";
+
+interface DemoFile {
+  readonly demos: Readonly<Record<string, () => ReactNode>>;
+}
+
+/**
+ * Every component of the kit in its states, from all files named `…-demos.tsx`. The address chooses what is
+ * shown and how: `?demo=Buttons&family=aurora&dark&locale=zh&platform=windows`.
+ */
+const demos: DemoFile["demos"] = Object.assign(
+  {},
+  ...Object.values(import.meta.glob<DemoFile>("./*-demos.tsx", { eager: true })).map((file) => file.demos),
+);
+
+const query = new URLSearchParams(location.search);
+
+function Gallery() {
+  const { brightness } = useValue(deviceFacts);
+  const family = (query.get("family") ?? "nebula") as NStyle;
+  const dark = query.has("dark") || brightness === "dark";
+  const chosen = demos[query.get("demo") ?? ""];
+  return (
+    <ThemeProvider theme={dark ? darkThemeFor(undefined, family) : lightThemeFor(undefined, family)}>
+      <Provide of={appLocale} value={new Intl.Locale(query.get("locale") ?? "en")}>
+        <NavigatorView home={chosen ? chosen() : <Contents />} />
+      </Provide>
+    </ThemeProvider>
+  );
+}
+
+function Contents() {
+  const { navigator } = useUiContext();
+  return (
+    <main className="page">
+      <h1>Kit</h1>
+      <div className="column">
+        {Object.entries(demos).map(([name, build]) => (
+          <button key={name} type="button" onClick={() => navigator.push({ name, build })}>
+            {name}
+          </button>
+        ))}
+      </div>
+    </main>
+  );
+}
+
+installPageDevice();
+const platform = query.get("platform");
+if (platform) updateDeviceFacts({ platform: platform as TargetPlatform });
+createRoot(document.getElementById("root")!).render(
+  <StrictMode>
+    <Gallery />
+  </StrictMode>,
+);
