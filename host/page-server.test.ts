@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer, type ServerResponse } from "node:http";
@@ -9,22 +10,14 @@ import { after, before, test } from "node:test";
 import { WebSocket as NodeWebSocket } from "undici";
 import type { SettingsCalls, WatchCalls, WatchListener } from "../src/data/database-calls.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
-import { connectToHost } from "../src/platform/host-connection.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
-import { createPagePlatform } from "../src/platform/page-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { remoteService, serveService } from "../src/platform/remote-service.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { PageSession } from "./page-session.node.ts";
 import { PageSessions } from "./page-sessions.node.ts";
 import { PlatformServices } from "./platform-services.node.ts";
-
-/** Browsers tell a socket's server where its page comes from; Node must be told to. */
-class PageWebSocket extends NodeWebSocket {
-  constructor(url: string) {
-    super(url, { headers: { origin: new URL(url).origin.replace("ws:", "http:") } });
-  }
-}
+import { openTestPage } from "./test-page.node.ts";
 
 let folder: string;
 let server: PageServer;
@@ -32,7 +25,6 @@ let session: PageSession;
 let platform: Platform;
 
 before(async () => {
-  globalThis.WebSocket = PageWebSocket as unknown as typeof WebSocket;
   folder = await mkdtemp(path.join(tmpdir(), "page-server-"));
   const directories = { support: folder, documents: path.join(folder, "documents"), temporary: folder };
   const services = new PlatformServices({
@@ -46,7 +38,7 @@ before(async () => {
   };
   const sessions = new PageSessions([services, keepSession], directories);
   server = await PageServer.start({ port: 0, sessions, pictureFolders: [folder] });
-  platform = createPagePlatform(await connectToHost(server.address), server.address);
+  ({ platform } = await openTestPage(server.address));
 });
 
 after(async () => {
@@ -216,15 +208,36 @@ test("sockets open only for the app's own page", async () => {
 
 test("a closed page's writes are finished before the next page begins", async () => {
   const file = path.join(folder, "last");
-  const connection = await connectToHost(server.address);
-  const last = createPagePlatform(connection, server.address);
+  const { connection, platform: last } = await openTestPage(server.address);
   let written = Promise.resolve();
   connection.onEnding(() => {
     written = last.files.writeAtomic(file, "the newest");
     written.catch(() => {});
   });
-  const next = createPagePlatform(await connectToHost(server.address), server.address);
-  assert.equal(await next.files.readText(file), "the newest");
+  const next = await openTestPage(server.address);
+  assert.equal(await next.platform.files.readText(file), "the newest");
   assert.equal(await connection.ended, "replaced");
   assert.equal((await readFile(file, "utf8")).length, 10);
+});
+
+test("a page that is killed while it writes leaves a whole file, and the next page can begin", async () => {
+  const file = path.join(folder, "whole");
+  const script = `
+    const { openTestPage } = await import(${JSON.stringify(import.meta.resolve("./test-page.node.ts"))});
+    const { platform } = await openTestPage(${JSON.stringify(server.address)});
+    for (let n = 0; ; n++) {
+      await platform.files.writeAtomic(${JSON.stringify(file)}, new Uint8Array(2_000_000).fill(n));
+      console.log(n);
+    }`;
+  for (const writes of [1, 4]) {
+    const page = spawn(process.execPath, ["--input-type=module", "-e", script], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    for (let seen = 0; seen < writes; ) seen += String((await once(page.stdout, "data"))[0]).split("\n").length - 1;
+    page.kill("SIGKILL");
+    const next = await openTestPage(server.address);
+    const content = await next.platform.files.read(file);
+    assert.equal(content.length, 2_000_000);
+    assert.ok(content.every((byte) => byte === content[0]));
+  }
 });
