@@ -1,0 +1,43 @@
+import type { SearchEngine } from "../base/search-engine.ts";
+import { encodeFormComponent } from "../formats/uri.ts";
+
+const schemePrefix = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;
+const specialScheme = /^(about|data|mailto|tel):/i;
+const host = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
+/** These rarely have a certificate. */
+const localHost = /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
+
+/**
+ * What a line typed into the address bar opens: the address itself or a search for it. Null when there is
+ * nothing to open: without an engine that goes for every search.
+ */
+export function resolveOmniboxInput(typed: string, engine: SearchEngine | null): string | null {
+  const text = typed.trim();
+  const terms = text === "" ? "" : searchTermsOf(text);
+  if (terms === null) return addressOf(text);
+  if (engine === null) return null;
+  return terms === "" ? engine.originUrl : fillSearchTemplate(engine, terms);
+}
+
+function addressOf(text: string): string {
+  if (schemePrefix.test(text) || specialScheme.test(text)) return text;
+  return localHost.test(text) ? `http://${text}` : `https://${text}`;
+}
+
+/** The terms of a search, perhaps none; null when the trimmed text is an address. "?" in front forces a search. */
+export function searchTermsOf(text: string): string | null {
+  if (text.startsWith("?")) return text.slice(1).trim();
+  return looksLikeAddress(text) ? null : text;
+}
+
+export function looksLikeAddress(typed: string): boolean {
+  const text = typed.trim();
+  if (text === "" || text.startsWith("?")) return false;
+  if (schemePrefix.test(text) || specialScheme.test(text)) return true;
+  return !text.includes(" ") && host.test(text);
+}
+
+export function fillSearchTemplate(engine: SearchEngine, terms: string): string {
+  const encoded = encodeFormComponent(terms);
+  return engine.url.replaceAll("{q}", () => encoded);
+}
