@@ -144,18 +144,20 @@ test("pictures are decoded no larger than shown, and an old one stays until the 
   const demo = await openDemo(page, "Pictures");
   const large = demo.getByRole("img", { name: "Large" });
   await expect(large).toBeVisible();
-  const look = () =>
-    large.evaluate((element) => {
+  const look = (picture: Locator) =>
+    picture.evaluate((element) => {
       const canvas = element as HTMLCanvasElement;
-      const [red] = canvas.getContext("2d")!.getImageData(9, 9, 1, 1).data;
+      const [red] = canvas.getContext("2d")!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data;
       return [canvas.width, canvas.height, red];
     });
-  expect(await look()).toEqual([384, 192, 0xde]);
-  await expect(demo.getByRole("img", { name: "Vector" })).toBeVisible();
+  expect(await look(large)).toEqual([384, 192, 0xde]);
+  const vector = demo.getByRole("img", { name: "Vector" });
+  await expect(vector).toBeVisible();
+  expect(await look(vector)).toEqual([192, 192, 0x3e]);
   await expect(demo.getByText("No picture")).toBeVisible();
   await demo.getByRole("button", { name: "Change" }).click();
   await expect(large).toBeVisible();
-  await expect.poll(look).toEqual([384, 192, 0x3e]);
+  await expect.poll(() => look(large)).toEqual([384, 192, 0x3e]);
 });
 
 test("a measured text is as large as the drawn one", async ({ page }) => {

@@ -13,8 +13,10 @@ const STEPS = 12;
 export function useNavigationKeys(navigator: Navigator): void {
   useEffect(() => {
     let step = stepOf(history.state);
-    const fillUp = () => {
-      if (step > STEPS / 2) return;
+    const fillUp = (event: PointerEvent | KeyboardEvent) => {
+      // The mouse's and the keyboard's own ways back must not add to what they are about to spend.
+      const isBack = event instanceof KeyboardEvent ? event.altKey || event.key === "Alt" : event.button > 0;
+      if (isBack || step > STEPS / 2) return;
       while (step < STEPS) history.pushState({ ...history.state, backStep: ++step }, "");
     };
     const onPopState = (event: PopStateEvent) => {

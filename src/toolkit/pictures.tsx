@@ -106,19 +106,26 @@ async function decodePicture(source: PictureSource): Promise<ImageBitmap> {
     const image = await openImage(bytes);
     const { width, height, pixelRatio } = deviceFacts.value;
     const cover = source.cover ?? { width: width * pixelRatio, height: height * pixelRatio };
-    const vector = bytes.type.startsWith("image/svg");
-    const size = vector ? vectorSize(image, cover) : decodedSize(sizeOf(image), cover);
-    const options: ImageBitmapOptions = {
-      resizeWidth: Math.ceil(size.width),
-      resizeHeight: Math.ceil(size.height),
+    if (bytes.type.startsWith("image/svg")) return drawVector(image, cover);
+    const size = decodedSize(sizeOf(image), cover);
+    // From the bytes, and not from the element, the browser decodes on another thread.
+    return await createImageBitmap(bytes, {
+      resizeWidth: size.width,
+      resizeHeight: size.height,
       resizeQuality: "medium",
-    };
-    // From the bytes the browser decodes on another thread, but it takes no vector pictures that way.
-    return await createImageBitmap(vector ? image : bytes, options);
+    });
   } catch (error) {
     debugPrint(`picture can't be shown: ${errorText(error)}`);
     throw error;
   }
+}
+
+/** Whether the bytes are a picture that can be shown. A drawing needs a type to count as one. */
+export async function isDecodableImage(bytes: Uint8Array): Promise<boolean> {
+  return openImage(new Blob([bytes as Uint8Array<ArrayBuffer>])).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Reads no more than the picture's head: an image element decodes only when it is drawn. */
@@ -142,9 +149,11 @@ function sizeOf(image: HTMLImageElement): PictureSize {
 }
 
 /** A drawing is sharp at every size, and may have none of its own. */
-function vectorSize(image: HTMLImageElement, cover: PictureSize): PictureSize {
+function drawVector(image: HTMLImageElement, cover: PictureSize): ImageBitmap {
   const { width, height } = sizeOf(image);
-  if (width === 0 || height === 0) return cover;
-  const factor = Math.max(cover.width / width, cover.height / height);
-  return { width: width * factor, height: height * factor };
+  const factor = width && height ? Math.max(cover.width / width, cover.height / height) : 0;
+  const size = factor ? { width: width * factor, height: height * factor } : cover;
+  const canvas = new OffscreenCanvas(Math.ceil(size.width), Math.ceil(size.height));
+  canvas.getContext("2d")!.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.transferToImageBitmap();
 }

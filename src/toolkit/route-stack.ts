@@ -3,6 +3,7 @@ import { AnimationController } from "./animation-controller.ts";
 import { ChangeNotifier, ValueNotifier } from "./change-notifier.ts";
 import { deviceFacts } from "./device-facts.ts";
 import { reportError } from "./error-reporter.ts";
+import { onNextFrame } from "./frame-ticker.ts";
 import type { Navigator, NavigatorObserver, Route, RouteKind, RouteSpec, RouteTransition } from "./ui-context.ts";
 
 const PAGE_TRANSITION_MS = 280;
@@ -144,24 +145,29 @@ export class RouteStack extends ChangeNotifier implements Navigator {
       if (entry.transition.value === "entering") entry.transition.value = "shown";
       this.#drop(replaced);
     };
-    const arrival = entry.animation.animateTo(1, { durationMs: transitionMs(entry) });
-    if (entry.animation.isAnimating) void arrival.then(entered);
-    else entered();
+    this.#move(entry, 1, transitionMs(entry), entered);
     return entry;
   }
 
   #popCurrent(result: unknown, animated: boolean): void {
     const entry = this.current;
     entry.leave(result);
-    const duration = animated ? transitionMs(entry) * entry.animation.value : 0;
-    if (duration === 0) this.#drop([entry]);
-    else {
-      this.#change(this.#drawn);
-      void entry.animation.animateTo(0, { durationMs: duration }).then(() => this.#drop([entry]));
-    }
+    entry.animation.stop();
+    this.#change(this.#drawn);
+    this.#move(entry, 0, animated ? transitionMs(entry) * entry.animation.value : 0, () => this.#drop([entry]));
     const below = this.current;
     for (const guard of [...entry.guards]) guard.onPop?.(true, result);
     this.#tell((observer) => observer.didPop?.(entry, below));
+  }
+
+  #move(entry: RouteEntry, target: number, durationMs: number, done: () => void): void {
+    const start = () => void entry.animation.animateTo(target, { durationMs }).then(done);
+    if (durationMs === 0) {
+      entry.animation.value = target;
+      done();
+    } else if (entry.kind === "popup") start();
+    // The first frame draws a whole page and may take long: the movement would lose its beginning.
+    else onNextFrame(() => onNextFrame(start));
   }
 
   #below(entry: RouteEntry): RouteEntry | null {

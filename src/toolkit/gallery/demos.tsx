@@ -82,14 +82,17 @@ function drawnPicture(key: string, size: number, colour: () => string): PictureS
 }
 
 let colour = "#de78fc";
-const large = drawnPicture("large", 4000, () => colour);
+const large = drawnPicture("large", 1600, () => colour);
 const vector: PictureSource = {
   key: "vector",
   cover: { width: 192, height: 192 },
   read: async () =>
-    new Blob(['<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 10 10"><circle cx="5" cy="5" r="5"/></svg>'], {
-      type: "image/svg+xml",
-    }),
+    new Blob(
+      ['<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><circle cx="5" cy="5" r="4" fill="#3e89fc"/></svg>'],
+      {
+        type: "image/svg+xml",
+      },
+    ),
 };
 const damaged: PictureSource = { key: "damaged", read: async () => new Blob(["no picture"]) };
 
