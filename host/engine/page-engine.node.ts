@@ -1,8 +1,10 @@
+import path from "node:path";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { TabPage } from "./tab-page.node.ts";
+import { PageView } from "./view/page-view.node.ts";
 
 export interface PageEngineOptions {
   /** The folder of cookies, caches and site data. */
@@ -32,6 +34,8 @@ export class PageEngine implements HostPart {
 
   attach(session: PageSession): void {
     const run = new EngineRun(this, session.messenger);
+    const view = new PageView(run, session.frames, path.join(this.#options.temporary, "uploads"));
+    session.onEnd(() => view.end());
     session.onEnd(() => run.end());
   }
 

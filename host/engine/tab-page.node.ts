@@ -1,6 +1,7 @@
 import type { EngineTab } from "./engine-tab.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
+import { PageSurface } from "./view/page-surface.node.ts";
 
 /**
  * A living page with everything that the engine does for it; each concern has a module of its own and is set up
@@ -14,12 +15,14 @@ export class TabPage {
    */
   readonly tab: Promise<EngineTab>;
   readonly navigation: PageNavigation;
+  readonly surface: PageSurface;
   readonly #tab = Promise.withResolvers<EngineTab>();
 
   constructor(target: PageTarget) {
     this.target = target;
     this.tab = this.#tab.promise;
     this.navigation = new PageNavigation(this);
+    this.surface = new PageSurface(target);
   }
 
   showIn(tab: EngineTab): void {

@@ -1,0 +1,86 @@
+import type { DatePicker, PageField, PageMenu, PickerOption } from "../../../src/platform/engine/view/view-messages.ts";
+
+/** What the agents in a page's documents tell. */
+export type AgentNews =
+  /** A document has begun. */
+  | { type: "begin"; top: boolean }
+  /** This document now has the person's finger or mouse. */
+  | { type: "touched" }
+  | { type: "field"; field: PageField | null }
+  /** `native` tells that Chromium has opened a picker of its own, which nobody sees. */
+  | { type: "options"; native: boolean; label: string; multiple: boolean; options: PickerOption[] }
+  | { type: "date"; native: boolean; picker: DatePicker }
+  | { type: "color"; native: boolean; label: string; value: string; suggestions: string[] }
+  /** The field whose picker was asked for has closed it, or is gone. */
+  | { type: "closed" }
+  | { type: "menu"; menu: PageMenu }
+  | { type: "complaint"; text: string }
+  | { type: "cursor"; cursor: string; title: string }
+  /** The clipboard has other contents. */
+  | { type: "copied" }
+  | { type: "clipboard"; text: string; html: string }
+  | { type: "leave"; backwards: boolean };
+
+/** An example of each kind of value: `like` takes from a stranger's value what has the example's shape. */
+const shapes: { readonly [T in AgentNews["type"]]: Omit<Extract<AgentNews, { type: T }>, "type"> } = {
+  begin: { top: false },
+  touched: {},
+  field: {
+    field: {
+      kind: "line",
+      inputMode: "",
+      enterKeyHint: "",
+      autocapitalize: "",
+      autocorrect: false,
+      label: "",
+      text: "",
+      start: 0,
+      end: 0,
+    },
+  },
+  options: {
+    native: false,
+    label: "",
+    multiple: false,
+    options: [{ text: "", isGroup: false, inGroup: false, disabled: false, selected: false }],
+  },
+  date: {
+    native: false,
+    picker: { kind: "date", label: "", value: "", min: "", max: "", step: 0, required: false },
+  },
+  color: { native: false, label: "", value: "", suggestions: [""] },
+  closed: {},
+  menu: {
+    menu: { kind: "menu", link: "", linkText: "", picture: "", selection: "", editable: false, touch: false },
+  },
+  complaint: { text: "" },
+  cursor: { cursor: "", title: "" },
+  copied: {},
+  clipboard: { text: "", html: "" },
+  leave: { backwards: false },
+};
+
+/**
+ * Reads what came from a page's process. Web pages can't write such messages, but one that has taken over its
+ * process can, so everything is checked; null when it is none of ours.
+ */
+export function readAgentNews(text: string): AgentNews | null {
+  try {
+    const news = JSON.parse(text) as AgentNews;
+    if (!Object.hasOwn(shapes, news.type)) return null;
+    if (news.type === "field" && news.field === null) return { type: "field", field: null };
+    return { type: news.type, ...(like(shapes[news.type], news) as object) } as AgentNews;
+  } catch {
+    return null;
+  }
+}
+
+function like(example: unknown, value: unknown): unknown {
+  if (Array.isArray(example)) return (value as unknown[]).map((item) => like(example[0], item));
+  if (typeof example === "object" && example !== null) {
+    const record = value as Record<string, unknown>;
+    return Object.fromEntries(Object.entries(example).map(([key, part]) => [key, like(part, record[key])]));
+  }
+  if (typeof value !== typeof example) throw new TypeError("unexpected value");
+  return value;
+}

@@ -1,0 +1,336 @@
+import path from "node:path";
+import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
+import {
+  type ClipboardContent,
+  decodeViewMessage,
+  encodeViewMessage,
+  type PageMenu,
+  type Picker,
+  type PickerAnswer,
+  type TextInput,
+  type ViewNews,
+  type ViewRequest,
+} from "../../../src/platform/engine/view/view-messages.ts";
+import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
+import { reportError } from "../../../src/toolkit/error-reporter.ts";
+import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
+import type { EngineRun } from "../engine-run.node.ts";
+import type { TabPage } from "../tab-page.node.ts";
+import type { AgentNews } from "./agent-news.ts";
+import { PageInput } from "./page-input.node.ts";
+import { type AgentPlace, askAgent } from "./page-surface.node.ts";
+import { Screencast } from "./screencast.node.ts";
+
+/** What the person was asked, and where the answer goes. */
+interface OpenQuestion {
+  readonly kind: Picker["kind"];
+  answer(answer: PickerAnswer | null): unknown;
+}
+
+/** The engine's end of the view in the app's page: it shows one page after the other and hands them all input. */
+export class PageView {
+  readonly #run: EngineRun;
+  readonly #frames: FrameSocket;
+  readonly #uploads: string;
+  readonly #screencast: Screencast;
+  readonly #releases: (() => void)[] = [];
+  #page: TabPage | null = null;
+  #input: PageInput | null = null;
+  #leavePage: () => void = () => {};
+
+  /** The documents that matter: the page's own, the one last touched, and the one whose field has the focus. */
+  #top: AgentPlace | null = null;
+  #touched: AgentPlace | null = null;
+  #fieldAt: AgentPlace | null = null;
+
+  readonly #questions = new Map<number, OpenQuestion>();
+  #lastQuestion = 0;
+
+  /** Whatever has to wait for an answer of the page runs here, one after the other. */
+  #turn: Promise<unknown> | null = null;
+  #edits = 0;
+  #clipboard: ClipboardContent = { text: "", html: "" };
+  #isReadingClipboard = false;
+
+  /** `uploads` is the folder in which the app puts the files that a person chooses for a page. */
+  constructor(run: EngineRun, frames: FrameSocket, uploads: string) {
+    this.#run = run;
+    this.#frames = frames;
+    this.#uploads = uploads;
+    this.#screencast = new Screencast(frames);
+    this.#releases.push(
+      frames.listen((message) => this.#receive(message)),
+      run.onShownPage((page) => this.#show(page)),
+    );
+  }
+
+  end(): void {
+    for (const release of this.#releases.splice(0)) release();
+    this.#show(null);
+  }
+
+  #tell(news: ViewNews): void {
+    this.#frames.send(encodeViewMessage(news));
+  }
+
+  #show(page: TabPage | null): void {
+    this.#leavePage();
+    this.#page = page;
+    this.#input = page && new PageInput(page.surface);
+    this.#top = null;
+    this.#startDocument();
+    this.#screencast.show(page?.surface ?? null);
+    if (!page) {
+      this.#leavePage = () => {};
+      this.#tell({ type: "blank" });
+      return;
+    }
+    this.#leavePage = page.surface.listen({
+      news: (news, place) => this.#hear(news, place),
+      fileChooser: (event, session) => void this.#askForFiles(event, session),
+    });
+  }
+
+  /** Nothing that was asked or told of the last document counts any more. */
+  #startDocument(): void {
+    this.#touched = this.#top;
+    this.#fieldAt = null;
+    this.#withdraw(() => true);
+    this.#tell({ type: "field", field: null, edits: this.#edits });
+  }
+
+  // ---- What the app's page asks ------------------------------------------------------------------------------
+
+  #receive(message: Uint8Array): void {
+    try {
+      this.#take(decodeViewMessage<ViewRequest>(message));
+    } catch (error) {
+      reportError(error, "page view");
+    }
+  }
+
+  #take(request: ViewRequest): void {
+    const input = this.#input;
+    switch (request.type) {
+      case "view":
+        this.#screencast.setView(request);
+        break;
+      case "drawn":
+        this.#screencast.drawn(request.picture);
+        break;
+      case "touch":
+        input?.touch(request);
+        break;
+      case "hold":
+        void this.#hold();
+        break;
+      case "mouse":
+        input?.mouse(request);
+        break;
+      case "wheel":
+        input?.wheel(request);
+        break;
+      case "key":
+        this.#inTurn(() => input?.key(request));
+        break;
+      case "text":
+        this.#inTurn(() => this.#type(request));
+        break;
+      case "clipboard":
+        this.#inTurn(() => this.#fillClipboard(request.content));
+        break;
+      case "answer":
+        this.#inTurn(() => this.#answer(request.request, request.answer));
+    }
+  }
+
+  /** At once when nothing is waited for, else after it. */
+  #inTurn(work: () => unknown): void {
+    if (!this.#turn) {
+      const result = work();
+      if (!(result instanceof Promise)) return;
+      this.#turn = result;
+    } else this.#turn = this.#turn.then(work);
+    const turn = this.#turn.catch((error: unknown) => reportError(error, "page view"));
+    this.#turn = turn;
+    void turn.then(() => {
+      if (this.#turn === turn) this.#turn = null;
+    });
+  }
+
+  async #hold(): Promise<void> {
+    const isTaken = this.#touched && (await askAgent(this.#touched, "hold"));
+    // The finger that is lifted later must not click.
+    if (isTaken) this.#input?.cancelTouch();
+  }
+
+  async #type(text: TextInput): Promise<void> {
+    const place = this.#fieldAt;
+    if (place && text.before + text.after > 0) await askAgent(place, "widen", text.before, text.after);
+    await this.#input?.text(text);
+    this.#edits++;
+    if (place) await askAgent(place, "tellField");
+  }
+
+  async #fillClipboard(content: ClipboardContent): Promise<void> {
+    this.#clipboard = content;
+    if (this.#touched) await askAgent(this.#touched, "copy", content.text, content.html);
+  }
+
+  // ---- What the page tells -----------------------------------------------------------------------------------
+
+  #hear(news: AgentNews, place: AgentPlace): void {
+    switch (news.type) {
+      case "begin":
+        if (!news.top) break;
+        this.#top = place;
+        this.#startDocument();
+        break;
+      case "touched":
+        this.#touched = place;
+        break;
+      case "field":
+        // The document that loses the focus may tell so after the one that has got it.
+        if (!news.field && this.#fieldAt && !isSame(this.#fieldAt, place)) break;
+        this.#fieldAt = news.field && place;
+        this.#tell({ ...news, edits: this.#edits });
+        break;
+      case "options":
+        this.#askForOptions(news, place);
+        break;
+      case "date":
+        this.#askForValue(news.picker, news.native, place);
+        break;
+      case "color": {
+        const { label, value, suggestions, native } = news;
+        this.#askForValue({ kind: "color", label, value, suggestions }, native, place);
+        break;
+      }
+      case "closed":
+        this.#withdraw((kind) => kind !== "files" && kind !== "menu");
+        break;
+      case "complaint":
+        this.#ask({ kind: "complaint", text: news.text }, () => {});
+        break;
+      case "menu":
+        this.#ask(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu));
+        break;
+      case "cursor":
+        this.#tell(news);
+        break;
+      case "copied":
+        void this.#readClipboard(place);
+        break;
+      case "clipboard":
+        this.#passOn({ text: news.text, html: news.html });
+        break;
+      case "leave":
+        void this.#leave(news.backwards);
+    }
+  }
+
+  #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: AgentPlace): void {
+    const { label, multiple, options, native } = news;
+    this.#ask({ kind: "options", label, multiple, options }, async (answer) => {
+      if (native) await this.#input?.escape();
+      if (answer?.kind !== "options") await askAgent(place, "dismiss");
+      else if (multiple) await askAgent(place, "choose", [...answer.chosen]);
+      else if (await askAgent(place, "aimAt", answer.chosen[0] ?? -1)) await this.#input?.stepDown();
+    });
+  }
+
+  #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: AgentPlace): void {
+    this.#ask(picker, async (answer) => {
+      if (native) await this.#input?.escape();
+      if (answer?.kind === "value") await askAgent(place, "setValue", answer.value);
+      else await askAgent(place, "dismiss");
+    });
+  }
+
+  async #askForFiles({ backendNodeId, mode }: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): Promise<void> {
+    if (backendNodeId === undefined) return;
+    const { node } = await session.send("DOM.describeNode", { backendNodeId });
+    const attributes = node.attributes ?? [];
+    const accept = attributes[attributes.indexOf("accept") + 1] ?? "";
+    this.#ask(
+      {
+        kind: "files",
+        multiple: mode === "selectMultiple",
+        directory: attributes.includes("webkitdirectory"),
+        accept: attributes.includes("accept") ? accept : "",
+      },
+      async (answer) => {
+        if (answer?.kind !== "files") return;
+        const names = [answer.folder, ...answer.names];
+        if (names.some((name) => name !== path.basename(name) || name === ".."))
+          throw new Error("no name of an upload");
+        const files = answer.names.map((name) => path.join(this.#uploads, answer.folder, name));
+        await session.send("DOM.setFileInputFiles", { backendNodeId, files });
+      },
+    );
+  }
+
+  #answer(request: number, answer: PickerAnswer | null): unknown {
+    const question = this.#questions.get(request);
+    this.#questions.delete(request);
+    return question?.answer(answer);
+  }
+
+  #ask(question: Picker, answer: OpenQuestion["answer"]): void {
+    // A page asks for one thing at a time; whatever came before is forgotten.
+    this.#withdraw(() => true);
+    const request = ++this.#lastQuestion;
+    this.#questions.set(request, { kind: question.kind, answer });
+    this.#tell({ type: "ask", request, question });
+  }
+
+  #withdraw(isMeant: (kind: Picker["kind"]) => boolean): void {
+    for (const [request, { kind }] of this.#questions) {
+      if (!isMeant(kind)) continue;
+      this.#questions.delete(request);
+      this.#tell({ type: "withdraw", request });
+    }
+  }
+
+  async #act(action: Extract<PickerAnswer, { kind: "menu" }>["action"], menu: PageMenu): Promise<void> {
+    const page = this.#page;
+    const tab = await page?.tab;
+    if (!tab) return;
+    if (action === "openLink") this.#run.events.onNewTabRequested(tab.id, menu.link);
+    else if (action === "openPicture") this.#run.events.onNewTabRequested(tab.id, menu.picture);
+    else if (action === "saveLink") await this.#save(tab.id, menu.link);
+    else if (action === "savePicture") await this.#save(tab.id, menu.picture);
+    else await this.#input?.command(action);
+  }
+
+  async #save(tabId: bigint, url: string): Promise<void> {
+    const { userAgent } = await this.#page!.target.session.send("Browser.getVersion");
+    const fileName = decodeURIComponent(new URL(url).pathname.split("/").at(-1) ?? "");
+    this.#run.events.onDownloadRequested(
+      tabId,
+      new DownloadRequest({ url, userAgent, contentDisposition: "", mimeType: "", contentLength: -1, fileName }),
+    );
+  }
+
+  #passOn(content: ClipboardContent): void {
+    if (content.text === this.#clipboard.text && content.html === this.#clipboard.html) return;
+    this.#clipboard = content;
+    this.#tell({ type: "copied", content });
+  }
+
+  /** Pages copy in many ways: what the clipboard holds then is asked of Chromium, through a paste that none sees. */
+  async #readClipboard(place: AgentPlace): Promise<void> {
+    if (this.#isReadingClipboard) return;
+    this.#isReadingClipboard = true;
+    if (await askAgent(place, "expectPaste")) await this.#input?.command("paste").catch(() => {});
+    this.#isReadingClipboard = false;
+  }
+
+  async #leave(backwards: boolean): Promise<void> {
+    if (this.#top && (await askAgent(this.#top, "isUnfocused"))) this.#tell({ type: "leave", backwards });
+  }
+}
+
+function isSame(one: AgentPlace, other: AgentPlace): boolean {
+  return one.session === other.session && one.context === other.context;
+}

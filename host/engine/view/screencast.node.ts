@@ -1,0 +1,99 @@
+import { PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
+import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
+import type { CdpEvent } from "../cdp-connection.node.ts";
+import type { PageSurface, Viewport } from "./page-surface.node.ts";
+
+/** So many pictures may be on their way: enough that Chromium draws the next while the last is shown. */
+const PICTURES_UNDER_WAY = 3;
+/** Text stays clean at this quality; more only costs time. */
+const QUALITY = 85;
+
+/**
+ * Sends the pictures of the shown page.
+ *
+ * Chromium draws the next picture only when an older one has been taken by the app's page, and then always the
+ * newest: nothing piles up, whoever is slow. A page that doesn't change sends nothing.
+ */
+export class Screencast {
+  readonly #frames: FrameSocket;
+  #view: (Viewport & { readonly visible: boolean }) | null = null;
+  #surface: PageSurface | null = null;
+  #stop: (() => void) | null = null;
+  #lastNumber = 0;
+  /** What to do when the app's page has taken a picture. */
+  readonly #underWay = new Map<number, () => void>();
+
+  constructor(frames: FrameSocket) {
+    this.#frames = frames;
+  }
+
+  setView(view: Viewport & { readonly visible: boolean }): void {
+    this.#view = view;
+    this.#update();
+  }
+
+  show(surface: PageSurface | null): void {
+    this.#stop?.();
+    this.#surface = surface;
+    this.#update();
+  }
+
+  drawn(picture: number): void {
+    const done = this.#underWay.get(picture);
+    this.#underWay.delete(picture);
+    done?.();
+  }
+
+  #update(): void {
+    const surface = this.#surface;
+    if (this.#view?.visible) surface?.setViewport(this.#view);
+    const isWanted = surface !== null && this.#view?.visible === true;
+    if (isWanted && !this.#stop) this.#start(surface);
+    else if (!isWanted) this.#stop?.();
+  }
+
+  #start(surface: PageSurface): void {
+    const { session } = surface.target;
+    // The page needs a moment for its first new picture.
+    if (surface.lastPicture) this.#send(surface.lastPicture, surface, () => {});
+    const endListening = session.on("Page.screencastFrame", (frame) => this.#take(frame, surface));
+    session.post("Page.startScreencast", {
+      format: "jpeg",
+      quality: QUALITY,
+      maxFramesInFlight: PICTURES_UNDER_WAY,
+      sendLastFrame: true,
+    });
+    this.#stop = () => {
+      this.#stop = null;
+      endListening();
+      session.post("Page.stopScreencast");
+    };
+  }
+
+  #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
+    const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
+    Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
+    const scale = surface.scale;
+    writePictureHead(message, {
+      number: 0,
+      width: metadata.deviceWidth / scale,
+      height: metadata.deviceHeight / scale,
+      format: "jpeg",
+    });
+    surface.lastPicture = message;
+    this.#send(message, surface, () => surface.target.session.post("Page.screencastFrameAck", { sessionId }));
+  }
+
+  #send(message: Uint8Array, surface: PageSurface, drawn: () => void): void {
+    const number = ++this.#lastNumber;
+    new DataView(message.buffer).setUint32(4, number, true);
+    this.#underWay.set(number, drawn);
+    const trySending = () => {
+      // A newer picture may have taken its place, or another page.
+      if (!this.#underWay.has(number)) return;
+      if (this.#surface !== surface || surface.lastPicture !== message) this.drawn(number);
+      else if (!this.#frames.send(message)) setTimeout(trySending, 20);
+    };
+    trySending();
+  }
+}

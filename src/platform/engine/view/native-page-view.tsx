@@ -1,0 +1,72 @@
+import { useEffect, useRef, useState } from "react";
+import { deviceFacts } from "../../../toolkit/device-facts.ts";
+import { useUiContext } from "../../../toolkit/ui-context.tsx";
+import { useValue } from "../../../toolkit/use-value.ts";
+import styles from "./native-page-view.module.css";
+import type { NativePageViewProps } from "./native-page-view-props.ts";
+import { pageTexts } from "./page-language.tsx";
+import { SurfaceController } from "./surface-controller.tsx";
+import type { Cursor } from "./view-link.ts";
+
+let lastViewId = 0;
+
+/**
+ * The surface on which the engine shows a tab's page. Everything that a person does on it reaches the page, and
+ * what the page's picture can't show (lists, pickers, menus) opens over it.
+ */
+export function NativePageView({ onCreated }: NativePageViewProps) {
+  const context = useUiContext();
+  const isInSight = useValue(context.tickersEnabled);
+  const { pixelRatio } = useValue(deviceFacts);
+  const surface = useRef<HTMLDivElement>(null);
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const lines = useRef<HTMLTextAreaElement>(null);
+  const secret = useRef<HTMLInputElement>(null);
+  const [controller, setController] = useState<SurfaceController | null>(null);
+  const [{ cursor, title }, setCursor] = useState<Cursor>({ cursor: "default", title: "" });
+  const latest = useRef({ context, onCreated });
+  useEffect(() => {
+    latest.current = { context, onCreated };
+  });
+
+  useEffect(() => {
+    const elements = {
+      surface: surface.current!,
+      canvas: canvas.current!,
+      lines: lines.current!,
+      secret: secret.current!,
+    };
+    const created = new SurfaceController(elements, () => latest.current.context, setCursor);
+    setController(created);
+    latest.current.onCreated(++lastViewId);
+    return () => created.dispose();
+  }, []);
+
+  useEffect(() => {
+    if (!controller) return;
+    const place = () => controller.place(pixelRatio, isInSight && !document.hidden);
+    const sizes = new ResizeObserver(place);
+    sizes.observe(surface.current!);
+    document.addEventListener("visibilitychange", place);
+    return () => {
+      sizes.disconnect();
+      document.removeEventListener("visibilitychange", place);
+    };
+  }, [controller, isInSight, pixelRatio]);
+
+  const label = pageTexts().page;
+  return (
+    <div ref={surface} className={styles.view} style={{ cursor }} title={title || undefined}>
+      <canvas ref={canvas} className={styles.picture} />
+      <textarea ref={lines} className={styles.keyboard} aria-label={label} inputMode="none" rows={1} />
+      <input
+        ref={secret}
+        className={styles.keyboard}
+        aria-label={label}
+        type="password"
+        tabIndex={-1}
+        autoComplete="off"
+      />
+    </div>
+  );
+}

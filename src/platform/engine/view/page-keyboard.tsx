@@ -1,0 +1,188 @@
+import { modifiersOf } from "./pointer-input.tsx";
+import { TextMirror } from "./text-mirror.ts";
+import type { KeyInput, PageField, ViewRequest } from "./view-messages.ts";
+
+type Field = HTMLTextAreaElement | HTMLInputElement;
+
+/** Where the keyboard's input goes. */
+export interface KeyboardWay {
+  send(request: ViewRequest): void;
+  /** The person leaves the page for what comes after it in the app, or before it. */
+  leave(backwards: boolean): void;
+}
+
+/** So long after a touch the keyboard may open for a field that has got the focus. */
+const TOUCH_COUNTS_MS = 1500;
+/** Leaves the page whatever it does with the Tab key, as in other browsers. */
+const WAY_OUT = "F6";
+/** The key code of whatever an input method has taken for itself. */
+const TAKEN = 229;
+
+/**
+ * Holds the app's focus for the page: keys go straight to it, and what input methods write comes by way of a
+ * hidden field that has the same text as the page's own.
+ *
+ * Without a field in the page it asks for no keyboard, so a phone's keyboard opens and closes with the page's focus.
+ */
+export class PageKeyboard {
+  readonly #lines: HTMLTextAreaElement;
+  readonly #secret: HTMLInputElement;
+  readonly #way: KeyboardWay;
+  readonly #mirror = new TextMirror();
+  readonly #end = new AbortController();
+  readonly #held = new Map<string, KeyInput>();
+  #field: PageField | null = null;
+  #touchedAt = Number.NEGATIVE_INFINITY;
+  /** The key that pastes waits for what is pasted. */
+  #pasteKey: KeyInput | null = null;
+
+  /** `lines` and `secret` lie in the view unseen; the second one takes passwords, which keyboards don't learn. */
+  constructor(lines: HTMLTextAreaElement, secret: HTMLInputElement, way: KeyboardWay) {
+    this.#lines = lines;
+    this.#secret = secret;
+    this.#way = way;
+    for (const element of [lines, secret]) this.#listen(element);
+  }
+
+  dispose(): void {
+    this.#end.abort();
+  }
+
+  /** A finger or the mouse was on the page at this place: keys are meant for it from now on. */
+  touched(x: number, y: number): void {
+    this.#touchedAt = performance.now();
+    // Input methods show their suggestions beside the field.
+    for (const element of [this.#lines, this.#secret]) element.style.translate = `${x}px ${y}px`;
+    if (!this.#hasFocus) this.#target.focus({ preventScroll: true });
+  }
+
+  follow(field: PageField | null): void {
+    const before = this.#field;
+    this.#field = field;
+    if (!this.#mirror.isComposing || !field) this.#fill(field);
+    const isMeant = this.#hasFocus || performance.now() - this.#touchedAt < TOUCH_COUNTS_MS;
+    const isOther = before?.kind !== field?.kind || before?.inputMode !== field?.inputMode;
+    if (!isMeant || (!isOther && this.#hasFocus)) return;
+    // Phones look at the kind of keyboard only when a field gets the focus.
+    if (this.#hasFocus) (document.activeElement as Field).blur();
+    this.#target.focus({ preventScroll: true });
+  }
+
+  get #target(): Field {
+    return this.#field?.kind === "password" ? this.#secret : this.#lines;
+  }
+
+  get #hasFocus(): boolean {
+    return document.activeElement === this.#lines || document.activeElement === this.#secret;
+  }
+
+  #fill(field: PageField | null): void {
+    const { text, start, end } = this.#mirror.follow(field);
+    const target = this.#target;
+    target.inputMode = field?.inputMode ?? "none";
+    target.enterKeyHint = field?.enterKeyHint ?? "";
+    target.autocapitalize = field?.autocapitalize ?? "";
+    target.spellcheck = field?.autocorrect ?? false;
+    target.setAttribute("autocorrect", field?.autocorrect ? "on" : "off");
+    // Only what differs: some keyboards lose their thread with every change.
+    if (target.value !== text) target.value = text;
+    if (target.selectionStart !== start || target.selectionEnd !== end) target.setSelectionRange(start, end);
+  }
+
+  #listen(element: Field): void {
+    const options = { signal: this.#end.signal };
+    element.addEventListener("keydown", (event) => this.#keyDown(event as KeyboardEvent), options);
+    element.addEventListener("keyup", (event) => this.#keyUp(event as KeyboardEvent), options);
+    element.addEventListener("beforeinput", (event) => this.#beforeInput(event as InputEvent), options);
+    element.addEventListener("input", (event) => this.#input(event as InputEvent, element), options);
+    element.addEventListener("compositionend", (event) => this.#compositionEnd(event as CompositionEvent), options);
+    element.addEventListener("paste", (event) => this.#paste(event as ClipboardEvent), options);
+    element.addEventListener("blur", () => this.#releaseKeys(), options);
+  }
+
+  #keyDown(event: KeyboardEvent): void {
+    if (event.key === WAY_OUT) {
+      event.preventDefault();
+      this.#way.leave(event.shiftKey);
+      return;
+    }
+    const key = keyOf(event, "down");
+    const isPaste = event.code === "KeyV" ? event.ctrlKey || event.metaKey : event.key === "Insert" && event.shiftKey;
+    if (isPaste && !event.altKey) {
+      this.#pasteKey = key;
+      return;
+    }
+    this.#held.set(event.code, key);
+    this.#way.send(key);
+    // Dead keys and input methods go on in the hidden field.
+    if (event.isComposing || event.keyCode === TAKEN || event.key === "Dead") return;
+    event.preventDefault();
+  }
+
+  #keyUp(event: KeyboardEvent): void {
+    if (event.key === WAY_OUT) return;
+    this.#held.delete(event.code);
+    this.#way.send(keyOf(event, "up"));
+  }
+
+  /** Whoever leaves the page while a key is down lets it go elsewhere. */
+  #releaseKeys(): void {
+    for (const key of this.#held.values()) this.#way.send({ ...key, phase: "up", text: "" });
+    this.#held.clear();
+  }
+
+  #press(key: string, keyCode: number, text = ""): void {
+    const event = { type: "key", key, code: key, keyCode, location: 0, repeat: false, modifiers: 0 } as const;
+    this.#way.send({ ...event, phase: "down", text });
+    this.#way.send({ ...event, phase: "up", text: "" });
+  }
+
+  #beforeInput(event: InputEvent): void {
+    if (event.inputType !== "insertLineBreak" && event.inputType !== "insertParagraph") return;
+    // A phone's keyboard writes the new line itself; in the page it may send a form.
+    event.preventDefault();
+    this.#press("Enter", 13, "\r");
+  }
+
+  #input(event: InputEvent, element: Field): void {
+    const caret = element.selectionEnd ?? element.value.length;
+    if (event.isComposing) {
+      this.#way.send(this.#mirror.composing(element.value, caret, event.data ?? ""));
+      return;
+    }
+    // The end of a composition is told by its own event.
+    if (this.#mirror.isComposing) return;
+    const change = this.#mirror.changed(element.value, caret);
+    if (!change) return;
+    const isOneStepBack = event.inputType === "deleteContentBackward" && change.text === "" && change.after === 0;
+    // Pages know this key and may do more than delete.
+    if (isOneStepBack && change.before <= 2) this.#press("Backspace", 8);
+    else this.#way.send(change);
+  }
+
+  #compositionEnd(event: CompositionEvent): void {
+    if (this.#mirror.isComposing) this.#way.send(this.#mirror.composed(event.data));
+  }
+
+  #paste(event: ClipboardEvent): void {
+    event.preventDefault();
+    const key =
+      this.#pasteKey ?? keyOf(new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true }), "down");
+    this.#pasteKey = null;
+    const text = event.clipboardData?.getData("text/plain") ?? "";
+    const html = event.clipboardData?.getData("text/html") ?? "";
+    // A picture that a page has copied is in the engine's own clipboard.
+    if (text || html) this.#way.send({ type: "clipboard", content: { text, html } });
+    this.#way.send(key);
+  }
+}
+
+function keyOf(event: KeyboardEvent, phase: KeyInput["phase"]): KeyInput {
+  const { key, code, location, repeat } = event;
+  const isTyped = [...key].length === 1 && (event.getModifierState("AltGraph") || !(event.ctrlKey || event.metaKey));
+  const text = phase === "down" && event.keyCode !== TAKEN && !event.isComposing ? (isTyped ? key : "") : "";
+  return {
+    ...{ type: "key", phase, key, code, keyCode: event.keyCode, location, repeat, modifiers: modifiersOf(event) },
+    text: key === "Enter" && phase === "down" && !event.isComposing ? "\r" : text,
+  };
+}

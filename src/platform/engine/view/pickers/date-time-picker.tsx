@@ -1,0 +1,222 @@
+import { useId, useState } from "react";
+import { pageLanguage, pageTexts } from "../page-language.tsx";
+import type { DatePicker } from "../view-messages.ts";
+import {
+  addMonths,
+  type Day,
+  dateOf,
+  digits,
+  formatDay,
+  formatMonth,
+  formatWeek,
+  isWithin,
+  parseDay,
+  weeksOf,
+} from "./date-values.ts";
+import type { Finish } from "./open-picker.tsx";
+import styles from "./pickers.module.css";
+
+/** Lets a person choose a day, a month, a week, a time, or a day with a time. */
+export function DateTimePicker({ picker, finish }: { picker: DatePicker; finish: Finish }) {
+  const { kind, min, max, required } = picker;
+  const texts = pageTexts();
+  const hasTime = kind === "time" || kind === "datetime-local";
+  const [now] = useState(localNow);
+  const [date, setDate] = useState(
+    kind === "time" ? "" : picker.value.slice(0, kind === "datetime-local" ? 10 : undefined),
+  );
+  const [time, setTime] = useState((hasTime && /\d\d:\d\d(:\d\d)?/.exec(picker.value)?.[0]) || now.time);
+  const value = kind === "time" ? time : kind === "datetime-local" ? date && `${date}T${time}` : date;
+
+  return (
+    <>
+      {kind !== "time" && <Calendar picker={picker} value={date} today={now.day} choose={setDate} />}
+      {hasTime && <TimeFields value={time} step={picker.step} choose={setTime} />}
+      <div className={styles.actions}>
+        {!required && (
+          <button type="button" onClick={() => finish({ kind: "value", value: "" })}>
+            {texts.clear}
+          </button>
+        )}
+        <span className={styles.gap} />
+        <button type="button" onClick={() => finish(null)}>
+          {texts.cancel}
+        </button>
+        <button
+          type="button"
+          disabled={value === "" || !isWithin(value, min, max)}
+          onClick={() => finish({ kind: "value", value })}
+        >
+          {texts.done}
+        </button>
+      </div>
+    </>
+  );
+}
+
+function localNow(): { day: Day; time: string } {
+  const now = new Date();
+  return {
+    day: { year: now.getFullYear(), month: now.getMonth() + 1, day: now.getDate() },
+    time: `${digits(now.getHours())}:${digits(now.getMinutes())}`,
+  };
+}
+
+interface CalendarProps {
+  readonly picker: DatePicker;
+  /** A day, a month or a week; "" for none. */
+  readonly value: string;
+  readonly today: Day;
+  readonly choose: (value: string) => void;
+}
+
+function Calendar({ picker: { kind, min, max }, value, today, choose }: CalendarProps) {
+  const texts = pageTexts();
+  const language = pageLanguage();
+  const [shown, setShown] = useState<Pick<Day, "year" | "month">>(() => parseDay(value || min) ?? today);
+  const isMonths = kind === "month";
+  const limits = kind === "datetime-local" ? [min.slice(0, 10), max.slice(0, 10)] : [min, max];
+  const isFree = (candidate: string) => isWithin(candidate, limits[0]!, limits[1]!);
+  const title = new Intl.DateTimeFormat(language, {
+    ...{ year: "numeric", timeZone: "UTC" },
+    ...(!isMonths && { month: "long" }),
+  }).format(dateOf({ ...shown, day: 1 }));
+  const turn = (count: number) => setShown(addMonths(shown, isMonths ? count * 12 : count));
+
+  return (
+    <>
+      <div className={styles.turn}>
+        <button type="button" aria-label={texts.previous} onClick={() => turn(-1)}>
+          ‹
+        </button>
+        <span aria-live="polite">{title}</span>
+        <button type="button" aria-label={texts.next} onClick={() => turn(1)}>
+          ›
+        </button>
+      </div>
+      {isMonths ? (
+        <div className={styles.months}>
+          {Array.from({ length: 12 }, (_, index) => formatMonth(shown.year, index + 1)).map((month, index) => (
+            <button
+              key={month}
+              type="button"
+              aria-pressed={month === value}
+              disabled={!isFree(month)}
+              onClick={() => choose(month)}
+            >
+              {new Intl.DateTimeFormat(language, { month: "short", timeZone: "UTC" }).format(
+                dateOf({ year: 2000, month: index + 1, day: 1 }),
+              )}
+            </button>
+          ))}
+        </div>
+      ) : (
+        <Days {...{ kind, value, today, choose, shown, language, isFree }} />
+      )}
+    </>
+  );
+}
+
+function Days(props: {
+  kind: DatePicker["kind"];
+  value: string;
+  today: Day;
+  choose: (value: string) => void;
+  shown: Pick<Day, "year" | "month">;
+  language: string;
+  isFree: (value: string) => boolean;
+}) {
+  const { kind, value, today, choose, shown, language, isFree } = props;
+  // A week of the HTML standard begins on Monday everywhere.
+  const weeks = weeksOf(shown.year, shown.month, kind === "week" ? 1 : firstWeekdayOf(language));
+  const nameOf = kind === "week" ? formatWeek : formatDay;
+  const weekday = new Intl.DateTimeFormat(language, { weekday: "narrow", timeZone: "UTC" });
+  const name = new Intl.DateTimeFormat(language, { dateStyle: "full", timeZone: "UTC" });
+  return (
+    <div className={styles.days}>
+      {weeks[0]!.map((day) => (
+        <span key={formatDay(day)} className={styles.weekday} aria-hidden="true">
+          {weekday.format(dateOf(day))}
+        </span>
+      ))}
+      {weeks.flat().map((day) => (
+        <button
+          key={formatDay(day)}
+          type="button"
+          aria-label={name.format(dateOf(day))}
+          aria-pressed={nameOf(day) === value}
+          aria-current={formatDay(day) === formatDay(today) ? "date" : undefined}
+          className={day.month === shown.month ? undefined : styles.otherMonth}
+          disabled={!isFree(nameOf(day))}
+          onClick={() => choose(nameOf(day))}
+        >
+          {day.day}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+/** As `Date` counts them: 0 is Sunday. */
+function firstWeekdayOf(language: string): number {
+  return new Intl.Locale(language).getWeekInfo().firstDay % 7;
+}
+
+function TimeFields({ value, step, choose }: { value: string; step: number; choose: (value: string) => void }) {
+  const texts = pageTexts();
+  const [hour = "00", minute = "00", second = "00"] = value.split(":");
+  const hasSeconds = step % 60 !== 0;
+  const set = (parts: string[]) => choose(parts.slice(0, hasSeconds ? 3 : 2).join(":"));
+  const minuteStep = step >= 60 && 3600 % step === 0 ? step / 60 : 1;
+  return (
+    <div className={styles.time}>
+      <TimePart label={texts.hour} value={hour} count={24} choose={(part) => set([part, minute, second])} />
+      <TimePart
+        label={texts.minute}
+        value={minute}
+        count={60}
+        step={minuteStep}
+        choose={(part) => set([hour, part, second])}
+      />
+      {hasSeconds && (
+        <TimePart label={texts.second} value={second} count={60} choose={(part) => set([hour, minute, part])} />
+      )}
+    </div>
+  );
+}
+
+function TimePart(props: {
+  label: string;
+  value: string;
+  count: number;
+  step?: number;
+  choose: (value: string) => void;
+}) {
+  const { label, value, count, step = 1, choose } = props;
+  const id = useId();
+  const turn = (by: number) => {
+    const next = Math.round(Number(value) / step) * step + by * step;
+    choose(digits((next + count) % count));
+  };
+  return (
+    <div className={styles.timePart}>
+      <button type="button" aria-label={`${label} +`} onClick={() => turn(1)}>
+        +
+      </button>
+      <input
+        id={id}
+        inputMode="numeric"
+        value={value}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => {
+          const typed = event.target.value.replace(/\D/g, "").slice(-2);
+          if (Number(typed) < count) choose(digits(Number(typed)));
+        }}
+      />
+      <button type="button" aria-label={`${label} −`} onClick={() => turn(-1)}>
+        −
+      </button>
+      <label htmlFor={id}>{label}</label>
+    </div>
+  );
+}

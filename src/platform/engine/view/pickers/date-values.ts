@@ -1,0 +1,77 @@
+/**
+ * The values of date fields as the HTML standard writes them: "2027-03-09", "2027-03", "2027-W10", "14:05".
+ * All days are counted in UTC, where every one has 24 hours.
+ */
+export interface Day {
+  readonly year: number;
+  /** 1 to 12. */
+  readonly month: number;
+  readonly day: number;
+}
+
+const DAY_MS = 86_400_000;
+
+export function dayOf(date: Date): Day {
+  return { year: date.getUTCFullYear(), month: date.getUTCMonth() + 1, day: date.getUTCDate() };
+}
+
+export function dateOf({ year, month, day }: Day): Date {
+  const date = new Date(0);
+  date.setUTCFullYear(year, month - 1, day);
+  return date;
+}
+
+export function formatDay({ year, month, day }: Day): string {
+  return `${formatMonth(year, month)}-${digits(day)}`;
+}
+
+export function formatMonth(year: number, month: number): string {
+  return `${String(year).padStart(4, "0")}-${digits(month)}`;
+}
+
+/** The week that a day belongs to: its Thursday decides the year. */
+export function formatWeek(day: Day): string {
+  const date = dateOf(day);
+  const thursday = new Date(date.getTime() + (4 - (date.getUTCDay() || 7)) * DAY_MS);
+  const newYear = dateOf({ year: thursday.getUTCFullYear(), month: 1, day: 1 });
+  const week = 1 + Math.floor((thursday.getTime() - newYear.getTime()) / DAY_MS / 7);
+  return `${String(thursday.getUTCFullYear()).padStart(4, "0")}-W${digits(week)}`;
+}
+
+/** The first day that a date, month or week names; null for anything else. */
+export function parseDay(value: string): Day | null {
+  const week = /^(\d{4,})-W(\d\d)$/.exec(value);
+  if (week) {
+    const fourth = dateOf({ year: Number(week[1]), month: 1, day: 4 });
+    const monday = fourth.getTime() + ((Number(week[2]) - 1) * 7 + 1 - (fourth.getUTCDay() || 7)) * DAY_MS;
+    return dayOf(new Date(monday));
+  }
+  const parts = /^(\d{4,})-(\d\d)(?:-(\d\d))?/.exec(value);
+  return parts && { year: Number(parts[1]), month: Number(parts[2]), day: Number(parts[3] ?? 1) };
+}
+
+/** The weeks that a calendar shows for a month, each from the first day of the week on. */
+export function weeksOf(year: number, month: number, firstWeekday: number): Day[][] {
+  const first = dateOf({ year, month, day: 1 });
+  let at = first.getTime() - ((first.getUTCDay() - firstWeekday + 7) % 7) * DAY_MS;
+  const weeks: Day[][] = [];
+  do {
+    weeks.push(Array.from({ length: 7 }, (_, index) => dayOf(new Date(at + index * DAY_MS))));
+    at += 7 * DAY_MS;
+  } while (dayOf(new Date(at)).month === month);
+  return weeks;
+}
+
+export function addMonths({ year, month }: Pick<Day, "year" | "month">, count: number): Pick<Day, "year" | "month"> {
+  const months = year * 12 + month - 1 + count;
+  return { year: Math.floor(months / 12), month: (months % 12) + 1 };
+}
+
+/** The limits and values of one kind are written alike, so they compare as texts; "" is no limit. */
+export function isWithin(value: string, min: string, max: string): boolean {
+  return (min === "" || value >= min) && (max === "" || value <= max);
+}
+
+export function digits(value: number): string {
+  return String(value).padStart(2, "0");
+}

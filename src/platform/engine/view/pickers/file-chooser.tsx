@@ -1,0 +1,109 @@
+import { ValueNotifier } from "../../../../toolkit/change-notifier.ts";
+import { reportError } from "../../../../toolkit/error-reporter.ts";
+import { useValue } from "../../../../toolkit/use-value.ts";
+import { pageTexts } from "../page-language.tsx";
+import type { ViewPlatform } from "../view-link.ts";
+import type { Picker, PickerAnswer } from "../view-messages.ts";
+import { showComplaint } from "./complaint.tsx";
+import { type AskContext, openPicker } from "./open-picker.tsx";
+import styles from "./pickers.module.css";
+
+type FilePicker = Extract<Picker, { kind: "files" }>;
+
+/** Small enough to tell how far it is, and large enough to be quick. */
+const PIECE = 4 << 20;
+
+/** A person waits longer for more than this, and wants to see it. */
+const MUCH = 16 << 20;
+
+/** Lets the person choose files of their own and copies them to where the engine can give them to the page. */
+export async function chooseFiles(
+  context: AskContext,
+  picker: FilePicker,
+  withdrawn: AbortSignal,
+): Promise<PickerAnswer | null> {
+  const files = await choose(context, picker, withdrawn);
+  if (files.length === 0) return null;
+  const stop = new AbortController();
+  withdrawn.addEventListener("abort", () => stop.abort());
+  const total = files.reduce((sum, file) => sum + file.size, 0);
+  const progress = new ValueNotifier(0);
+  const shown =
+    total > MUCH &&
+    openPicker(context, pageTexts().copyingFiles, (finish) => (
+      <CopyProgress progress={progress} cancel={() => finish(null)} />
+    ));
+  if (shown) void shown.answer.then(() => stop.abort());
+  try {
+    const folder = crypto.randomUUID();
+    const names = await copyFiles(context.platform, folder, files, stop.signal, (copied) => {
+      progress.value += copied / total;
+    });
+    return stop.signal.aborted ? null : { kind: "files", folder, names };
+  } catch (error) {
+    reportError(error, "files for a page");
+    return showComplaint(context.ui, pageTexts().filesFailed, withdrawn);
+  } finally {
+    if (shown) shown.close();
+  }
+}
+
+/** The browser opens its own chooser only for a press: when the last one is too long ago, it asks for another. */
+async function choose(context: AskContext, picker: FilePicker, withdrawn: AbortSignal): Promise<File[]> {
+  const input = document.createElement("input");
+  input.type = "file";
+  input.multiple = picker.multiple;
+  input.accept = picker.accept;
+  input.webkitdirectory = picker.directory;
+  const chosen = new Promise<File[]>((resolve) => {
+    input.addEventListener("change", () => resolve([...(input.files ?? [])]));
+    input.addEventListener("cancel", () => resolve([]));
+    withdrawn.addEventListener("abort", () => resolve([]));
+  });
+  if (navigator.userActivation.isActive) {
+    input.click();
+    return chosen;
+  }
+  const { answer, close } = openPicker(context, "", () => (
+    <button type="button" className={styles.row} onClick={() => input.click()}>
+      {pageTexts().chooseFiles}
+    </button>
+  ));
+  const files = await Promise.race([chosen, answer.then(() => [])]);
+  close();
+  return files;
+}
+
+/** Answers the names that the files have got: those that come twice are told apart. */
+async function copyFiles(
+  { files: target, directories }: ViewPlatform,
+  folder: string,
+  files: readonly File[],
+  stop: AbortSignal,
+  copied: (bytes: number) => void,
+): Promise<string[]> {
+  const names: string[] = [];
+  for (const file of files) {
+    const path = await target.reserve(`${directories.temporary}/uploads/${folder}`, file.name);
+    for (let start = 0; start < file.size && !stop.aborted; start += PIECE) {
+      const piece = new Uint8Array(await file.slice(start, start + PIECE).arrayBuffer());
+      await target.appendDurable(path, piece);
+      copied(piece.length);
+    }
+    names.push(path.slice(path.lastIndexOf("/") + 1));
+  }
+  return names;
+}
+
+function CopyProgress({ progress, cancel }: { progress: ValueNotifier<number>; cancel: () => void }) {
+  return (
+    <>
+      <progress className={styles.progress} value={useValue(progress)} max={1} />
+      <div className={styles.actions}>
+        <button type="button" onClick={cancel}>
+          {pageTexts().cancel}
+        </button>
+      </div>
+    </>
+  );
+}

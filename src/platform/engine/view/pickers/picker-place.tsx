@@ -1,0 +1,31 @@
+import { type ReactNode, useLayoutEffect, useRef } from "react";
+import styles from "./pickers.module.css";
+
+/** A point of the app's page. */
+export interface Place {
+  readonly x: number;
+  readonly y: number;
+}
+
+const MARGIN = 8;
+
+/** The surface of a picker: a sheet at the lower edge, or a box beside the mouse that stays inside the window. */
+export function PickerPlace({ near, label, children }: { near: Place | null; label: string; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (!near) return;
+    const { offsetWidth: width, offsetHeight: height, style } = box.current!;
+    const { clientWidth, clientHeight } = box.current!.parentElement!;
+    const within = (at: number, size: number, room: number) => Math.max(Math.min(at, room - size - MARGIN), MARGIN);
+    style.left = `${within(near.x, width, clientWidth)}px`;
+    style.top = `${within(near.y, height, clientHeight)}px`;
+  }, [near]);
+  return (
+    <div className={near ? styles.free : styles.low}>
+      <div ref={box} className={styles.picker} role="dialog" aria-modal="true" aria-label={label || undefined}>
+        {label && <h2 className={styles.label}>{label}</h2>}
+        {children}
+      </div>
+    </div>
+  );
+}

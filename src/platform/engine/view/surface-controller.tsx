@@ -1,0 +1,89 @@
+import type { UiContext } from "../../../toolkit/ui-context.ts";
+import { followCopies, readClipboard, writeClipboard } from "./app-clipboard.tsx";
+import { leaveElement } from "./leave-element.tsx";
+import { PageKeyboard } from "./page-keyboard.tsx";
+import { askPerson } from "./pickers/ask-person.tsx";
+import type { Place } from "./pickers/picker-place.tsx";
+import { PictureCanvas } from "./picture-canvas.tsx";
+import { followPointers } from "./pointer-input.tsx";
+import { type Cursor, connectedViewPlatform, ViewLink } from "./view-link.ts";
+import type { Picker, PickerAnswer, ViewRequest } from "./view-messages.ts";
+
+/** What the view consists of. */
+export interface SurfaceElements {
+  /** Takes all touches; the others lie in it. */
+  readonly surface: HTMLElement;
+  readonly canvas: HTMLCanvasElement;
+  readonly lines: HTMLTextAreaElement;
+  readonly secret: HTMLInputElement;
+}
+
+/** Joins the elements of the view with the engine. */
+export class SurfaceController {
+  readonly #surface: HTMLElement;
+  readonly #platform = connectedViewPlatform();
+  readonly #context: () => UiContext;
+  readonly #link: ViewLink;
+  readonly #keyboard: PageKeyboard;
+  readonly #releases: (() => void)[];
+  /** Where the mouse was pressed last; null after a finger. */
+  #mouse: Place | null = null;
+
+  constructor(elements: SurfaceElements, context: () => UiContext, showCursor: (cursor: Cursor) => void) {
+    const { surface, canvas, lines, secret } = elements;
+    this.#surface = surface;
+    this.#context = context;
+    const send = (request: ViewRequest) => this.#link.send(request);
+    const leave = (backwards: boolean) => leaveElement(surface, backwards);
+    const pictures = new PictureCanvas(canvas, (picture) => send({ type: "drawn", picture }));
+    this.#keyboard = new PageKeyboard(lines, secret, { send, leave });
+    this.#link = new ViewLink(this.#platform.frames, {
+      showPicture: (picture) => void (picture ? pictures.show(picture) : pictures.clear()),
+      followField: (field) => this.#keyboard.follow(field),
+      followCursor: showCursor,
+      copy: (content) => void writeClipboard(content),
+      ask: (picker, withdrawn) => this.#ask(picker, withdrawn),
+      leave,
+    });
+    this.#releases = [
+      () => this.#link.dispose(),
+      () => this.#keyboard.dispose(),
+      followPointers(surface, (request) => this.#point(request)),
+      followCopies(surface, (content) => send({ type: "clipboard", content })),
+    ];
+  }
+
+  /** Tells the engine how large its pages are to be. */
+  place(pixelRatio: number, isInSight: boolean): void {
+    const { clientWidth: width, clientHeight: height } = this.#surface;
+    const visible = isInSight && width > 0 && height > 0;
+    this.#link.send({ type: "view", width, height, pixelRatio, visible });
+  }
+
+  dispose(): void {
+    this.place(1, false);
+    for (const release of this.#releases.splice(0).reverse()) release();
+  }
+
+  #point(request: ViewRequest): void {
+    this.#link.send(request);
+    if (request.type === "mouse" && request.phase === "down") {
+      const { left, top } = this.#surface.getBoundingClientRect();
+      this.#mouse = { x: left + request.x, y: top + request.y };
+      this.#keyboard.touched(request.x, request.y);
+    } else if (request.type === "touch" && request.phase === "end") {
+      const { x, y } = request.points[0]!;
+      this.#mouse = null;
+      this.#keyboard.touched(x, y);
+    }
+  }
+
+  async #ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null> {
+    const context = { ui: this.#context(), platform: this.#platform, near: this.#mouse };
+    const answer = await askPerson(context, picker, withdrawn);
+    // Another program may have copied something since.
+    const content = answer?.kind === "menu" && answer.action === "paste" ? await readClipboard() : null;
+    if (content) this.#link.send({ type: "clipboard", content });
+    return answer;
+  }
+}

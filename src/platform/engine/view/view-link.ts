@@ -1,0 +1,124 @@
+import { logFailure } from "../../../toolkit/error-reporter.ts";
+import type { Files } from "../../files.ts";
+import type { FrameSocket } from "../../frame-socket.ts";
+import type { AppDirectories } from "../../platform.ts";
+import {
+  type ClipboardContent,
+  decodeViewMessage,
+  encodeViewMessage,
+  type PageField,
+  type PagePicture,
+  type Picker,
+  type PickerAnswer,
+  readPicture,
+  type ViewNews,
+  type ViewRequest,
+} from "./view-messages.ts";
+
+/** What the view needs of the machine. */
+export interface ViewPlatform {
+  readonly frames: FrameSocket;
+  readonly files: Files;
+  readonly directories: AppDirectories;
+}
+
+let platform: ViewPlatform | null = null;
+
+/** Names the connection to the engine: once at the start of the app, before a view is drawn. */
+export function connectPageView(connected: ViewPlatform): void {
+  platform = connected;
+}
+
+export function connectedViewPlatform(): ViewPlatform {
+  if (!platform) throw new Error("the page view isn't connected");
+  return platform;
+}
+
+export interface Cursor {
+  /** The name of a shape, never an address. */
+  readonly cursor: string;
+  readonly title: string;
+}
+
+/** What the engine tells of the shown page. */
+export interface ViewListener {
+  /** Null when there is no page to show. */
+  showPicture(picture: PagePicture | null): void;
+  followField(field: PageField | null): void;
+  followCursor(cursor: Cursor): void;
+  /** Null when the person has chosen nothing. The page may withdraw its question. */
+  ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null>;
+  copy(content: ClipboardContent): void;
+  leave(backwards: boolean): void;
+}
+
+/** The app's end of the view. */
+export class ViewLink {
+  readonly #frames: FrameSocket;
+  readonly #listener: ViewListener;
+  readonly #questions = new Map<number, AbortController>();
+  readonly #endListening: () => void;
+  #edits = 0;
+
+  constructor(frames: FrameSocket, listener: ViewListener) {
+    this.#frames = frames;
+    this.#listener = listener;
+    this.#endListening = frames.listen((message) => this.#receive(message));
+  }
+
+  send(request: ViewRequest): void {
+    if (request.type === "text") this.#edits++;
+    this.#frames.send(encodeViewMessage(request));
+  }
+
+  dispose(): void {
+    this.#endListening();
+    for (const question of this.#questions.values()) question.abort();
+  }
+
+  #receive(message: Uint8Array): void {
+    const picture = readPicture(message);
+    if (picture) this.#listener.showPicture(picture);
+    else this.#hear(decodeViewMessage<ViewNews>(message));
+  }
+
+  #hear(news: ViewNews): void {
+    switch (news.type) {
+      case "blank":
+        this.#listener.showPicture(null);
+        break;
+      case "field":
+        // What the page's text looked like before all edits have reached it is of no use.
+        if (news.edits >= this.#edits) this.#listener.followField(news.field);
+        break;
+      case "cursor":
+        this.#listener.followCursor({
+          cursor: /^[a-z-]+$/.test(news.cursor) ? news.cursor : "default",
+          title: news.title,
+        });
+        break;
+      case "ask":
+        logFailure(this.#ask(news.request, news.question), "page picker failed: ");
+        break;
+      case "withdraw":
+        this.#questions.get(news.request)?.abort();
+        break;
+      case "copied":
+        this.#listener.copy(news.content);
+        break;
+      case "leave":
+        this.#listener.leave(news.backwards);
+    }
+  }
+
+  async #ask(request: number, picker: Picker): Promise<void> {
+    const question = new AbortController();
+    this.#questions.set(request, question);
+    try {
+      const answer = await this.#listener.ask(picker, question.signal);
+      if (!question.signal.aborted) this.send({ type: "answer", request, answer });
+    } finally {
+      this.#questions.delete(request);
+    }
+  }
+}
