@@ -27,6 +27,7 @@ export const test = base.extend<{ host: AppHost; app: Page; site: FakeSite }>({
   },
   app: async ({ host, page }, use) => {
     await page.goto(host.address);
+    await page.locator("#app > *").first().waitFor();
     await use(page);
   },
   // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.

@@ -11,7 +11,6 @@ test("a newer page takes over, the older one says so and can take it back", asyn
 });
 
 test("a host that has gone is told, and the page doesn't get lost in trying again", async ({ app, host }) => {
-  await expect(app.locator("#app > *")).toBeVisible();
   await host.stop("SIGKILL");
   await expect(app.getByText("Nimbrel has stopped")).toBeVisible();
   await app.getByRole("button", { name: "Try again" }).click();
