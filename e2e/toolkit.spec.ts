@@ -1,34 +1,22 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import os from "node:os";
-import path from "node:path";
 import { test as base, expect, type Locator, type Page } from "@playwright/test";
-import react from "@vitejs/plugin-react";
-import { createServer } from "vite";
+import { serveGallery } from "./gallery-server.ts";
 
-/** The toolkit's gallery, served for itself: what a browser must do is tried without the app. */
+/** What only a browser can show, tried on the toolkit's gallery. */
 const test = base.extend<object, { galleryAddress: string }>({
   galleryAddress: [
     // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.
     async ({}, use) => {
-      const cacheDir = await mkdtemp(path.join(os.tmpdir(), "gallery-"));
-      const server = await createServer({
-        configFile: false,
-        root: path.join(import.meta.dirname, "../src/toolkit/gallery"),
-        cacheDir,
-        plugins: [react()],
-        server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-        logLevel: "error",
-      });
-      await server.listen();
-      await use(server.resolvedUrls!.local[0]!);
-      await server.close();
-      await rm(cacheDir, { recursive: true, force: true });
+      const gallery = await serveGallery("src/toolkit/gallery");
+      await use(gallery.address);
+      await gallery.close();
     },
     { scope: "worker" },
   ],
 });
 
-test.use({ viewport: { width: 412, height: 900 }, deviceScaleFactor: 2 });
+// One after the other: they are short, and share one gallery.
+test.describe.configure({ mode: "default" });
+test.use({ deviceScaleFactor: 2 });
 test.beforeEach(({ page, galleryAddress }) => page.goto(galleryAddress));
 
 /** The page with this title, whether it can be seen or not. */

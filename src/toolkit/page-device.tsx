@@ -19,6 +19,8 @@ export function installPageDevice(): void {
 function followErrors(): void {
   addEventListener("error", (event) => {
     event.preventDefault();
+    // Not an error: the browser goes on with the remaining sizes in the next frame.
+    if (event.message.startsWith("ResizeObserver loop")) return;
     reportError(event.error ?? event.message, "uncaught error");
   });
   addEventListener("unhandledrejection", (event) => {
