@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { NodeFiles } from "../src/platform/files.node.ts";
@@ -7,6 +6,7 @@ import { errorText } from "../src/toolkit/error-reporter.ts";
 import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
 import { AppWindow } from "./app-window.node.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
+import { PageEngine } from "./engine/page-engine.node.ts";
 import { lockFolder } from "./folder-lock.node.ts";
 import { type HostSettings, readHostSettings } from "./host-settings.node.ts";
 import { PageServer } from "./page-server.node.ts";
@@ -84,7 +84,7 @@ class Host {
       secureStore,
       http: settings.http,
     });
-    const parts: HostPart[] = [services, shell, ...(await startEngine(settings))];
+    const parts = [services, shell, startEngine(settings, directories.temporary)];
     const sessions = new PageSessions(parts, directories);
     const server = await PageServer.start({
       port: settings.port,
@@ -121,21 +121,19 @@ class Host {
   }
 }
 
-async function startEngine(settings: HostSettings): Promise<HostPart[]> {
-  const module = path.join(import.meta.dirname, "engine", "page-engine.node.ts");
-  if (!existsSync(module)) {
-    console.log("The page engine isn't there yet: web pages stay empty.");
-    return [];
-  }
-  const { PageEngine } = await import(module);
-  return [
-    await PageEngine.start({ profile: settings.engineProfile, temporary: path.join(settings.dataFolder, "temporary") }),
-  ];
+/** Lets the page load while Chromium starts; only what needs the engine waits for it. */
+function startEngine(settings: HostSettings, temporary: string): HostPart {
+  const starting = PageEngine.start({ profile: settings.engineProfile, temporary });
+  starting.catch(giveUp);
+  return {
+    attach: async (session) => (await starting).attach(session),
+    stop: async () => (await starting).stop(),
+  };
 }
 
-try {
-  await main(process.argv.slice(2));
-} catch (error) {
+function giveUp(error: unknown): never {
   console.error(`Nimbrel couldn't start: ${errorText(error)}`);
   process.exit(1);
 }
+
+await main(process.argv.slice(2)).catch(giveUp);
