@@ -2,11 +2,14 @@ import { type ReactNode, useRef, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge, NCountBadge } from "../content/badges.tsx";
+import { NDesktopButton } from "../content/desktop-button.tsx";
 import { NIconTile } from "../content/icon-tile.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
 import { NListTile } from "../content/list-tile.tsx";
+import { NScrollHints } from "../content/scroll-hints.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { showToast } from "../overlays/toasts.tsx";
+import { useTheme } from "../use-theme.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 
 const download = 0xe0b2;
@@ -17,6 +20,7 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   Buttons: () => <Buttons />,
   Icons: () => <Icons />,
   Rows: () => <Rows />,
+  Scrolling: () => <Scrolling />,
 };
 
 function Buttons() {
@@ -60,6 +64,13 @@ function Buttons() {
       </State>
       <State name="Pressed">
         <output>{presses}</output>
+      </State>
+      <State name="In dense panels">
+        {(["primary", "secondary", "text", "danger", "warning"] as const).map((kind) => (
+          <NDesktopButton key={kind} label={kind} kind={kind} onPressed={press} />
+        ))}
+        <NDesktopButton label="Check" kind="secondary" compact icon={search} onPressed={press} />
+        <NDesktopButton label="Disabled" kind="primary" compact onPressed={null} />
       </State>
     </DemoPage>
   );
@@ -119,6 +130,35 @@ function Rows() {
         hue="cyan"
         chips={[<NBadge key="new" text="New" tone="brand" />, <NBadge key="beta" text="Beta" tone="neutral" />]}
       />
+    </DemoPage>
+  );
+}
+
+function Scrolling() {
+  const { colors } = useTheme();
+  const items = Array.from({ length: 30 }, (_, i) => `Item ${i + 1}`).map((title) => (
+    <NListTile key={title} title={title} onTap={() => {}} />
+  ));
+  const box = { display: "flex", height: 320, width: 160 };
+  return (
+    <DemoPage title="Scrolling">
+      <State name="Hints">
+        <div style={box} data-testid="chevrons">
+          <NScrollHints color={colors.onSurfaceVariant} style="chevron" snapStep={48}>
+            {items}
+          </NScrollHints>
+        </div>
+        <div style={box} data-testid="lines">
+          <NScrollHints color={colors.onSurfaceVariant} style="line">
+            {items}
+          </NScrollHints>
+        </div>
+        <div style={box}>
+          <NScrollHints color={colors.onSurfaceVariant} style="chevron">
+            {items.slice(0, 3)}
+          </NScrollHints>
+        </div>
+      </State>
     </DemoPage>
   );
 }

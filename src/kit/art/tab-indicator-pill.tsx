@@ -1,0 +1,24 @@
+import { type CSSProperties, useRef } from "react";
+import { currentPalette } from "../../base/brand-palette.ts";
+import { cssColor, withOpacity } from "../../base/color.ts";
+import type { LinearGradient } from "../../base/gradient.ts";
+import { GradientFill } from "../../theme/theme-provider.tsx";
+import { useTheme } from "../use-theme.tsx";
+import { useBoundedMotion } from "./ambient-motion.tsx";
+import styles from "./tab-indicator-pill.module.css";
+
+/** The glossy pill behind the selected item of a tab row. It fills its parent. */
+export function NTabIndicatorPill() {
+  const { brightness } = useTheme();
+  const { primary, secondary } = currentPalette.value;
+  const gloss = useRef<HTMLSpanElement>(null);
+  useBoundedMotion(gloss, { keyframes: { opacity: [1, 0.4] }, periodMs: 3000, budgetMs: 12_000, reverse: true });
+  const gradient: LinearGradient = { begin: [-1, -1], end: [1, 1], colors: [primary, secondary], stops: null };
+  const glow = { "--glow": cssColor(withOpacity(primary, brightness === "dark" ? 0.7 : 0.75)) } as CSSProperties;
+  return (
+    <span className={`${styles.pill} ${styles[brightness]}`} style={glow} aria-hidden="true">
+      {brightness === "light" && <GradientFill gradient={gradient} className={styles.layer} />}
+      <span ref={gloss} className={`${styles.layer} ${styles.gloss}`} />
+    </span>
+  );
+}

@@ -1,0 +1,47 @@
+import type { CSSProperties } from "react";
+import { cssColor } from "../../base/color.ts";
+import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { GradientFill } from "../../theme/theme-provider.tsx";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import type { NDesktopButtonKind } from "../kit-enumerations.ts";
+import { type PressAction, runAction } from "../press.tsx";
+import styles from "./desktop-button.module.css";
+
+/** The small button of dense panels, in the colours of the skin. */
+export function NDesktopButton(props: {
+  label: string;
+  /** Null disables the button. */
+  onPressed: PressAction | null;
+  kind: NDesktopButtonKind;
+  compact?: boolean;
+  icon?: Glyph | null;
+}) {
+  const { label, onPressed, kind, compact = false, icon } = props;
+  const skin = skinTokensOf(useUiContext());
+  const colors = {
+    "--text": cssColor(
+      { primary: skin.onAccent, secondary: skin.text, text: skin.accentText, danger: skin.danger, warning: 0xffffffff }[
+        kind
+      ],
+    ),
+    "--fill": cssColor(kind === "warning" ? (skin.isDark ? 0xfffb923c : 0xffc2410c) : skin.segmentBackground),
+    "--border": cssColor(kind === "danger" ? skin.danger : skin.glassBorder),
+    "--hover": cssColor(skin.hover),
+    "--glow": cssColor(skin.glow),
+    borderRadius: skin.radiusButton,
+  } as CSSProperties;
+  return (
+    <button
+      type="button"
+      className={`${styles.button} ${styles[kind]} ${compact ? styles.compact : ""}`}
+      style={colors}
+      disabled={onPressed === null}
+      onClick={onPressed ? () => runAction(onPressed) : undefined}
+    >
+      {kind === "primary" && <GradientFill gradient={skin.accentGradient} className={styles.fill} />}
+      {icon && <NIcon glyph={icon} size={compact ? 13 : 14} className={styles.icon} />}
+      <span className={styles.label}>{label}</span>
+    </button>
+  );
+}
