@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
@@ -72,6 +72,8 @@ class Host {
   static async start(settings: HostSettings): Promise<Host> {
     const folder = (name: string) => path.join(settings.dataFolder, name);
     const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
+    // What the last run left on its way there belongs to nobody any more.
+    await rm(directories.temporary, { recursive: true, force: true });
     for (const directory of Object.values(directories)) await mkdir(directory, { recursive: true, mode: 0o700 });
     const secureStore = new NodeSecureStore({
       files: new NodeFiles({ roots: [settings.dataFolder] }),
