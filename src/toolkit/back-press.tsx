@@ -10,7 +10,7 @@ const STEPS = 12;
  * The browser only gives the button to entries of its history that a page has added while it was being
  * used. So every touch and key fills up a small stock of entries, and each step back spends one.
  */
-export function useNavigationKeys(navigator: Navigator): void {
+export function useBackPresses(navigator: Navigator): void {
   useEffect(() => {
     let step = stepOf(history.state);
     const fillUp = (event: PointerEvent | KeyboardEvent) => {

@@ -3,7 +3,7 @@ import type { CSSProperties } from "react";
 /** The properties that decide how much room a text takes. What isn't given comes from the page's body. */
 export type TextStyle = Pick<
   CSSProperties,
-  "fontFamily" | "fontSize" | "fontStyle" | "fontWeight" | "letterSpacing" | "lineHeight"
+  "fontFamily" | "fontFeatureSettings" | "fontSize" | "fontStyle" | "fontWeight" | "letterSpacing" | "lineHeight"
 >;
 
 export interface TextSize {

@@ -1,5 +1,5 @@
 import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { useNavigationKeys } from "./back-press.tsx";
+import { useBackPresses } from "./back-press.tsx";
 import { easeOut } from "./curves.ts";
 import styles from "./navigator.module.css";
 import { OverlayLayer, OverlayStack } from "./overlays.tsx";
@@ -27,7 +27,7 @@ export function NavigatorView({ stack, home }: { stack?: RouteStack; home: React
 
 function RootView({ stack, home }: { stack: RouteStack; home: ReactNode }) {
   const [overlays] = useState(() => new OverlayStack());
-  useNavigationKeys(stack);
+  useBackPresses(stack);
   return (
     <Surround navigator={stack} rootNavigator={stack} overlays={overlays}>
       <Routes stack={stack} home={home} />

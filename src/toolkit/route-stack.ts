@@ -33,6 +33,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
   constructor(options: { homeName?: string } = {}) {
     super();
     this.home = new RouteEntry(this, { name: options.homeName, build: () => null, transitionMs: 0 });
+    this.home.state = "shown";
     this.home.transition.value = "shown";
     this.home.animation.value = 1;
     this.#drawn = [this.home];
@@ -142,7 +143,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     for (const old of replaced) old.leave(undefined);
     this.#change([...this.#drawn, entry]);
     const entered = () => {
-      if (entry.transition.value === "entering") entry.transition.value = "shown";
+      if (entry.state === "entering") entry.state = "shown";
       this.#drop(replaced);
     };
     this.#move(entry, 1, transitionMs(entry), entered);
@@ -181,7 +182,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     for (const entry of gone) entry.end();
   }
 
-  /** Brings all that follows from the stack up to date, then tells the listeners. */
+  /** Brings all that follows from the entries' states up to date, then tells those who listen. */
   #change(drawn: readonly RouteEntry[]): void {
     this.#drawn = drawn;
     const active = drawn.filter((entry) => entry.isActive);
@@ -190,7 +191,8 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     let covered = false;
     for (const entry of [...drawn].reverse()) {
       entry.covered.value = covered;
-      covered ||= entry.kind === "page" && entry.transition.value === "shown";
+      entry.transition.value = entry.state;
+      covered ||= entry.kind === "page" && entry.state === "shown";
     }
     this.notify();
   }
@@ -214,6 +216,8 @@ export class RouteEntry implements Route<unknown> {
   readonly kind: RouteKind;
   readonly fullscreenDialog: boolean;
   readonly spec: RouteSpec<unknown>;
+  /** What `transition` will tell as soon as the whole stack agrees with it. */
+  state: RouteTransition = "entering";
   readonly transition = new ValueNotifier<RouteTransition>("entering");
   readonly covered = new ValueNotifier(false);
   readonly animation: AnimationController;
@@ -238,7 +242,7 @@ export class RouteEntry implements Route<unknown> {
 
   /** Whether it is part of the stack, not only on its way out. */
   get isActive(): boolean {
-    return this.transition.value === "entering" || this.transition.value === "shown";
+    return this.state === "entering" || this.state === "shown";
   }
 
   get isCurrent(): boolean {
@@ -254,11 +258,12 @@ export class RouteEntry implements Route<unknown> {
   }
 
   leave(result: unknown): void {
-    if (this.isActive) this.transition.value = "leaving";
+    if (this.isActive) this.state = "leaving";
     this.#settle(result);
   }
 
   end(): void {
+    this.state = "gone";
     this.transition.value = "gone";
     this.animation.dispose();
   }
