@@ -1,0 +1,83 @@
+import { mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { NodeFiles } from "../src/platform/files.node.ts";
+import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
+import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
+import { AppWindow } from "./app-window.node.ts";
+import { PageEngine } from "./engine/page-engine.node.ts";
+import type { HostSettings } from "./host-settings.node.ts";
+import { PageServer } from "./page-server.node.ts";
+import type { HostPart } from "./page-session.node.ts";
+import { PageSessions } from "./page-sessions.node.ts";
+import { PlatformServices } from "./platform-services.node.ts";
+
+/** What a later start, or a test, asks of the host that runs. */
+export type ControlRequest =
+  | { readonly type: "open"; readonly urls: readonly string[] }
+  | { readonly type: "recordShell"; readonly method: string; readonly answer: RecordedAnswer | null }
+  | { readonly type: "takeShellCalls" };
+
+export interface Host {
+  /** Hands addresses to the app, shows it when no page has it open, and answers where it is. */
+  open(urls: readonly string[]): string;
+  answer(request: ControlRequest): unknown;
+  /** Settles only when the page engine couldn't start, with the reason. */
+  readonly engineFailure: Promise<unknown>;
+  /** Lets the page save, then ends everything in good order. */
+  stop(): Promise<void>;
+}
+
+/** Puts the host together from its parts. */
+export async function startHost(settings: HostSettings): Promise<Host> {
+  const folder = (name: string) => path.join(settings.dataFolder, name);
+  const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
+  const appFolders = Object.values(directories);
+  // What the last run has left there belongs to nobody any more.
+  await rm(directories.temporary, { recursive: true, force: true });
+  for (const directory of appFolders) await mkdir(directory, { recursive: true, mode: 0o700 });
+
+  const secureStore = new NodeSecureStore({
+    files: new NodeFiles({ roots: [settings.dataFolder] }),
+    directory: folder("secure"),
+    keyFile: path.join(settings.keyFolder, "secure-store.key"),
+  });
+  const shell = new AppShell({ filesDirectory: directories.support, secureStore });
+  const files = new NodeFiles({ roots: appFolders });
+  const services = new PlatformServices({ files, secureStore, http: settings.http });
+  const engine = PageEngine.start({ profile: settings.engineProfile, temporary: directories.temporary });
+  const parts: HostPart[] = [services, shell, onceStarted(engine)];
+
+  const sessions = new PageSessions(parts, directories);
+  const server = await PageServer.start({ port: settings.port, sessions, pictureFolders: appFolders });
+  const window = settings.window ? new AppWindow(settings.dataFolder) : null;
+
+  function open(urls: readonly string[]): string {
+    for (const url of urls) shell.handOver(url);
+    if (!sessions.hasPage) window?.open(server.createTicket());
+    return server.address;
+  }
+
+  return {
+    open,
+    answer(request) {
+      if (request.type === "open") return open(request.urls);
+      if (request.type === "recordShell") return shell.record(request.method, request.answer);
+      return shell.takeCalls();
+    },
+    engineFailure: new Promise((resolve) => engine.catch(resolve)),
+    async stop() {
+      await sessions.stop();
+      await server.stop();
+      window?.close();
+      for (const part of parts) await part.stop?.();
+    },
+  };
+}
+
+/** Lets the page load while a part still starts; only what needs that part waits for it. */
+function onceStarted(starting: Promise<HostPart>): HostPart {
+  return {
+    attach: async (session) => (await starting).attach(session),
+    stop: async () => (await starting).stop?.(),
+  };
+}
