@@ -1,0 +1,17 @@
+import { useEffect, useState } from "react";
+import { NativePageView } from "../platform/engine/view/native-page-view.tsx";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import { EngineHost } from "./engine-host.ts";
+
+/** Shows the page of a tab, or nothing; it fills its parent. */
+export function PageView({ tab }: { tab: BrowserTab | null }) {
+  const [created, setCreated] = useState(false);
+
+  // The engine draws into one view and must be told whose page it shall hold, but not before the view exists.
+  useEffect(() => {
+    if (created) logFailure(EngineHost.instance.showTab(tab), "show tab failed: ");
+  }, [created, tab]);
+
+  return <NativePageView onCreated={() => setCreated(true)} />;
+}
