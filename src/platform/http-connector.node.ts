@@ -3,6 +3,7 @@ import { constants } from "node:os";
 import { getCACertificates } from "node:tls";
 import { buildConnector } from "undici";
 import { PlatformCallError } from "./platform-call-error.ts";
+import { ReadBlocks } from "./read-blocks.node.ts";
 
 /**
  * Where names lead, instead of asking the name service: "api.example" or "api.example:443" to an address
@@ -70,39 +71,18 @@ function splitPlace(text: string): { hostname: string; port?: string } {
   return hostname === undefined || port === undefined || isIP(text) ? { hostname: text } : { hostname, port };
 }
 
-/**
- * Fresh memory for every 64 KB would cost more than all the rest of a large download. So a connection reads
- * into blocks, which grow with what arrives.
- */
 function connectPlainly(target: buildConnector.Options, callback: buildConnector.Callback): void {
+  const blocks = new ReadBlocks();
   let socket: Socket | null = null;
-  let block = new Uint8Array(0);
-  let used = 0;
   const connect = buildConnector({
     timeout: LIMIT_MS,
-    onread: {
-      buffer() {
-        if (block.length - used < SMALLEST_READ) {
-          block = Buffer.allocUnsafeSlow(Math.min(Math.max(block.length * 4, SMALLEST_READ), LARGEST_BLOCK));
-          used = 0;
-        }
-        return block.subarray(used);
-      },
-      callback(size) {
-        const piece = block.subarray(used, used + size);
-        used += size;
-        return socket!.push(piece);
-      },
-    },
+    onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
   });
   connect(target, (...result) => {
     socket = result[1];
     callback(...result);
   });
 }
-
-const SMALLEST_READ = 64 * 1024;
-const LARGEST_BLOCK = 1024 * 1024;
 
 function connectionError(error: Error): PlatformCallError {
   const { code = "" } = error as NodeJS.ErrnoException;

@@ -1,16 +1,25 @@
 import type { Dispatcher } from "undici";
 import { type HttpHeaders, type HttpRequest, type HttpResponse, readToEnd } from "./http.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
+import { giveBack } from "./read-blocks.node.ts";
 
 /** When so much of a body waits for its reader, the server must wait too. */
 const LARGEST_BACKLOG = 1024 * 1024;
 
 type Limits = Pick<HttpRequest, "headTimeoutMs" | "bodyTimeoutMs" | "idleTimeoutMs">;
 
+export interface NodeHttpResponse extends HttpResponse {
+  /**
+   * Hands on the rest of the body, one piece after the other: the fast way for large ones. A piece is only
+   * lent, until what `use` answers has settled. When that fails, the request ends.
+   */
+  forEachPiece(use: (piece: Uint8Array) => Promise<unknown>): Promise<void>;
+}
+
 /** One request on its way, with its limits, and then the body of its answer. */
 export class HttpExchange implements Dispatcher.DispatchHandler {
-  readonly response: Promise<HttpResponse>;
-  readonly #head = Promise.withResolvers<HttpResponse>();
+  readonly response: Promise<NodeHttpResponse>;
+  readonly #head = Promise.withResolvers<NodeHttpResponse>();
   readonly #limits: Limits;
   readonly #stopListening: () => void;
   #timers: NodeJS.Timeout[] = [];
@@ -56,6 +65,16 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
       bytes,
       text: async (limit) => new TextDecoder().decode(await bytes(limit)),
       close,
+      async forEachPiece(use) {
+        try {
+          for (let piece = await read(); piece !== null; piece = await read()) {
+            await use(piece);
+            giveBack(piece);
+          }
+        } finally {
+          close();
+        }
+      },
     });
   }
 
@@ -96,7 +115,8 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
 
   /** Ends the request from this side: what has arrived of the body is dropped. */
   #giveUp(error: PlatformCallError): void {
-    if (this.#failure) return;
+    const isOver = this.#isComplete && this.#pieces.length === 0;
+    if (this.#failure || isOver) return;
     this.#failure = error;
     this.#pieces.length = 0;
     this.#finish();

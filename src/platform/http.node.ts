@@ -2,9 +2,9 @@ import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { Agent, type Dispatcher, Pool } from "undici";
 import { parseUri, type Uri } from "../formats/uri.ts";
-import type { HttpClient, HttpRequest, HttpResponse } from "./http.ts";
+import type { HttpClient, HttpRequest } from "./http.ts";
 import { HttpConnector, type HttpNames } from "./http-connector.node.ts";
-import { HttpExchange } from "./http-exchange.node.ts";
+import { HttpExchange, type NodeHttpResponse } from "./http-exchange.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
 export interface NodeHttpOptions {
@@ -34,7 +34,7 @@ export class NodeHttpClient implements HttpClient {
     });
   }
 
-  async send(request: HttpRequest, signal?: AbortSignal): Promise<HttpResponse> {
+  async send(request: HttpRequest, signal?: AbortSignal): Promise<NodeHttpResponse> {
     const uri = parseUri(request.url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) {
       throw new PlatformCallError("failed", `not an address for HTTP: ${request.url}`);

@@ -190,6 +190,37 @@ test("a server waits for a slow reader, who misses nothing", async (t) => {
   for (let at = 0; at < size; at += block.length) assert.ok(block.equals(whole.subarray(at, at + block.length)));
 });
 
+test("a piece of a body stays as it is while it is used, whatever else arrives", async (t) => {
+  const words = new Uint32Array(4 * 1024 * 1024);
+  const place = await listen(
+    t,
+    createServer((request, response) => {
+      const start = Number(request.url?.slice(1));
+      const body = Buffer.from(words.map((_, index) => start + index).buffer);
+      if (start > 0) response.setHeader("Content-Length", body.length);
+      response.end(body);
+    }),
+  );
+  const client = openClient(t);
+  async function check(start: number) {
+    const response = await client.send({ method: "GET", url: `http://${place}/${start}` });
+    let at = 0;
+    await response.forEachPiece(async (piece) => {
+      // Others read meanwhile.
+      await setTimeout(1);
+      const view = new DataView(piece.buffer, piece.byteOffset, piece.length);
+      const first = (4 - (at % 4)) % 4;
+      for (let i = first; i + 4 <= piece.length; i += 4) {
+        if (view.getUint32(i, true) !== start + (at + i) / 4) assert.fail(`another body's bytes at ${at + i}`);
+      }
+      at += piece.length;
+    });
+    assert.equal(at, words.byteLength);
+  }
+  await Promise.all([check(0), check(100_000_000), check(200_000_000)]);
+  await Promise.all([check(300_000_000), check(0)]);
+});
+
 test("a body that breaks off gives what came of it, then fails", async (t) => {
   const place = await listen(
     t,
