@@ -38,18 +38,16 @@ export function startPageAgent(tellHost: (news: string) => void): PageAgent {
 
   // ---- Keys that the person didn't press --------------------------------------------------------------------
 
-  let hideKeysUntil = 0;
-  for (const type of ["keydown", "keypress", "keyup"] as const) {
-    addEventListener(
-      type,
-      (event) => {
-        // Editing commands come with a key that has no name.
-        if (event.key === "" || performance.now() < hideKeysUntil) event.stopImmediatePropagation();
-        if (type === "keyup") hideKeysUntil = 0;
-      },
-      true,
-    );
-  }
+  let hidesNextKey = false;
+  addEventListener(
+    "keydown",
+    (event) => {
+      // Editing commands come with a key that has no name.
+      if (event.key === "" || hidesNextKey) event.stopImmediatePropagation();
+      hidesNextKey = false;
+    },
+    true,
+  );
 
   // ---- The focused field -------------------------------------------------------------------------------------
 
@@ -264,7 +262,7 @@ export function startPageAgent(tellHost: (news: string) => void): PageAgent {
     if (wanted < 0 || reachable[wanted] === select.selectedOptions[0]) return false;
     select.focus();
     select.selectedIndex = wanted === 0 ? -1 : (reachable[wanted - 1] as HTMLOptionElement).index;
-    hideKeysUntil = performance.now() + 500;
+    hidesNextKey = true;
     return true;
   }
 

@@ -88,10 +88,10 @@ export class PageInput {
     return this.#press("ArrowDown", 40);
   }
 
+  /** The key isn't let go: the page would hear of it. */
   #press(key: string, keyCode: number): Promise<unknown> {
-    const event = { key, code: key, windowsVirtualKeyCode: keyCode };
-    void this.#session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...event }).catch(ignore);
-    return this.#session.send("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    const event = { type: "rawKeyDown", key, code: key, windowsVirtualKeyCode: keyCode } as const;
+    return this.#session.send("Input.dispatchKeyEvent", event);
   }
 
   text({ text, composing }: TextInput): Promise<unknown> {

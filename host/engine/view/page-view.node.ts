@@ -166,8 +166,10 @@ export class PageView {
 
   async #type(text: TextInput): Promise<void> {
     const place = this.#fieldAt;
-    if (place && text.before + text.after > 0) await askAgent(place, "widen", text.before, text.after);
-    await this.#input?.text(text);
+    if (place && (text.before !== 0 || text.after !== 0)) await askAgent(place, "widen", text.before, text.after);
+    // Chromium takes an empty text for no text at all.
+    if (text.text === "" && text.composing === null) await this.#input?.command("deleteBackward");
+    else await this.#input?.text(text);
     this.#edits++;
     if (place) await askAgent(place, "tellField");
   }

@@ -3,13 +3,19 @@ import type { ClipboardContent } from "./view-messages.ts";
 
 /** What a page, or the menu over it, has copied can be pasted everywhere. */
 export async function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
-  try {
-    const parts: Record<string, Blob> = { "text/plain": new Blob([text], { type: "text/plain" }) };
-    if (html) parts["text/html"] = new Blob([html], { type: "text/html" });
-    await navigator.clipboard.write([new ClipboardItem(parts)]);
-  } catch (error) {
-    reportError(error, "the clipboard can't be written");
-  }
+  let isWritten = false;
+  const fill = (event: ClipboardEvent) => {
+    event.stopImmediatePropagation();
+    event.preventDefault();
+    event.clipboardData!.setData("text/plain", text);
+    if (html) event.clipboardData!.setData("text/html", html);
+    isWritten = true;
+  };
+  // The newer way takes the styles out of what it is given. This one needs a press not long ago.
+  addEventListener("copy", fill, { capture: true });
+  document.execCommand("copy");
+  removeEventListener("copy", fill, { capture: true });
+  if (!isWritten) await navigator.clipboard.writeText(text).catch((error: unknown) => reportError(error, "copying"));
 }
 
 /** Null when the person doesn't let the app look, or there is no text. */

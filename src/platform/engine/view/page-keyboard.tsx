@@ -108,11 +108,11 @@ export class PageKeyboard {
     }
     const key = keyOf(event, "down");
     const isPaste = event.code === "KeyV" ? event.ctrlKey || event.metaKey : event.key === "Insert" && event.shiftKey;
+    this.#held.set(event.code, key);
     if (isPaste && !event.altKey) {
       this.#pasteKey = key;
       return;
     }
-    this.#held.set(event.code, key);
     this.#way.send(key);
     // Dead keys and input methods go on in the hidden field.
     if (event.isComposing || event.keyCode === TAKEN || event.key === "Dead") return;
@@ -120,8 +120,8 @@ export class PageKeyboard {
   }
 
   #keyUp(event: KeyboardEvent): void {
-    if (event.key === WAY_OUT) return;
-    this.#held.delete(event.code);
+    // A key that went down elsewhere is none of the page's business.
+    if (!this.#held.delete(event.code)) return;
     this.#way.send(keyOf(event, "up"));
   }
 
@@ -154,7 +154,8 @@ export class PageKeyboard {
     if (this.#mirror.isComposing) return;
     const change = this.#mirror.changed(element.value, caret);
     if (!change) return;
-    const isOneStepBack = event.inputType === "deleteContentBackward" && change.text === "" && change.after === 0;
+    const isOneStepBack =
+      event.inputType === "deleteContentBackward" && change.text === "" && change.after === 0 && change.before > 0;
     // Pages know this key and may do more than delete.
     if (isOneStepBack && change.before <= 2) this.#press("Backspace", 8);
     else this.#way.send(change);

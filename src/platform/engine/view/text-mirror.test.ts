@@ -23,6 +23,8 @@ const changes: [what: string, from: string, to: string, expected: [number, numbe
   ["typed over a selection", "a|bc|d", "ax|d", [0, 0, "x"]],
   ["corrected behind the caret", "teh |", "the |", [3, 0, "he "]],
   ["corrected with more behind it", "I haev| it", "I have| it", [2, 0, "ve"]],
+  ["corrected far from the caret", "teh cat|", "the| cat", [6, -4, "he"]],
+  ["deleted behind the caret", "a|bc", "a|c", [0, 1, ""]],
   ["deleted", "ab|c", "a|c", [1, 0, ""]],
   ["deleted by words", "one two| three", "one | three", [3, 0, ""]],
   ["deleted where the same letter comes before", "aa|a", "a|a", [1, 0, ""]],

@@ -33,15 +33,14 @@ export class TextMirror {
   changed(text: string, caret: number): TextInput | null {
     const known = this.#known;
     const rest = text.slice(caret);
-    const keptEnd = known.text.endsWith(rest) ? known.text.length - rest.length : known.text.length;
-    const end = Math.max(keptEnd, known.end);
+    const end = known.text.length - (known.text.endsWith(rest) ? rest.length : sameEnd(known.text, text));
     let begin = 0;
-    while (begin < Math.min(known.start, caret) && known.text[begin] === text[begin]) begin++;
+    while (begin < Math.min(end, caret) && known.text[begin] === text[begin]) begin++;
     // Half of a character beyond the first 65,536 can't be replaced.
     if (begin > 0 && /[\ud800-\udbff]/.test(text[begin - 1]!)) begin--;
     const written = text.slice(begin, Math.max(caret, begin));
     this.#known = { text, start: caret, end: caret };
-    if (written === "" && begin === known.start && end === known.end && known.start === known.end) return null;
+    if (written === "" && begin === end) return null;
     return { type: "text", before: known.start - begin, after: end - known.end, text: written, composing: null };
   }
 
@@ -71,4 +70,10 @@ function placeOf(composed: string, text: string, caret: number): number {
   if (text.slice(0, caret).endsWith(composed)) return caret - composed.length;
   const found = text.lastIndexOf(composed, caret);
   return found < 0 ? caret : found;
+}
+
+function sameEnd(one: string, other: string): number {
+  let length = 0;
+  while (length < Math.min(one.length, other.length) && one.at(-1 - length) === other.at(-1 - length)) length++;
+  return length;
 }

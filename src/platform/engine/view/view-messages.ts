@@ -91,7 +91,7 @@ export interface KeyInput {
 /** Text that comes from an input method, not from a key. */
 export interface TextInput {
   readonly type: "text";
-  /** How many characters before and after the selection are replaced as well. */
+  /** How many characters before and after the selection are replaced as well; less than none when it is elsewhere. */
   readonly before: number;
   readonly after: number;
   readonly text: string;
