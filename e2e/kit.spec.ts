@@ -37,3 +37,26 @@ test("a row answers to a tap, a long press, the keyboard, and not for the contro
   await row.press("ContextMenu");
   await expect(toast).toHaveText(/Held/);
 });
+
+test("the address field shows the host at rest, the whole address to edit, and tells when editing ends", async ({
+  page,
+  openDemo,
+}) => {
+  await openDemo("Omnibox");
+  const address = page.getByRole("region", { name: "Address" });
+  const events = address.getByRole("status");
+  const field = address.getByRole("textbox");
+  await address.getByRole("button", { name: "Address: example.com" }).click();
+  await expect(field).toHaveValue("https://example.com/a/long/path?with=query");
+  await page.keyboard.type("https://nimbrel.test/");
+  await page.keyboard.press("Enter");
+  await expect(address.getByRole("button", { name: "Address: nimbrel.test" })).toBeVisible();
+  await expect(events).toHaveText("focus blur");
+
+  // What was typed and not sent is forgotten.
+  await address.getByRole("button", { name: "Address: nimbrel.test" }).press("Enter");
+  await page.keyboard.type("half a thought");
+  await page.getByRole("heading", { name: "Omnibox" }).click();
+  await address.getByRole("button", { name: "Address: nimbrel.test" }).press("Enter");
+  await expect(field).toHaveValue("https://nimbrel.test/");
+});

@@ -45,6 +45,8 @@ export function themeVariables(theme: AppTheme): Map<string, string> {
   const card = tokens.cardDecoration(theme.colors, 0);
   set("n-card-border", card.border ? `${card.border.width}px solid ${cssColor(card.border.color)}` : "none");
   set("n-card-box-shadow", cssShadows(card.shadows));
+  const glass = tokens.glassBorderSide(theme.colors);
+  set("n-glass-border", glass ? `${glass.width}px solid ${cssColor(glass.color)}` : "0 solid transparent");
   return variables;
 }
 
