@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { decodeSessionThumbs, encodeSessionThumbs, type SessionThumbCalls } from "./session-thumbs.ts";
 import { readSetting, writeSetting } from "./settings-table.node.ts";
@@ -14,20 +14,19 @@ export class SessionThumbs implements SessionThumbCalls {
   constructor(sql: SqlConnection, directory: string) {
     this.#sql = sql;
     this.#directory = directory;
-    // Left over from the last run: what was worth keeping is in the settings.
-    rmSync(directory, { recursive: true, force: true });
-    mkdirSync(directory, { recursive: true });
   }
 
   async save(pages: [name: string | null, url: string][]): Promise<void> {
-    const text = encodeSessionThumbs(pages.map(([name, url]) => [name && this.#read(name), url]));
+    const text = encodeSessionThumbs(pages.map(([name, url]) => [name === null ? null : this.#read(name), url]));
     if (text !== readSetting(this.#sql, KEY)) writeSetting(this.#sql, KEY, text);
   }
 
-  async load(urls: string[]): Promise<(string | null)[]> {
+  async load(run: string, urls: string[]): Promise<(string | null)[]> {
+    mkdirSync(this.#directory, { recursive: true });
+    for (const name of readdirSync(this.#directory)) if (!name.startsWith(run)) rmSync(this.#pathOf(name));
     return decodeSessionThumbs(readSetting(this.#sql, KEY), urls).map((picture, index) => {
       if (picture === null) return null;
-      const name = `restored-${index}`;
+      const name = `${run}-restored-${index}`;
       writeFileSync(this.#pathOf(name), picture);
       return name;
     });

@@ -42,8 +42,11 @@ export function decodeSessionThumbs(text: string | null, urls: readonly string[]
 export interface SessionThumbCalls {
   /** Stores the pictures of these pages, in the order of the session's tabs; null where a page has none. */
   save(pages: [name: string | null, url: string][]): Promise<void>;
-  /** Takes the stored pictures out for these pages and answers their names. */
-  load(urls: string[]): Promise<(string | null)[]>;
+  /**
+   * Takes the stored pictures out for these pages and answers their names. They start with `run`, as all names
+   * of this run of the app do; the files of earlier runs are deleted.
+   */
+  load(run: string, urls: string[]): Promise<(string | null)[]>;
 }
 
 /** Inside the app's temporary directory. */
