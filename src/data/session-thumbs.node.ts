@@ -17,8 +17,8 @@ export class SessionThumbs implements SessionThumbCalls {
   }
 
   async save(pages: [name: string | null, url: string][]): Promise<void> {
-    const text = encodeSessionThumbs(pages.map(([name, url]) => [name === null ? null : this.#read(name), url]));
-    if (text !== readSetting(this.#sql, KEY)) writeSetting(this.#sql, KEY, text);
+    const thumbnails = pages.map(([name, url]) => [name === null ? null : this.#read(name), url] as const);
+    writeSetting(this.#sql, KEY, encodeSessionThumbs(thumbnails));
   }
 
   async load(run: string, urls: string[]): Promise<(string | null)[]> {

@@ -1,0 +1,30 @@
+import { useEffect, useState } from "react";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import { EngineHost } from "./engine-host.ts";
+import { PageView } from "./page-view.tsx";
+
+/**
+ * Shows a single document in an incognito tab of its own, which ends with this component. The tab isn't among
+ * the browser's tabs, so neither history nor session know of it.
+ */
+export function ViewerTab({ url }: { url: string }) {
+  const [tab, setTab] = useState<BrowserTab | null>(null);
+
+  useEffect(() => {
+    let isShown = true;
+    const opening = EngineHost.instance.createTab({ url, incognito: true });
+    const showing = opening.then((opened) => {
+      if (isShown) setTab(opened);
+    });
+    logFailure(showing, "document not opened: ");
+    return () => {
+      isShown = false;
+      setTab(null);
+      // It may still be on its way: then it is closed as soon as it is there.
+      opening.then((opened) => opened.close()).catch(() => {});
+    };
+  }, [url]);
+
+  return tab && <PageView tab={tab} />;
+}
