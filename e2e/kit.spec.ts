@@ -60,3 +60,18 @@ test("the address field shows the host at rest, the whole address to edit, and t
   await address.getByRole("button", { name: "Address: nimbrel.test" }).press("Enter");
   await expect(field).toHaveValue("https://nimbrel.test/");
 });
+
+test("what counts down can't be pressed early", async ({ page, openDemo }) => {
+  await openDemo("Countdowns");
+  const remove = page.getByRole("button", { name: /Available in \ds/ });
+  await expect(remove).toBeDisabled();
+  await remove.dispatchEvent("click");
+  await expect(page.getByText("Deleted")).toHaveCount(0);
+
+  await page.getByRole("button", { name: "Get code" }).dblclick();
+  const resend = page.getByRole("button", { name: /Resend in \ds/ });
+  await expect(resend).toBeDisabled();
+  await expect(page.getByRole("status")).toHaveText("1");
+  await page.getByRole("button", { name: "Get code" }).click();
+  await expect(page.getByRole("status")).toHaveText("2");
+});

@@ -1,6 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NCodeField } from "../content/code-field.tsx";
+import { NCountdownButton } from "../content/countdown-button.tsx";
 import { OmniboxField } from "../content/omnibox-field.tsx";
 import { NSearchField } from "../content/search-field.tsx";
 import { NTextField } from "../content/text-field.tsx";
@@ -11,9 +13,11 @@ import { DemoPage, State } from "./demo-page.tsx";
 export const demos: Readonly<Record<string, () => ReactNode>> = {
   Fields: () => <Fields />,
   Omnibox: () => <Omnibox />,
+  Countdowns: () => <Countdowns />,
 };
 
 const eye = 0xe0ba;
+const again = 0xe145;
 
 function Fields() {
   const context = useUiContext();
@@ -74,6 +78,42 @@ function Omnibox() {
       </State>
       <State name="Flat" wide>
         <OmniboxField text="" flat hint="Search the web" />
+      </State>
+    </DemoPage>
+  );
+}
+
+function Countdowns() {
+  const context = useUiContext();
+  const [round, setRound] = useState(0);
+  const [code] = useState(() => new ValueNotifier(""));
+  const [sent, setSent] = useState(0);
+  const send = async () => {
+    setSent((count) => count + 1);
+    return 3;
+  };
+  return (
+    <DemoPage title="Countdowns">
+      <State name="Danger" wide>
+        <NCountdownButton
+          key={round}
+          label="Delete account"
+          seconds={5}
+          tone="danger"
+          countingLabel={(seconds) => `Available in ${seconds}s`}
+          onPressed={() => showToast(context, "Deleted")}
+        />
+        <NToolbarButton icon={again} label="Again" onPressed={() => setRound(round + 1)} />
+      </State>
+      <State name="Code" wide>
+        <NCodeField
+          controller={code}
+          label="Code"
+          requestLabel="Get code"
+          resendLabel={(seconds) => `Resend in ${seconds}s`}
+          onRequestCode={send}
+        />
+        <output>{sent}</output>
       </State>
     </DemoPage>
   );
