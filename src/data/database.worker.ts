@@ -14,6 +14,8 @@ import type {
 import { openDatabaseFile } from "./database-file.node.ts";
 import { HistoryTable } from "./history-table.node.ts";
 import { LiveQueries } from "./live-queries.node.ts";
+import { SessionThumbs } from "./session-thumbs.node.ts";
+import { SESSION_THUMBS_DIRECTORY, type SessionThumbCalls } from "./session-thumbs.ts";
 import { readSetting, writeSetting } from "./settings-table.node.ts";
 import { SpeedDial } from "./speed-dial.node.ts";
 import { SqlConnection } from "./sql-connection.node.ts";
@@ -42,6 +44,8 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
     get: async (key) => readSetting(sql, key),
     set: async (key, value) => writeSetting(sql, key, value),
   });
+  const thumbs = new SessionThumbs(sql, `${temporaryDirectory}/${SESSION_THUMBS_DIRECTORY}`);
+  serveService<SessionThumbCalls>(messenger, "sessionThumbs", thumbs);
   serveService<HistoryCalls>(messenger, "history", history);
   serveService<BookmarkCalls>(messenger, "bookmarks", bookmarks);
   serveService<SpeedDialCalls>(messenger, "speedDial", speedDial);
