@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setLocalPageOrigins } from "../base/local-page-origins.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
 import { internalPageDisplayText, isInformativeTitle, isInternalPageUrl } from "./page-titles.ts";
 
 const page = "https://www.shop.example/";
@@ -30,14 +31,18 @@ for (const [title, url, informative] of cases) {
   });
 }
 
+function contextIn(locale: string) {
+  return { read: () => new Intl.Locale(locale) } as unknown as UiContext;
+}
+
 test("internal pages show their own name unless their title says more", () => {
   setLocalPageOrigins(["http://127.0.0.1:8123/activity/"]);
   const activity = "http://127.0.0.1:8123/activity/index.html#/welfare?from=home";
   assert.ok(isInternalPageUrl(activity));
   assert.ok(isInternalPageUrl("Chrome-Extension://abc/index.html"));
   assert.ok(!isInternalPageUrl("http://127.0.0.1/activity/"));
-  assert.equal(internalPageDisplayText("zh-Hant", "activity", "index.html", activity), "福利中心");
-  assert.equal(internalPageDisplayText("en", "activity", "Prizes", activity), "Prizes");
-  assert.equal(internalPageDisplayText("zh-Hans", "ai-search", "", "chrome-extension://abc/"), "AI 搜片");
+  assert.equal(internalPageDisplayText(contextIn("zh-Hant-TW"), "activity", "index.html", activity), "福利中心");
+  assert.equal(internalPageDisplayText(contextIn("en"), "activity", "Prizes", activity), "Prizes");
+  assert.equal(internalPageDisplayText(contextIn("zh-Hans"), "ai-search", "", "chrome-extension://abc/"), "AI 搜片");
   setLocalPageOrigins([]);
 });

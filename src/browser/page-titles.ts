@@ -1,11 +1,12 @@
 import { BrandPack } from "../base/brand-pack.ts";
-import type { UiLanguage } from "../base/language-tags.ts";
 import { isLocalPageOrigin } from "../base/local-page-origins.ts";
+import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { aiSearchLabel } from "../extensions/ai-search-label.ts";
 import { isExtensionUrl } from "../extensions/page-origins.ts";
 import { parseUri } from "../formats/uri.ts";
 import { decodeUrlComponentSafe } from "../formats/web-addresses.ts";
 import { activitySectionTitle } from "../member/activity-sections.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
 
 /** Whether an address belongs to one of the app's own pages: local ones and those of extensions. */
 export function isInternalPageUrl(url: string): boolean {
@@ -23,9 +24,10 @@ export function informativeTitleOrEmpty(title: string, url: string): string {
 }
 
 /** The name of an internal page in the address bar and the menu. */
-export function internalPageDisplayText(language: UiLanguage, pageId: string, title: string, url: string): string {
+export function internalPageDisplayText(context: UiContext, pageId: string, title: string, url: string): string {
   if (isInformativeTitle(title, appTitles(), url)) return title;
-  return pageId === "activity" ? activitySectionTitle(language, activityRouteOf(url)) : aiSearchLabel(language, pageId);
+  const texts = pagesLocalizationsOf(context);
+  return pageId === "activity" ? activitySectionTitle(texts, activityRouteOf(url)) : aiSearchLabel(texts, pageId);
 }
 
 /** The section that an activity page shows: "hub" in "…/index.html#/hub?from=menu". */

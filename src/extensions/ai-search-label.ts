@@ -1,7 +1,5 @@
-import type { UiLanguage } from "../base/language-tags.ts";
-
-/** The name of an extension's page: of the AI search, or the page's id. */
-export function aiSearchLabel(language: UiLanguage, pageId: string): string {
+/** The name of an extension's page: of the AI search, or the page's id. `texts` are those of the screen. */
+export function aiSearchLabel(texts: { readonly isChinese: boolean }, pageId: string): string {
   if (pageId !== "ai-search") return pageId;
-  return language === "en" ? "AI Search" : "AI 搜片";
+  return texts.isChinese ? "AI 搜片" : "AI Search";
 }

@@ -1,15 +1,16 @@
-import type { UiLanguage } from "../base/language-tags.ts";
+import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 
 export type ActivitySection = "hub" | "welfare" | "invite" | "flip" | "streak" | "ai" | "claims";
 
-const titles: Record<ActivitySection, Record<UiLanguage, string>> = {
-  hub: { "zh-Hans": "活动中心", "zh-Hant": "活動中心", en: "Activity center" },
-  welfare: { "zh-Hans": "福利中心", "zh-Hant": "福利中心", en: "Welfare center" },
-  invite: { "zh-Hans": "邀请好友", "zh-Hant": "邀請好友", en: "Invite friends" },
-  flip: { "zh-Hans": "翻牌", "zh-Hant": "翻牌", en: "Card flip" },
-  streak: { "zh-Hans": "限时连签", "zh-Hant": "限時連簽", en: "Limited-time streak" },
-  ai: { "zh-Hans": "AI 一句话任务", "zh-Hant": "AI 一句話任務", en: "AI one-line tasks" },
-  claims: { "zh-Hans": "兑换记录", "zh-Hant": "兌換記錄", en: "Redemption history" },
+/** In simplified Chinese, traditional Chinese and English. */
+const titles: Record<ActivitySection, [string, string, string]> = {
+  hub: ["活动中心", "活動中心", "Activity center"],
+  welfare: ["福利中心", "福利中心", "Welfare center"],
+  invite: ["邀请好友", "邀請好友", "Invite friends"],
+  flip: ["翻牌", "翻牌", "Card flip"],
+  streak: ["限时连签", "限時連簽", "Limited-time streak"],
+  ai: ["AI 一句话任务", "AI 一句話任務", "AI one-line tasks"],
+  claims: ["兑换记录", "兌換記錄", "Redemption history"],
 };
 
 /** The section that a text names; null for any other text. */
@@ -19,6 +20,6 @@ export function normaliseActivitySection(text: string | null): ActivitySection |
 }
 
 /** What doesn't name a section is the hub. */
-export function activitySectionTitle(language: UiLanguage, section: string | null): string {
-  return titles[normaliseActivitySection(section) ?? "hub"][language];
+export function activitySectionTitle(texts: NimbrelPagesLocalizations, section: string | null): string {
+  return texts.pick(...titles[normaliseActivitySection(section) ?? "hub"]);
 }
