@@ -52,7 +52,9 @@ export class Browser {
         background: true,
         ...(browserContextId && { browserContextId }),
       });
-      return this.#pages.get(targetId)!;
+      const target = this.#pages.get(targetId)!;
+      await target.running;
+      return target;
     });
     this.#opening = opening.catch(() => {});
     return opening;

@@ -15,6 +15,7 @@ export class PageTarget {
   readonly session: CdpSession;
   readonly #connection: CdpConnection;
   readonly #sessions = new Set<CdpSession>();
+  #running: Promise<unknown> = Promise.resolve();
   readonly #infoListeners: (() => void)[] = [];
   readonly #setUps = new Set<(session: CdpSession) => void>();
 
@@ -53,13 +54,18 @@ export class PageTarget {
 
   /** Lets the page begin, once everything that concerns it listens. */
   begin(): void {
-    this.#add(this.session);
+    this.#running = this.#add(this.session);
   }
 
-  #add(session: CdpSession): void {
+  /** Settles when the page runs: what is loaded earlier isn't reported in full. */
+  get running(): Promise<unknown> {
+    return this.#running;
+  }
+
+  #add(session: CdpSession): Promise<unknown> {
     this.#sessions.add(session);
     session.onEnd(() => this.#sessions.delete(session));
-    session.on("Target.attachedToTarget", ({ sessionId }) => this.#add(this.#connection.session(sessionId)));
+    session.on("Target.attachedToTarget", ({ sessionId }) => void this.#add(this.#connection.session(sessionId)));
     session.post("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -67,6 +73,7 @@ export class PageTarget {
       filter: [{ type: "iframe" }],
     });
     for (const setUp of this.#setUps) setUp(session);
-    session.post("Runtime.runIfWaitingForDebugger");
+    // It may be gone again already.
+    return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 }

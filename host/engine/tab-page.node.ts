@@ -1,4 +1,5 @@
 import type { EngineTab } from "./engine-tab.node.ts";
+import { PageFrames } from "./page-frames.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { PageSurface } from "./view/page-surface.node.ts";
@@ -14,6 +15,7 @@ export class TabPage {
    * the app has made one: what has to be told or asked waits for it.
    */
   readonly tab: Promise<EngineTab>;
+  readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly surface: PageSurface;
   readonly #tab = Promise.withResolvers<EngineTab>();
@@ -21,8 +23,9 @@ export class TabPage {
   constructor(target: PageTarget) {
     this.target = target;
     this.tab = this.#tab.promise;
+    this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
-    this.surface = new PageSurface(target);
+    this.surface = new PageSurface(target, this.frames);
   }
 
   showIn(tab: EngineTab): void {

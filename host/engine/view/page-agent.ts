@@ -566,6 +566,9 @@ export function startPageAgent(tellHost: (news: string) => void): PageAgent {
     true,
   );
 
-  tell({ type: "begin", top: window === top });
+  const begin = () => tell({ type: "begin", top: window === top });
+  // The page cache brings the document back as it was, this agent included.
+  addEventListener("pageshow", (event) => event.persisted && begin());
+  begin();
   return { hold, tellField, widen, aimAt, choose, setValue, dismiss, isUnfocused, expectPaste, copy };
 }

@@ -1,6 +1,6 @@
-import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
+import type { PageFrames } from "../page-frames.node.ts";
 import type { PageTarget } from "../page-target.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
 import { type PageAgent, startPageAgent } from "./page-agent.ts";
@@ -27,6 +27,8 @@ export type ScreenValues = Pick<
 /** New pages, which no view shows yet, are laid out for the newest one. */
 let newestViewport: Viewport = { width: 412, height: 780, pixelRatio: 1 };
 
+/** Nobody sees finer ones, and every picture would take longer. */
+const FINEST_PIXELS = 3;
 /** The least width at which sites show what they made for large screens. */
 const DESKTOP_WIDTH = 980;
 
@@ -34,12 +36,6 @@ export interface SurfaceListener {
   news(news: AgentNews, place: AgentPlace): void;
   fileChooser(event: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): void;
 }
-
-/** The names of the agents' world and of their way out. Pages see neither, and can't guess them. */
-const WORLD = `view-${randomUUID()}`;
-const BINDING = "tellHost";
-
-const source = `globalThis.agent = (${startPageAgent})(${BINDING});`;
 
 /**
  * What a person does with a page, seen from the page's side: an agent in each of its documents tells what the
@@ -54,20 +50,17 @@ export class PageSurface {
   #isDesktop = false;
   #pretended: ScreenValues = {};
 
-  constructor(target: PageTarget) {
+  constructor(target: PageTarget, frames: PageFrames) {
     this.target = target;
+    frames.addAgent("agent", startPageAgent, (text, { session, world: context }) => {
+      const news = readAgentNews(text);
+      if (news) this.#listener?.news(news, { session, context });
+    });
     target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
     target.onSession((session) => {
-      session.post("Page.enable");
-      session.post("Runtime.addBinding", { name: BINDING, executionContextName: WORLD });
-      session.post("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true });
       session.post("Page.setInterceptFileChooserDialog", { enabled: true });
       session.on("Page.fileChooserOpened", (event) => this.#listener?.fileChooser(event, session));
-      session.on("Runtime.bindingCalled", ({ name, payload, executionContextId: context }) => {
-        const news = name === BINDING ? readAgentNews(payload) : null;
-        if (news) this.#listener?.news(news, { session, context });
-      });
     });
   }
 
@@ -80,6 +73,7 @@ export class PageSurface {
     const isSame = this.#viewport.width === width && this.#viewport.height === height;
     this.#viewport = newestViewport = { width, height, pixelRatio };
     if (!isSame) this.#applyViewport();
+    void this.#applyPixelRatio().catch(() => {});
   }
 
   /** Lays the page out for a large screen and shows it smaller. */
@@ -104,6 +98,19 @@ export class PageSurface {
       mobile: !this.#isDesktop,
       ...this.#pretended,
     });
+  }
+
+  /** All pages share Chromium's one screen, and only its pixels make their pictures finer. */
+  async #applyPixelRatio(): Promise<void> {
+    const { session } = this.target;
+    const devicePixelRatio = Math.min(Math.max(this.#viewport.pixelRatio, 1), FINEST_PIXELS);
+    const { screenInfos } = await session.send("Emulation.getScreenInfos");
+    for (const { id: screenId, width, height, devicePixelRatio: current } of screenInfos) {
+      if (Math.abs(current - devicePixelRatio) < 0.01) continue;
+      // The size is in pixels, and the screen is to stay as large as it is.
+      const size = { width: Math.round(width * devicePixelRatio), height: Math.round(height * devicePixelRatio) };
+      await session.send("Emulation.updateScreen", { screenId, devicePixelRatio, ...size });
+    }
   }
 
   /** Only one listens at a time: the view that shows the page. */

@@ -1,0 +1,151 @@
+import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol";
+import type { CdpSession } from "./cdp-connection.node.ts";
+import type { PageTarget } from "./page-target.node.ts";
+
+/** A frame of a page with the document that it shows now. */
+export interface PageFrame {
+  readonly id: string;
+  /** Null for the page itself. */
+  readonly parentId: string | null;
+  /** Talks with the frame's process: frames of other sites have their own. */
+  readonly session: CdpSession;
+  readonly url: string;
+  /** As the browser knows it: no page can pretend to be another one. */
+  readonly origin: string;
+  /** The script world of the engine's agents in this document. */
+  readonly world: number;
+}
+
+type AgentListener = (text: string, frame: PageFrame) => void;
+
+/** The name of the agents' world and of their way out. Pages see neither, and can't guess them. */
+const WORLD = `engine-${randomUUID()}`;
+const BINDING = "tellEngine";
+
+/**
+ * The documents of a page, and the engine's agents in them.
+ *
+ * An agent is a script in a world apart: it shares the document with the page, whose own scripts can't see it.
+ * Chromium would connect such worlds by itself if scripts were debugged, but pages can notice that and some then
+ * refuse to work; so every new document's world is connected here, and what an agent tells before waits inside.
+ */
+export class PageFrames {
+  readonly #frames = new Map<string, PageFrame>();
+  readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
+
+  constructor(target: PageTarget) {
+    target.onSession((session) => {
+      session.on("Page.frameNavigated", ({ frame, type }) => {
+        if (type === "BackForwardCacheRestore") void this.#readTree(session);
+        else void this.#open(session, frame);
+      });
+      session.on("Page.frameDetached", ({ frameId }) => {
+        // A frame that moves to another process has its new session already.
+        if (this.#frames.get(frameId)?.session === session) this.#forget(frameId);
+      });
+      session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+        if (name === BINDING) this.#hear(session, executionContextId, payload);
+      });
+      session.onEnd(() => {
+        for (const frame of this.#frames.values()) if (frame.session === session) this.#frames.delete(frame.id);
+      });
+      session.post("Page.enable");
+      session.post("Page.addScriptToEvaluateOnNewDocument", {
+        source: [`(${openWorld})("${BINDING}");`, ...[...this.#agents.values()].map(({ script }) => script)].join("\n"),
+        worldName: WORLD,
+        runImmediately: true,
+      });
+      // The first document of a page or of a frame may be there already, and then nothing announces it.
+      void this.#readTree(session);
+    });
+  }
+
+  /** Every frame whose document is ready for its agents, in no particular order. */
+  get all(): Iterable<PageFrame> {
+    return this.#frames.values();
+  }
+
+  get(frameId: string): PageFrame | null {
+    return this.#frames.get(frameId) ?? null;
+  }
+
+  /**
+   * Starts an agent in every document, before the page's first script: the global `name` becomes what `start`
+   * answers. `start` is sent to Chromium as text and can use nothing from outside of it; what it tells with its
+   * argument comes to the listener. To be called before the page begins.
+   */
+  addAgent(name: string, start: (tell: (text: string) => void) => unknown, listener: AgentListener): void {
+    const tell = `(text) => tell(${JSON.stringify(name)}, text)`;
+    this.#agents.set(name, { script: `globalThis.${name} = (${start})(${tell});`, listener });
+  }
+
+  /** Runs an expression in the agents' world of a frame. Null when its document has gone. */
+  async ask(frame: PageFrame, expression: string, userGesture = false): Promise<unknown> {
+    try {
+      const { result } = await frame.session.send("Runtime.evaluate", {
+        expression,
+        contextId: frame.world,
+        returnByValue: true,
+        awaitPromise: true,
+        userGesture,
+      });
+      return result.value ?? null;
+    } catch {
+      return null;
+    }
+  }
+
+  async #readTree(session: CdpSession): Promise<void> {
+    const tree = await session.send("Page.getFrameTree").catch(() => null);
+    const open = ({ frame, childFrames }: Protocol.Page.FrameTree): void => {
+      void this.#open(session, frame);
+      childFrames?.forEach(open);
+    };
+    if (tree) open(tree.frameTree);
+  }
+
+  async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {
+    for (const frame of this.#frames.values()) if (frame.parentId === id) this.#forget(frame.id);
+    try {
+      const { executionContextId: world } = await session.send("Page.createIsolatedWorld", {
+        frameId: id,
+        worldName: WORLD,
+      });
+      this.#frames.set(id, { id, parentId: parentId ?? null, session, url, origin: securityOrigin, world });
+      session.send("Runtime.addBinding", { name: BINDING, executionContextId: world }).catch(() => {});
+      session.send("Runtime.evaluate", { expression: "connect()", contextId: world }).catch(() => {});
+    } catch {
+      // The frame has gone, or shows another document by now.
+    }
+  }
+
+  #forget(frameId: string): void {
+    this.#frames.delete(frameId);
+    for (const frame of this.#frames.values()) if (frame.parentId === frameId) this.#forget(frame.id);
+  }
+
+  #hear(session: CdpSession, world: number, message: string): void {
+    for (const frame of this.#frames.values()) {
+      if (frame.session !== session || frame.world !== world) continue;
+      const [name, text] = JSON.parse(message) as [string, string];
+      this.#agents.get(name)?.listener(text, frame);
+      return;
+    }
+  }
+}
+
+/** Runs first in every agents' world. */
+function openWorld(binding: string): void {
+  const world = globalThis as unknown as Record<string, unknown>;
+  const waiting: string[] = [];
+  const send = () => world[binding] as ((message: string) => void) | undefined;
+  world.tell = (name: string, text: string) => {
+    const message = JSON.stringify([name, text]);
+    if (send()) send()?.(message);
+    else waiting.push(message);
+  };
+  world.connect = () => {
+    for (const message of waiting.splice(0)) send()?.(message);
+  };
+}
