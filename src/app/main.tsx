@@ -1,11 +1,15 @@
 import { createRoot } from "react-dom/client";
+import { EngineHost } from "../browser/engine-host.ts";
 import { connectAppShell } from "../platform/app-shell.ts";
+import { connectPageView } from "../platform/engine/view/view-link.ts";
 import { connectToHost } from "../platform/host-connection.ts";
 import type { ConnectionEnd } from "../platform/host-protocol.ts";
 import { createPagePlatform } from "../platform/page-platform.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { NavigatorView } from "../toolkit/navigator.tsx";
 import { installPageDevice } from "../toolkit/page-device.tsx";
 import { ConnectionEnded } from "./connection-ended.tsx";
+import { SimpleBrowser } from "./simple-browser.tsx";
 import "./app.css";
 
 installPageDevice();
@@ -19,7 +23,9 @@ try {
   void connection.ended.then(showEnd);
   const platform = createPagePlatform(connection, base);
   connectAppShell(platform.messenger);
-  root.render(<p>{platform.directories.support}</p>);
+  connectPageView(platform);
+  EngineHost.start(platform.messenger);
+  root.render(<NavigatorView home={<SimpleBrowser />} />);
 } catch (error) {
   console.error(error);
   showEnd("gone");
