@@ -13,7 +13,8 @@ interface Texts {
 /** What takes the place of the whole app when its page has lost the host: nothing in it could work any more. */
 export function ConnectionEnded({ end, address }: { end: ConnectionEnd; address: string }) {
   const [failures, setFailures] = useState(0);
-  const { title, text, button } = texts[currentLanguage()][end];
+  const language = currentLanguage();
+  const { title, text, button } = texts[language][end];
 
   async function startAgain() {
     // A reload without the host would leave the browser's own error page, with no way back.
@@ -23,14 +24,14 @@ export function ConnectionEnded({ end, address }: { end: ConnectionEnd; address:
   }
 
   return (
-    <main className={styles.page}>
+    <main className={styles.page} lang={language}>
       <h1>{title}</h1>
       <p>{text}</p>
       <button type="button" onClick={startAgain}>
         {button}
       </button>
       <p role="status" key={failures}>
-        {failures > 0 && stillGone[currentLanguage()]}
+        {failures > 0 && stillGone[language]}
       </p>
     </main>
   );
