@@ -17,6 +17,8 @@ export function NTextField(props: {
   /** Stands under the field unless there is an error. */
   note?: string | null;
   error?: string | null;
+  /** Names the field to people who can't see it, where no label does. */
+  semanticLabel?: string;
   /** Hides the text behind dots. */
   obscure?: boolean;
   keyboard?: KeyboardKind;
@@ -70,6 +72,7 @@ export function NTextField(props: {
             disabled={!enabled}
             // biome-ignore lint/a11y/noAutofocus: a dialog that asks for a text starts with its field.
             autoFocus={props.autofocus}
+            aria-label={props.semanticLabel}
             aria-invalid={Boolean(error)}
             aria-describedby={below ? id : undefined}
           />

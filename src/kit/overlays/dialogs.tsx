@@ -1,7 +1,29 @@
+import { type ReactNode, useId } from "react";
+import { fontFamily, type TextStyle } from "../../theme/text-theme.ts";
+import { deviceFacts } from "../../toolkit/device-facts.ts";
+import { measureText } from "../../toolkit/measure-text.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
+import { NCountdownButton } from "../content/countdown-button.tsx";
+import { controlLabelsOf } from "../control-labels.ts";
+import { useTheme } from "../use-theme.tsx";
 import styles from "./dialogs.module.css";
+import { closerOf, type PopupBuilder } from "./popup.ts";
+
+/** Tells something that must be read. Done when it has been closed, in whatever way. */
+export async function showMessageDialog(context: UiContext, message: string, title: string): Promise<void> {
+  await showDialog(context, (close) => <MessageDialog message={message} title={title} close={close} />);
+}
+
+function MessageDialog({ message, title, close }: { message: string; title: string; close: () => void }) {
+  const { ok } = controlLabelsOf(useUiContext());
+  return (
+    <Dialog title={title} actions={<NActionButton label={ok} filled size="compact" onPressed={() => close()} />}>
+      <p className={styles.message}>{message}</p>
+    </Dialog>
+  );
+}
 
 export interface ConfirmOptions {
   readonly title?: string | null;
@@ -19,35 +41,92 @@ export async function showConfirmDialog(
   message: string,
   options: ConfirmOptions = {},
 ): Promise<boolean> {
-  const answer = await context.rootNavigator.push<boolean>({
-    kind: "popup",
-    barrier: { color: "var(--dialog-barrier)", dismissible: true },
-    build: () => <ConfirmDialog message={message} options={options} />,
-  });
-  return answer ?? false;
+  const build: PopupBuilder<boolean> = (close) => <ConfirmDialog message={message} options={options} close={close} />;
+  return (await showDialog(context, build)) ?? false;
 }
 
-function ConfirmDialog({ message, options }: { message: string; options: ConfirmOptions }) {
-  const { navigator } = useUiContext();
+function ConfirmDialog(props: { message: string; options: ConfirmOptions; close: (answer: boolean) => void }) {
+  const { message, options, close } = props;
+  const labels = controlLabelsOf(useUiContext());
+  const theme = useTheme();
+  const confirmLabel = options.confirmLabel ?? labels.ok;
+  const seconds = options.countdownSeconds;
   return (
-    <div className={styles.place}>
-      <div className={styles.dialog} role="alertdialog" aria-modal="true" aria-label={options.title ?? message}>
-        {options.title && <h2 className={styles.title}>{options.title}</h2>}
-        <p className={styles.message}>{message}</p>
-        <div className={styles.actions}>
+    <Dialog
+      title={options.title}
+      actions={
+        <>
           <NActionButton
-            label={options.cancelLabel ?? "Cancel"}
+            label={options.cancelLabel ?? labels.cancel}
             textOnly
             size="compact"
-            onPressed={() => navigator.pop(false)}
+            onPressed={() => close(false)}
           />
-          <NActionButton
-            label={options.confirmLabel ?? "OK"}
-            filled
-            size="compact"
-            onPressed={() => navigator.pop(true)}
-          />
+          {seconds ? (
+            <div style={{ width: countingWidth(confirmLabel, seconds, theme.text.labelLarge) }}>
+              <NCountdownButton
+                label={confirmLabel}
+                tone="danger"
+                seconds={seconds}
+                countingLabel={options.countingLabel}
+                onPressed={() => close(true)}
+              />
+            </div>
+          ) : (
+            <NActionButton label={confirmLabel} filled size="compact" onPressed={() => close(true)} />
+          )}
+        </>
+      }
+    >
+      <p className={styles.message}>{message}</p>
+    </Dialog>
+  );
+}
+
+/** The button keeps this width, so that the dialog doesn't change its size while the label counts. */
+function countingWidth(label: string, seconds: number, style: TextStyle): number {
+  const text = `${label} (${seconds})`;
+  const { size, weight, letterSpacing } = style;
+  const widest = Math.max(
+    measureText(text, { fontSize: size, fontWeight: weight, letterSpacing, fontFamily }).width,
+    measureText(text, { fontSize: 16, fontWeight: 600, letterSpacing, fontFamily }).width,
+  );
+  const limit = Math.max(deviceFacts.value.width - 120, 120);
+  return Math.min(Math.max(widest + 56, 120), limit);
+}
+
+/** Shows a dialog over the whole app. Pressing beside it or going back dismisses it without an answer. */
+export function showDialog<R>(context: UiContext, builder: PopupBuilder<R>): Promise<R | undefined> {
+  const navigator = context.rootNavigator;
+  return navigator.push<R>({
+    kind: "popup",
+    barrier: { color: "var(--dialog-barrier)", dismissible: true, label: controlLabelsOf(context).dismiss },
+    build: (route) => builder(closerOf(navigator, route)),
+  });
+}
+
+/** The frame of every dialog: title, content that scrolls when it is long, and the buttons below. */
+export function Dialog(props: { title?: string | null | undefined; actions: ReactNode; children: ReactNode }) {
+  const { title, actions, children } = props;
+  const id = useId();
+  return (
+    <div className={styles.place}>
+      <div
+        className={styles.dialog}
+        role="alertdialog"
+        aria-modal="true"
+        aria-labelledby={title ? `${id}title` : `${id}content`}
+        aria-describedby={title ? `${id}content` : undefined}
+      >
+        {title && (
+          <h2 id={`${id}title`} className={styles.title}>
+            {title}
+          </h2>
+        )}
+        <div id={`${id}content`} className={styles.content}>
+          {children}
         </div>
+        <div className={styles.actions}>{actions}</div>
       </div>
     </div>
   );

@@ -1,0 +1,41 @@
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+
+/** What the kit's own controls are called where the caller gives them no name. */
+interface ControlLabels {
+  readonly ok: string;
+  readonly cancel: string;
+  readonly close: string;
+  readonly back: string;
+  readonly dismiss: string;
+  readonly search: string;
+}
+
+const simplified: ControlLabels = {
+  ok: "确定",
+  cancel: "取消",
+  close: "关闭",
+  back: "返回",
+  dismiss: "关闭",
+  search: "搜索",
+};
+const traditional: ControlLabels = {
+  ok: "確定",
+  cancel: "取消",
+  close: "關閉",
+  back: "返回",
+  dismiss: "關閉",
+  search: "搜尋",
+};
+const english: ControlLabels = {
+  ok: "OK",
+  cancel: "Cancel",
+  close: "Close",
+  back: "Back",
+  dismiss: "Dismiss",
+  search: "Search",
+};
+
+export function controlLabelsOf(context: UiContext): ControlLabels {
+  return pagesLocalizationsOf(context).pick(simplified, traditional, english);
+}

@@ -1,0 +1,70 @@
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import { cssColor } from "../../base/color.ts";
+import type { UiContext } from "../../toolkit/ui-context.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { controlLabelsOf } from "../control-labels.ts";
+import type { Glyph } from "../icon.tsx";
+import "../line-width.css";
+import styles from "./floating-sheet.module.css";
+import { closerOf, type PopupBuilder } from "./popup.ts";
+import { sheetThemeOf } from "./sheet-theme.ts";
+
+const closeGlyph: Glyph = 0xe1b2;
+
+/** Shows a panel that floats over the whole app. `showAdaptiveSheet` chooses it where it fits. */
+export function showFloatingSheet<R = void>(
+  context: UiContext,
+  builder: PopupBuilder<R>,
+  title: string | null = null,
+): Promise<R | undefined> {
+  const navigator = context.rootNavigator;
+  return navigator.push<R>({
+    kind: "popup",
+    barrier: {
+      color: cssColor(sheetThemeOf(context).scrim),
+      dismissible: true,
+      label: controlLabelsOf(context).dismiss,
+    },
+    build: (route) => <NDesktopSheet title={title}>{builder(closerOf(navigator, route))}</NDesktopSheet>,
+  });
+}
+
+/**
+ * A card in the middle of the window. When its content turns out to be too long for that, it docks to the side
+ * and takes the whole height; what is in it stays as it is.
+ */
+function NDesktopSheet({ title, children }: { title: string | null; children: ReactNode }) {
+  const context = useUiContext();
+  const scroller = useRef<HTMLDivElement>(null);
+  const [docked, setDocked] = useState(false);
+  const titleId = useId();
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    const observer = new ResizeObserver(() => {
+      if (element.scrollHeight > element.clientHeight) setDocked(true);
+    });
+    observer.observe(element);
+    observer.observe(element.firstElementChild!);
+    return () => observer.disconnect();
+  }, []);
+  return (
+    <div className={`${styles.place} ${docked ? styles.docked : ""}`}>
+      <div className={styles.sheet} role="dialog" aria-modal="true" aria-labelledby={title ? titleId : undefined}>
+        <div className={styles.header}>
+          <h2 id={titleId} className={styles.title}>
+            {title}
+          </h2>
+          <NToolbarButton
+            icon={closeGlyph}
+            label={controlLabelsOf(context).close}
+            onPressed={() => context.navigator.maybePop()}
+          />
+        </div>
+        <div ref={scroller} className={styles.scroller}>
+          <div className={styles.content}>{children}</div>
+        </div>
+      </div>
+    </div>
+  );
+}
