@@ -23,6 +23,7 @@ export interface PageAgent {
   isUnfocused(): boolean;
   /** Lets the next paste tell what the clipboard holds instead of pasting it; false when it would go elsewhere. */
   expectPaste(): boolean;
+  endPaste(): void;
   copy(text: string, html: string): void;
 }
 
@@ -507,10 +508,11 @@ export function startPageAgent(tellHost: (news: string) => void): PageAgent {
   function expectPaste(): boolean {
     if (!document.hasFocus() || document.activeElement instanceof HTMLIFrameElement) return false;
     pasteIsExpected = true;
-    setTimeout(() => {
-      pasteIsExpected = false;
-    }, 500);
     return true;
+  }
+
+  function endPaste(): void {
+    pasteIsExpected = false;
   }
 
   function copy(text: string, html: string): void {
@@ -570,5 +572,5 @@ export function startPageAgent(tellHost: (news: string) => void): PageAgent {
   // The page cache brings the document back as it was, this agent included.
   addEventListener("pageshow", (event) => event.persisted && begin());
   begin();
-  return { hold, tellField, widen, aimAt, choose, setValue, dismiss, isUnfocused, expectPaste, copy };
+  return { hold, tellField, widen, aimAt, choose, setValue, dismiss, isUnfocused, expectPaste, endPaste, copy };
 }

@@ -13,7 +13,7 @@ import {
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { reportError } from "../../../src/toolkit/error-reporter.ts";
-import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
+import { CdpError, type CdpEvent, type CdpSession } from "../cdp-connection.node.ts";
 import type { EngineRun } from "../engine-run.node.ts";
 import type { TabPage } from "../tab-page.node.ts";
 import type { AgentNews } from "./agent-news.ts";
@@ -50,7 +50,7 @@ export class PageView {
   #turn: Promise<unknown> | null = null;
   #edits = 0;
   #clipboard: ClipboardContent = { text: "", html: "" };
-  #isReadingClipboard = false;
+  #isClipboardRead = false;
 
   /** `uploads` is the folder in which the app puts the files that a person chooses for a page. */
   constructor(run: EngineRun, frames: FrameSocket, uploads: string) {
@@ -78,6 +78,9 @@ export class PageView {
     this.#page = page;
     this.#input = page && new PageInput(page.surface);
     this.#top = null;
+    // A page that doesn't answer any more holds up nobody but itself.
+    this.#turn = null;
+    this.#isClipboardRead = false;
     this.#startDocument();
     this.#screencast.show(page?.surface ?? null);
     if (!page) {
@@ -115,8 +118,8 @@ export class PageView {
       case "view":
         this.#screencast.setView(request);
         break;
-      case "drawn":
-        this.#screencast.drawn(request.picture);
+      case "taken":
+        this.#screencast.taken(request.picture);
         break;
       case "touch":
         input?.touch(request);
@@ -151,7 +154,9 @@ export class PageView {
       if (!(result instanceof Promise)) return;
       this.#turn = result;
     } else this.#turn = this.#turn.then(work);
-    const turn = this.#turn.catch((error: unknown) => reportError(error, "page view"));
+    const turn = this.#turn.catch((error: unknown) => {
+      if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page view");
+    });
     this.#turn = turn;
     void turn.then(() => {
       if (this.#turn === turn) this.#turn = null;
@@ -221,7 +226,13 @@ export class PageView {
         this.#tell(news);
         break;
       case "copied":
-        void this.#readClipboard(place);
+        // Several signs can tell of the same copy.
+        if (this.#isClipboardRead) break;
+        this.#isClipboardRead = true;
+        this.#inTurn(() => {
+          this.#isClipboardRead = false;
+          return this.#readClipboard(place);
+        });
         break;
       case "clipboard":
         this.#passOn({ text: news.text, html: news.html });
@@ -322,10 +333,9 @@ export class PageView {
 
   /** Pages copy in many ways: what the clipboard holds then is asked of Chromium, through a paste that none sees. */
   async #readClipboard(place: AgentPlace): Promise<void> {
-    if (this.#isReadingClipboard) return;
-    this.#isReadingClipboard = true;
-    if (await askAgent(place, "expectPaste")) await this.#input?.command("paste").catch(() => {});
-    this.#isReadingClipboard = false;
+    if (!(await askAgent(place, "expectPaste"))) return;
+    await this.#input?.command("paste");
+    await askAgent(place, "endPaste");
   }
 
   async #leave(backwards: boolean): Promise<void> {

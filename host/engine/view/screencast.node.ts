@@ -38,7 +38,7 @@ export class Screencast {
     this.#update();
   }
 
-  drawn(picture: number): void {
+  taken(picture: number): void {
     const done = this.#underWay.get(picture);
     this.#underWay.delete(picture);
     done?.();
@@ -84,14 +84,14 @@ export class Screencast {
     this.#send(message, surface, () => surface.target.session.post("Page.screencastFrameAck", { sessionId }));
   }
 
-  #send(message: Uint8Array, surface: PageSurface, drawn: () => void): void {
+  #send(message: Uint8Array, surface: PageSurface, taken: () => void): void {
     const number = ++this.#lastNumber;
     new DataView(message.buffer).setUint32(4, number, true);
-    this.#underWay.set(number, drawn);
+    this.#underWay.set(number, taken);
     const trySending = () => {
       // A newer picture may have taken its place, or another page.
       if (!this.#underWay.has(number)) return;
-      if (this.#surface !== surface || surface.lastPicture !== message) this.drawn(number);
+      if (this.#surface !== surface || surface.lastPicture !== message) this.taken(number);
       else if (!this.#frames.send(message)) setTimeout(trySending, 20);
     };
     trySending();

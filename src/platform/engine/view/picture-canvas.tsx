@@ -1,38 +1,51 @@
 import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { PagePicture } from "./view-messages.ts";
 
-/** Shows the newest picture; they are decoded beside the page's own thread. */
+/** More at a time wouldn't be faster, only later. */
+const DECODED_TOGETHER = 2;
+
+/** Shows the newest picture. They are decoded beside the page's own thread; those that it can't follow are left out. */
 export class PictureCanvas {
   readonly #canvas: HTMLCanvasElement;
   readonly #context: ImageBitmapRenderingContext;
-  readonly #drawn: (picture: number) => void;
-  /** The newest picture that arrived, and the newest one that is shown. */
-  #newest = 0;
+  #decoding = 0;
+  #waiting: PagePicture | null = null;
   #shown = 0;
+  #isClear = true;
 
-  constructor(canvas: HTMLCanvasElement, drawn: (picture: number) => void) {
+  constructor(canvas: HTMLCanvasElement) {
     this.#canvas = canvas;
     this.#context = canvas.getContext("bitmaprenderer")!;
-    this.#drawn = drawn;
   }
 
-  async show(picture: PagePicture): Promise<void> {
-    this.#newest = picture.number;
-    try {
-      const bitmap = await createImageBitmap(new Blob([picture.bytes], { type: `image/${picture.format}` }));
-      // A later picture may have been decoded faster, or the page may have gone.
-      if (picture.number < this.#shown || this.#newest === 0) bitmap.close();
-      else this.#paint(bitmap, picture);
-    } catch (error) {
-      reportError(error, "page picture");
-    }
-    this.#drawn(picture.number);
+  show(picture: PagePicture): void {
+    this.#isClear = false;
+    this.#waiting = picture;
+    if (this.#decoding < DECODED_TOGETHER) void this.#decode();
   }
 
   clear(): void {
-    this.#newest = 0;
+    this.#isClear = true;
+    this.#waiting = null;
     this.#context.transferFromImageBitmap(null);
     this.#canvas.hidden = true;
+  }
+
+  async #decode(): Promise<void> {
+    this.#decoding++;
+    while (this.#waiting) {
+      const picture = this.#waiting;
+      this.#waiting = null;
+      try {
+        const bitmap = await createImageBitmap(new Blob([picture.bytes], { type: `image/${picture.format}` }));
+        // A later picture may have been decoded faster, or the page may have gone.
+        if (picture.number < this.#shown || this.#isClear) bitmap.close();
+        else this.#paint(bitmap, picture);
+      } catch (error) {
+        reportError(error, "page picture");
+      }
+    }
+    this.#decoding--;
   }
 
   #paint(bitmap: ImageBitmap, { number, width, height }: PagePicture): void {

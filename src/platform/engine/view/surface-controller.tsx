@@ -35,7 +35,7 @@ export class SurfaceController {
     this.#context = context;
     const send = (request: ViewRequest) => this.#link.send(request);
     const leave = (backwards: boolean) => leaveElement(surface, backwards);
-    const pictures = new PictureCanvas(canvas, (picture) => send({ type: "drawn", picture }));
+    const pictures = new PictureCanvas(canvas);
     this.#keyboard = new PageKeyboard(lines, secret, { send, leave });
     this.#link = new ViewLink(this.#platform.frames, {
       showPicture: (picture) => void (picture ? pictures.show(picture) : pictures.clear()),

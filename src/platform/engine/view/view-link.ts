@@ -78,8 +78,10 @@ export class ViewLink {
 
   #receive(message: Uint8Array): void {
     const picture = readPicture(message);
-    if (picture) this.#listener.showPicture(picture);
-    else this.#hear(decodeViewMessage<ViewNews>(message));
+    if (picture) {
+      this.send({ type: "taken", picture: picture.number });
+      this.#listener.showPicture(picture);
+    } else this.#hear(decodeViewMessage<ViewNews>(message));
   }
 
   #hear(news: ViewNews): void {

@@ -9,8 +9,8 @@ import { StandardCodec } from "../../standard-codec.ts";
 export type ViewRequest =
   /** Where and how the view shows pages; nothing is drawn while it can't be seen. */
   | { type: "view"; width: number; height: number; pixelRatio: number; visible: boolean }
-  /** This picture has been taken off the socket and decoded: another one may come. */
-  | { type: "drawn"; picture: number }
+  /** This picture has arrived: another one may come. */
+  | { type: "taken"; picture: number }
   | TouchInput
   /** A finger rests on the page. */
   | { type: "hold" }

@@ -1,0 +1,210 @@
+import type { Locator, Page } from "@playwright/test";
+import { expect, type FakeSite, test } from "./app.ts";
+
+test.use({ hasTouch: true, permissions: ["clipboard-read", "clipboard-write"] });
+
+/** A web page in the app's view: it tells where its elements are and what happens to them. */
+class ShownPage {
+  readonly #app: Page;
+  readonly #site: FakeSite;
+  readonly view: Locator;
+  #state: { places: Record<string, [number, number]>; values: Record<string, string>; top: number } | null = null;
+
+  private constructor(app: Page, site: FakeSite) {
+    this.#app = app;
+    this.#site = site;
+    this.view = app.locator("canvas");
+  }
+
+  static async open(app: Page, site: FakeSite, body: string): Promise<ShownPage> {
+    const shown = new ShownPage(app, site);
+    site.page("/state", async (request, response) => {
+      let text = "";
+      for await (const piece of request) text += piece;
+      shown.#state = JSON.parse(text);
+      response.end();
+    });
+    const address = site.page(
+      "/",
+      `<!doctype html><meta name="viewport" content="width=device-width"><title>A page</title>
+      <style>body { font: 20px sans-serif } body > * { display: block; margin: 12px 0 }</style>
+      ${body}<script>(${tellState})()</script>`,
+    );
+    await app.getByLabel("Address").fill(address);
+    await app.keyboard.press("Enter");
+    await expect.poll(() => shown.#state).not.toBeNull();
+    await expect(shown.view).toBeVisible();
+    return shown;
+  }
+
+  async placeOf(id: string): Promise<{ x: number; y: number }> {
+    const { x, y } = (await this.view.boundingBox())!;
+    const [left, top] = this.#state!.places[id]!;
+    return { x: x + left, y: y + top };
+  }
+
+  async tap(id: string): Promise<void> {
+    const { x, y } = await this.placeOf(id);
+    await this.#app.touchscreen.tap(x, y);
+  }
+
+  valueOf(id: string): string | undefined {
+    return this.#state?.values[id];
+  }
+
+  get scrolled(): number {
+    return this.#state!.top;
+  }
+
+  get requests(): readonly string[] {
+    return this.#site.requests;
+  }
+}
+
+/** Runs in the web page. */
+function tellState(): void {
+  let last = "";
+  setInterval(() => {
+    const elements = [...document.querySelectorAll<HTMLInputElement>("[id]")];
+    const state = JSON.stringify({
+      places: Object.fromEntries(
+        elements.map((element) => {
+          const box = element.getBoundingClientRect();
+          return [element.id, [box.left + Math.min(box.width / 2, 60), box.top + box.height / 2]];
+        }),
+      ),
+      values: Object.fromEntries(elements.map((element) => [element.id, element.value ?? element.textContent])),
+      top: scrollY,
+    });
+    if (state !== last) void fetch("/state", { method: "POST", body: state });
+    last = state;
+  }, 50);
+}
+
+test("text reaches a field by keys, input methods, corrections and the clipboard", async ({ app, site }) => {
+  const page = await ShownPage.open(app, site, `<input id="name"><input id="secret" type="password">`);
+  const input = await app.context().newCDPSession(app);
+  await page.tap("name");
+  const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
+  await expect(keyboard).toHaveAttribute("inputmode", "text");
+  await app.keyboard.type("teh ");
+  await input.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });
+  await input.send("Input.insertText", { text: "你好" });
+  await input.send("Input.insertText", { text: "😀" });
+  await expect.poll(() => page.valueOf("name")).toBe("teh 你好😀");
+  await expect(keyboard).toHaveValue("teh 你好😀");
+
+  await keyboard.evaluate((field: HTMLTextAreaElement) => {
+    field.setSelectionRange(0, 3);
+    document.execCommand("insertText", false, "the");
+  });
+  await expect.poll(() => page.valueOf("name")).toBe("the 你好😀");
+
+  await app.keyboard.press("Control+A");
+  await app.keyboard.press("Control+C");
+  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("the 你好😀");
+  await app.getByLabel("Address").fill("from the app");
+  await app.keyboard.press("Control+A");
+  await app.keyboard.press("Control+X");
+  await page.tap("secret");
+  await expect(keyboard).toHaveAttribute("type", "password");
+  await app.keyboard.press("Control+V");
+  await expect.poll(() => page.valueOf("secret")).toBe("from the app");
+});
+
+test("lists, dates, colours and files are chosen over the page", async ({ app, site }) => {
+  const page = await ShownPage.open(
+    app,
+    site,
+    `<select id="fruit"><option>Apple<option disabled>Pear<option>&lt;b>Plum</select>
+    <select id="several" multiple onchange="this.nextElementSibling.value = [...this.selectedOptions].map((o) => o.text)">
+      <option>one<option>two<option>three</select><output id="chosen"></output>
+    <input id="day" type="date" value="2027-03-09" min="2027-03-05">
+    <input id="color" type="color"><input id="files" type="file" multiple
+      onchange="Promise.all([...this.files].map((f) => f.text())).then((all) => names.value = all)"><output id="names"></output>`,
+  );
+  await page.tap("fruit");
+  await expect(app.getByRole("option", { name: "Pear" })).toBeDisabled();
+  await app.getByRole("option", { name: "<b>Plum" }).click();
+  await expect.poll(() => page.valueOf("fruit")).toBe("<b>Plum");
+
+  await page.tap("several");
+  await app.getByRole("option", { name: "one" }).click();
+  await app.getByRole("option", { name: "three" }).click();
+  await app.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => page.valueOf("chosen")).toBe("one,three");
+
+  await page.tap("day");
+  await expect(app.getByRole("button", { name: "Thursday, March 4, 2027" })).toBeDisabled();
+  await app.getByRole("button", { name: "Monday, March 15, 2027" }).click();
+  await app.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => page.valueOf("day")).toBe("2027-03-15");
+
+  await page.tap("color");
+  await app.getByLabel("Colour code").fill("#12ab9f");
+  await app.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => page.valueOf("color")).toBe("#12ab9f");
+
+  const chooser = app.waitForEvent("filechooser");
+  await page.tap("files");
+  const file = (name: string, text: string) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) });
+  await (await chooser).setFiles([file("a.txt", "first"), file("ü b.txt", "second")]);
+  await expect.poll(() => page.valueOf("names")).toBe("first,second");
+});
+
+test("a long press and a right click open menus, unless the page has its own", async ({ app, site }) => {
+  const page = await ShownPage.open(
+    app,
+    site,
+    `<a id="link" href="/next">A link</a><p id="text">wonderful</p><a id="own" href="/" oncontextmenu="return false">own</a>`,
+  );
+  const input = await app.context().newCDPSession(app);
+  const hold = async (id: string) => {
+    await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [await page.placeOf(id)] });
+    await app.waitForTimeout(700);
+    await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  };
+  await hold("link");
+  await app.getByRole("menuitem", { name: "Copy link address" }).click();
+  expect(await app.evaluate(() => navigator.clipboard.readText())).toBe(`${site.address}/next`);
+
+  await hold("text");
+  await app.getByRole("menuitem", { name: "Copy", exact: true }).click();
+  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("wonderful");
+
+  await app.mouse.click(...(Object.values(await page.placeOf("own")) as [number, number]), { button: "right" });
+  await app.mouse.click(...(Object.values(await page.placeOf("link")) as [number, number]), { button: "right" });
+  await expect(app.getByRole("menuitem", { name: "Open in new tab" })).toBeVisible();
+  await app.keyboard.press("Escape");
+  await expect(app.getByRole("menu")).toHaveCount(0);
+  expect(page.requests).not.toContain("/next");
+});
+
+test("fingers scroll with momentum, and the Tab key goes in and out of the page", async ({ app, site }) => {
+  const page = await ShownPage.open(app, site, `<button id="only">Only one</button><div style="height: 9000px"></div>`);
+  const input = await app.context().newCDPSession(app);
+  await app.getByLabel("Address").focus();
+  const isInPage = () =>
+    app
+      .getByLabel("Web page")
+      .first()
+      .evaluate((field) => field === document.activeElement);
+  for (let press = 0; !(await isInPage()); press++) {
+    expect(press).toBeLessThan(5);
+    await app.keyboard.press("Tab");
+  }
+  await app.keyboard.press("Tab");
+  await app.keyboard.press("Tab");
+  await expect.poll(isInPage).toBe(false);
+
+  // Momentum only follows movements that don't wait for each other.
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
+    input.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
+  const moves = [touch("touchStart", 700)];
+  for (let y = 680; y >= 400; y -= 20) {
+    moves.push(touch("touchMove", y));
+    await app.waitForTimeout(8);
+  }
+  await Promise.all([...moves, touch("touchEnd")]);
+  await expect.poll(() => page.scrolled).toBeGreaterThan(320);
+});
