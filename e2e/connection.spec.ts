@@ -1,3 +1,8 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { Files } from "../src/platform/files.ts";
+import { MessageLink } from "../src/platform/message-link.ts";
+import { remoteService } from "../src/platform/remote-service.ts";
 import { expect, test } from "./app.ts";
 
 test("a newer page takes over, the older one says so and can take it back", async ({ app, host, context }) => {
@@ -15,4 +20,32 @@ test("a host that has gone is told, and the page doesn't get lost in trying agai
   await expect(app.getByText("Nimbrel has stopped")).toBeVisible();
   await app.getByRole("button", { name: "Try again" }).click();
   await expect(app.getByText("Nimbrel still can't be reached.")).toBeVisible();
+});
+
+test("what a closing page still sends is on the disk before the next page begins", async ({ page, host, context }) => {
+  await page.addInitScript(() => {
+    const send = WebSocket.prototype.send;
+    WebSocket.prototype.send = function (data) {
+      if (this.url.endsWith("/calls")) Object.assign(window, { calls: this });
+      send.call(this, data);
+    };
+  });
+  await page.goto(host.address);
+  await page.waitForFunction(() => "calls" in window);
+
+  const file = path.join(host.dataFolder, "support", "last-words");
+  const content = "x".repeat(40_000);
+  const frames: Uint8Array[] = [];
+  const link = new MessageLink((frame) => void frames.push(frame));
+  void remoteService<Files>(link, "files").writeAtomic(file, content);
+  await page.evaluate((frame) => {
+    const { calls } = window as unknown as { calls: WebSocket };
+    addEventListener("pagehide", () => calls.send(new Uint8Array(frame)));
+  }, Array.from(frames[0]!));
+  await page.close({ runBeforeUnload: true });
+
+  const next = await context.newPage();
+  await next.goto(host.address);
+  await next.locator("#app > *").first().waitFor();
+  expect(await readFile(file, "utf8")).toBe(content);
 });
