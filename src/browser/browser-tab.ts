@@ -5,6 +5,7 @@ import { NavigationState } from "../platform/engine/engine-messages.ts";
 import { openTabHostApi, type TabHostApi } from "../platform/engine/tab-host-api.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import type { EngineHost } from "./engine-host.ts";
 
 /** Why a tab shows an error page instead of the page at `url`. */
@@ -31,6 +32,8 @@ export class BrowserTab {
   readonly state = new ValueNotifier(NavigationState.empty);
   readonly loadError = new ValueNotifier<TabLoadError | null>(null);
   readonly desktopMode = new ValueNotifier(false);
+  /** Tells of each page that has loaded; by then `state` shows it. */
+  readonly pageLoads = new BroadcastStream<void>();
   /** By the bridge's name. */
   readonly hostBridges = new Map<string, HostBridgeHandler>();
 
@@ -50,7 +53,7 @@ export class BrowserTab {
       {
         onStateChanged: (state) => this.#onStateChanged(state),
         onLoadError: (url, code) => this.#onLoadError(url, code),
-        onPageLoaded: () => this.#clearLoadError(),
+        onPageLoaded: () => this.#onPageLoaded(),
         onHostBridgeCall: (bridge, method, origin, payload) => this.#onHostBridgeCall(bridge, method, origin, payload),
         onSiteIcon: (pageUrl, iconUrl, icon) => this.#onSiteIcon(pageUrl, iconUrl, icon),
       },
@@ -63,22 +66,22 @@ export class BrowserTab {
   }
 
   async loadUrl(url: string): Promise<void> {
-    this.#clearLoadError();
+    this.clearLoadError();
     await this.api.loadUrl(url);
   }
 
   async reload(): Promise<void> {
-    this.#clearLoadError();
+    this.clearLoadError();
     await this.api.reload();
   }
 
   async goBack(): Promise<void> {
-    this.#clearLoadError();
+    this.clearLoadError();
     await this.api.goBack();
   }
 
   async goForward(): Promise<void> {
-    this.#clearLoadError();
+    this.clearLoadError();
     await this.api.goForward();
   }
 
@@ -146,6 +149,11 @@ export class BrowserTab {
     }
   }
 
+  /** Takes the error page away, for what lies below it. */
+  clearLoadError(): void {
+    if (!this.#closed) this.loadError.value = null;
+  }
+
   /** Ends the tab; a second call does nothing. */
   async close(): Promise<void> {
     if (this.#closed) return;
@@ -160,16 +168,12 @@ export class BrowserTab {
     return this.incognito ? "dark" : this.host.colorScheme;
   }
 
-  #clearLoadError(): void {
-    this.loadError.value = null;
-  }
-
   #onStateChanged(state: NavigationState): void {
     if (this.#closed) return;
     const error = this.loadError.value;
     // While the error page comes up, the engine still reports the failed address, or that of its own error page.
     if (error && state.loading && state.url !== error.url && !state.url.startsWith("chrome-error:")) {
-      this.#clearLoadError();
+      this.clearLoadError();
     }
     if (!state.equals(this.state.value)) this.state.value = state;
     void this.applyColorScheme();
@@ -178,6 +182,12 @@ export class BrowserTab {
   #onLoadError(url: string, code: number): void {
     if (this.#closed) return;
     this.loadError.value = { url, code, offline: !this.host.onlineNotifier.value };
+  }
+
+  #onPageLoaded(): void {
+    if (this.#closed) return;
+    this.clearLoadError();
+    this.pageLoads.add();
   }
 
   #onHostBridgeCall(bridge: string, method: string, origin: string | null, payload: string): void {

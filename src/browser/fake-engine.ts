@@ -72,6 +72,14 @@ export class FakeEngine {
     await this.tabEvents(id).onStateChanged(new NavigationState({ ...NavigationState.empty, ...state }));
   }
 
+  /** Reports a page from its start until it has loaded, or has failed to. */
+  async load(id: bigint, state: { url: string; title?: string }, errorCode?: number): Promise<void> {
+    await this.show(id, { ...state, title: "", loading: true });
+    await this.show(id, state);
+    if (errorCode === undefined) await this.tabEvents(id).onPageLoaded(state.url);
+    else await this.tabEvents(id).onLoadError(state.url, errorCode);
+  }
+
   /** The calls since the last time, without those that start with `ignored`. */
   takeCalls(ignored = "-"): string[] {
     return this.calls.splice(0).filter((call) => !call.startsWith(ignored));

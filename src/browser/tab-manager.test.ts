@@ -125,14 +125,11 @@ test("the history gets an address when it has loaded, and the titles that come l
   const { id } = await tabs.newTab();
   const privateTab = await tabs.newTab({ incognito: true });
   for (const tab of [id, privateTab.id]) {
-    await engine.show(tab, { url: page("a"), loading: true, title: "Old page" });
-    await engine.show(tab, { url: page("a") });
+    await engine.load(tab, { url: page("a") });
     await engine.show(tab, { url: page("a"), title: "a.example" });
     await engine.show(tab, { url: page("a"), title: "A" });
-    for (const name of ["a", "b", "a"]) {
-      await engine.show(tab, { url: page(name), loading: true });
-      await engine.show(tab, { url: page(name), title: name.toUpperCase() });
-    }
+    await engine.load(tab, { url: page("gone") }, -105);
+    for (const name of ["a", "b", "a"]) await engine.load(tab, { url: page(name), title: name.toUpperCase() });
   }
   const visits = [`visit ${page("a")} `, `title ${page("a")} A`, `visit ${page("b")} B`, `visit ${page("a")} A`];
   assert.deepEqual(database.history, visits);

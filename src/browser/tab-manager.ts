@@ -426,9 +426,10 @@ export class TabManager extends ChangeNotifier {
       const recorder = new VisitRecorder(tab, this.#database);
       tab.state.subscribe(() => {
         if (tab.state.value.url !== "") entry.placeholder = null;
-        recorder.recordVisit();
+        recorder.recordTitle();
         this.scheduleSave();
       });
+      tab.pageLoads.listen(() => recorder.recordVisit());
     }
     return entry;
   }

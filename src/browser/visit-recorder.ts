@@ -5,13 +5,12 @@ import type { BrowserTab } from "./browser-tab.ts";
 import { informativeTitleOrEmpty, isInternalPageUrl } from "./page-titles.ts";
 
 /**
- * Writes into the history what one tab shows: an address when it has loaded, unless it was the last one
- * already, and the titles that it gets later.
+ * Writes into the history what one tab shows: an address when its page has loaded, unless it was the last one
+ * already, and the titles that it gets later. Pages that couldn't be loaded leave no trace.
  */
 export class VisitRecorder {
   readonly #tab: BrowserTab;
   readonly #database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle">;
-  #wasLoading = false;
   #last: { readonly url: string; readonly title: string } | null = null;
 
   constructor(tab: BrowserTab, database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle">) {
@@ -19,19 +18,23 @@ export class VisitRecorder {
     this.#database = database;
   }
 
-  /** Called for each new state of the tab. */
+  /** Called when a page has loaded. */
   recordVisit(): void {
-    const { url, title: pageTitle, loading } = this.#tab.state.value;
-    const hasFinished = this.#wasLoading && !loading;
-    this.#wasLoading = loading;
-    if (this.#tab.closed || url === "" || loading || isInternalPageUrl(url)) return;
+    const { url, title: pageTitle } = this.#tab.state.value;
+    if (this.#tab.closed || url === "" || url === this.#last?.url || isInternalPageUrl(url)) return;
     const title = informativeTitleOrEmpty(pageTitle, url);
-    if (hasFinished && url !== this.#last?.url) {
-      logFailure(this.#database.recordVisit(url, title), "visit not recorded: ");
-      if (url.startsWith("http")) trackWebPageEnter();
-    } else if (url === this.#last?.url && title !== this.#last.title) {
-      logFailure(this.#database.updateHistoryTitle(url, title), "title not recorded: ");
-    } else return;
     this.#last = { url, title };
+    logFailure(this.#database.recordVisit(url, title), "visit not recorded: ");
+    if (url.startsWith("http")) trackWebPageEnter();
+  }
+
+  /** Called for each new state of the tab. */
+  recordTitle(): void {
+    const { url, title: pageTitle, loading } = this.#tab.state.value;
+    if (this.#tab.closed || loading || url !== this.#last?.url) return;
+    const title = informativeTitleOrEmpty(pageTitle, url);
+    if (title === this.#last.title) return;
+    this.#last = { url, title };
+    logFailure(this.#database.updateHistoryTitle(url, title), "title not recorded: ");
   }
 }
