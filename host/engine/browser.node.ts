@@ -60,11 +60,6 @@ export class Browser {
     return opening;
   }
 
-  /** Ends a page without asking it. */
-  async closePage(target: PageTarget): Promise<void> {
-    if (!target.session.ended) await this.session.send("Target.closeTarget", { targetId: target.id });
-  }
-
   /** Closes all incognito pages and forgets everything that they stored. */
   async endIncognito(): Promise<void> {
     const context = this.#incognito;

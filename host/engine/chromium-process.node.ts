@@ -11,6 +11,9 @@ export interface ChromiumOptions {
   readonly flags?: readonly string[] | undefined;
 }
 
+/** How long it may take to write what it has in memory. */
+const STOP_LIMIT_MS = 5000;
+
 /** One run of Chromium, reached through a pipe that no page and no other process can open. */
 export class ChromiumProcess {
   readonly connection: CdpConnection;
@@ -54,13 +57,15 @@ export class ChromiumProcess {
       await failure;
       throw error;
     }
+    // Without its pipe it is of no use, and it must let go of the profile.
+    connection.browser.onEnd(() => setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS).unref());
     return new ChromiumProcess(child, connection, ended);
   }
 
   /** Lets Chromium write its cookies and site data, then ends it. */
   async stop(): Promise<void> {
     this.connection.browser.send("Browser.close").catch(() => {});
-    const limit = setTimeout(() => this.#child.kill("SIGKILL"), 5000);
+    const limit = setTimeout(() => this.#child.kill("SIGKILL"), STOP_LIMIT_MS);
     await this.ended;
     clearTimeout(limit);
   }

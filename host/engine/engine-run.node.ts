@@ -12,6 +12,7 @@ import type { Messenger } from "../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { EngineTab } from "./engine-tab.node.ts";
 import type { PageEngine } from "./page-engine.node.ts";
+import { PopUps } from "./pop-ups.node.ts";
 import { tabCalls } from "./tab-calls.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
 
@@ -21,7 +22,7 @@ export class EngineRun {
   readonly events: EngineEventSender<EngineEvents>;
   readonly #engine: PageEngine;
   readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
-  readonly #popUps: { readonly page: TabPage; readonly url: string }[] = [];
+  readonly popUps = new PopUps();
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
   #shownTab: EngineTab | null = null;
   #shownPage: TabPage | null = null;
@@ -60,23 +61,8 @@ export class EngineRun {
     return entry.tab;
   }
 
-  tabOf(targetId: string): EngineTab | null {
-    for (const { tab } of this.#tabs.values()) if (tab.page?.target.id === targetId) return tab;
-    return null;
-  }
-
   openPage(incognito: boolean): Promise<TabPage> {
     return this.#engine.openPage(incognito);
-  }
-
-  closePage(page: TabPage): Promise<void> {
-    return this.#engine.closePage(page);
-  }
-
-  /** The page that another one has opened with this address, when it still waits for its tab. */
-  takePopUp(url: string, incognito: boolean): TabPage | null {
-    const index = this.#popUps.findIndex((popUp) => popUp.url === url && popUp.page.target.incognito === incognito);
-    return index < 0 ? null : this.#popUps.splice(index, 1)[0]!.page;
   }
 
   /** A tab has another page, or none any more. */
@@ -88,7 +74,10 @@ export class EngineRun {
   async end(): Promise<void> {
     this.#shownTab = null;
     this.#updateShown();
-    await Promise.all([...this.#tabs.keys()].map((id) => this.#closeTab(id)));
+    await Promise.all([
+      ...this.popUps.end().map((page) => page.target.close()),
+      ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
+    ]);
   }
 
   #createTab(url: string | null, incognito: boolean): bigint {

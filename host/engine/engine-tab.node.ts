@@ -50,11 +50,11 @@ export class EngineTab {
   async load(url: string): Promise<void> {
     if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
     if (this.#page) return this.#page.navigation.load(url);
-    const waiting = this.run.takePopUp(url, this.incognito);
+    const waiting = this.run.popUps.take(url, this.incognito);
     if (waiting) return this.#show(waiting);
     this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
     const page = await this.run.openPage(this.incognito);
-    if (this.#closed) return this.run.closePage(page);
+    if (this.#closed) return page.target.close();
     this.#show(page);
     page.navigation.load(url);
   }
@@ -68,7 +68,7 @@ export class EngineTab {
     this.#closed = true;
     const page = this.#page;
     this.#page = null;
-    if (page) await this.run.closePage(page);
+    await page?.target.close();
   }
 
   showState(state: NavigationState): void {
@@ -88,16 +88,21 @@ export class EngineTab {
     this.#page = page;
     page.showIn(this);
     page.target.session.onEnd(() => {
-      if (this.#page === page) this.#lost();
+      if (this.#page === page) this.#lost(page);
     });
     this.run.pageChanged(this);
   }
 
-  #lost(): void {
+  #lost(page: TabPage): void {
     this.#page = null;
-    this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
     this.run.pageChanged(this);
-    this.run.events.onTabCrashed(this.id);
+    if (page.target.isBrowserGone) {
+      this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
+      this.run.events.onTabCrashed(this.id);
+    } else {
+      // The page has closed itself.
+      this.showState(NavigationState.empty);
+    }
   }
 }
 

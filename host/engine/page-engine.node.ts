@@ -19,6 +19,7 @@ export interface PageEngineOptions {
 export class PageEngine implements HostPart {
   readonly #options: PageEngineOptions;
   #browser: Promise<Browser> | null = null;
+  #lastEnd: Promise<void> = Promise.resolve();
   readonly #pages = new Map<PageTarget, TabPage>();
   #lastTabId = 0n;
 
@@ -52,31 +53,34 @@ export class PageEngine implements HostPart {
     return this.#pages.get(await browser.openPage(incognito))!;
   }
 
-  async closePage(page: TabPage): Promise<void> {
-    await (await this.#browser)?.closePage(page.target);
-  }
-
   async endIncognito(): Promise<void> {
     await (await this.#browser)?.endIncognito();
   }
 
   /** The running browser; a new one when the last one has crashed. */
   #open(): Promise<Browser> {
-    if (!this.#browser) {
-      const { profile, chromium } = this.#options;
-      const opening = Browser.start({ profile, program: chromium }, (target) => this.#prepare(target));
-      this.#browser = opening;
-      const forget = () => {
-        if (this.#browser === opening) this.#browser = null;
-      };
-      opening.then((browser) => browser.ended.then(forget), forget);
-    }
-    return this.#browser;
+    if (this.#browser) return this.#browser;
+    const { profile, chromium } = this.#options;
+    // Two processes can't share the profile, and a crashed one may take a moment to go.
+    const opening = this.#lastEnd.then(() =>
+      Browser.start({ profile, program: chromium }, (target) => this.#prepare(target)),
+    );
+    this.#browser = opening;
+    const forget = () => {
+      if (this.#browser === opening) this.#browser = null;
+    };
+    opening.then((browser) => {
+      this.#lastEnd = browser.ended;
+      browser.session.onEnd(forget);
+    }, forget);
+    return opening;
   }
 
   #prepare(target: PageTarget): void {
     const page = new TabPage(target);
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
+    const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId);
+    void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindowUrl, tab));
   }
 }

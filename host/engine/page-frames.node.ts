@@ -139,13 +139,19 @@ export class PageFrames {
 function openWorld(binding: string): void {
   const world = globalThis as unknown as Record<string, unknown>;
   const waiting: string[] = [];
-  const send = () => world[binding] as ((message: string) => void) | undefined;
+  let isConnected = false;
+  const send = (message: string) => (world[binding] as (message: string) => void)(message);
   world.tell = (name: string, text: string) => {
     const message = JSON.stringify([name, text]);
-    if (send()) send()?.(message);
+    if (isConnected) send(message);
     else waiting.push(message);
   };
   world.connect = () => {
-    for (const message of waiting.splice(0)) send()?.(message);
+    isConnected = true;
+    waiting.splice(0).forEach(send);
   };
+  // The page cache may bring the document back, and it is then connected anew.
+  addEventListener("pagehide", () => {
+    isConnected = false;
+  });
 }

@@ -53,7 +53,9 @@ export class PageNavigation {
       if (!frame.unreachableUrl) this.#failure = null;
       this.#arrived(frame.loaderId, frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
       // Such a page was ready before, and its loading ended before it was shown.
-      if (type === "BackForwardCacheRestore") void this.#ended();
+      if (type !== "BackForwardCacheRestore") return;
+      this.#awaited = null;
+      void this.#ended();
     });
     session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       if (frameId !== mainFrame) return;
@@ -61,25 +63,25 @@ export class PageNavigation {
       if (this.#awaited?.loader === loaderId) this.#arrived(loaderId, this.#awaited.url);
       if (name !== "DOMContentLoaded") return;
       if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
-      void this.#look();
+      void this.look();
     });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       // The old document may still end while the next one is awaited.
       if (frameId === mainFrame && !this.#awaited) void this.#ended();
     });
     session.on("Page.navigatedWithinDocument", ({ frameId }) => {
-      if (frameId === mainFrame) void this.#look();
+      if (frameId === mainFrame) void this.look();
     });
     session.on("Inspector.targetCrashed", () => {
       this.#awaited = null;
       this.#progress = 1;
       this.#tell();
     });
-    page.target.onInfoChanged(() => void this.#look());
+    page.target.onInfoChanged(() => void this.look());
 
     void page.tab.then((tab) => {
       this.#tab = tab;
-      this.#tell();
+      if (this.#awaited || this.#document.url) this.#tell();
       if (!this.#awaited) this.#tellFailure();
     });
   }
@@ -125,7 +127,11 @@ export class PageNavigation {
 
   /** Null when the load was stopped, or became a download: the old document stays. */
   #failed(errorText: string | null): void {
-    if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
+    if (errorText) {
+      const { url } = this.#awaited!;
+      this.#failure = { url, code: loadErrorCode(errorText) };
+      this.#document = { ...this.#document, url, title: "" };
+    }
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
@@ -136,12 +142,12 @@ export class PageNavigation {
     const isLoaded = this.#hasArrived && !this.#failure;
     this.#hasArrived = false;
     this.#progress = 1;
-    await this.#look();
+    await this.look();
     if (isLoaded && !this.#awaited) this.#tab?.events.onPageLoaded(this.#document.url);
   }
 
   /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */
-  async #look(): Promise<void> {
+  async look(): Promise<void> {
     const { session } = this.#page.target;
     const history = await session.send("Page.getNavigationHistory").catch(() => null);
     const entry = history?.entries[history.currentIndex];

@@ -27,6 +27,11 @@ export class PageTarget {
     this.session = connection.session(attached.sessionId);
   }
 
+  /** The whole browser has ended, and the page with it. */
+  get isBrowserGone(): boolean {
+    return this.#connection.closed;
+  }
+
   /** The page's own session first, then those of its frames. */
   get sessions(): ReadonlySet<CdpSession> {
     return this.#sessions;
@@ -50,6 +55,12 @@ export class PageTarget {
   /** For the browser only. */
   infoChanged(): void {
     for (const listener of this.#infoListeners) listener();
+  }
+
+  /** Ends the page without asking it. */
+  async close(): Promise<void> {
+    if (this.session.ended) return;
+    await this.#connection.browser.send("Target.closeTarget", { targetId: this.id });
   }
 
   /** Lets the page begin, once everything that concerns it listens. */

@@ -1,5 +1,6 @@
 import type { EngineHandlers } from "../../src/platform/engine/engine-channels.ts";
 import type { TabHostApi } from "../../src/platform/engine/tab-host-api.ts";
+import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
 
 /** The calls to one tab; each concern adds its own here. */
@@ -10,5 +11,20 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.page?.navigation.go(-1)),
     goForward: () => tab.inOrder(() => tab.page?.navigation.go(1)),
+    evaluateJavascript: (script) => evaluate(tab, script),
   };
+}
+
+/** Answers the JSON form of what the script gives, "null" for nothing. */
+async function evaluate(tab: EngineTab, expression: string): Promise<string> {
+  // Its turn ends when it was sent: a script may take long, and a dialog may hold it up.
+  const sent = await tab.inOrder(() => {
+    if (!tab.page) throw new PlatformCallError("noPage", "the tab shows no page");
+    return { answer: tab.page.target.session.send("Runtime.evaluate", { expression, returnByValue: true }) };
+  });
+  const { result, exceptionDetails } = await sent.answer;
+  if (exceptionDetails) {
+    throw new PlatformCallError("script", exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+  return JSON.stringify(result.value ?? null);
 }

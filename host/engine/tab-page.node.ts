@@ -1,5 +1,6 @@
 import type { EngineTab } from "./engine-tab.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
+import { PageHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { PageSurface } from "./view/page-surface.node.ts";
@@ -17,7 +18,10 @@ export class TabPage {
   readonly tab: Promise<EngineTab>;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
+  readonly head: PageHead;
   readonly surface: PageSurface;
+  /** The address of the window that the page has opened last, as the page wrote it. */
+  lastWindowUrl = "";
   readonly #tab = Promise.withResolvers<EngineTab>();
 
   constructor(target: PageTarget) {
@@ -25,7 +29,16 @@ export class TabPage {
     this.tab = this.#tab.promise;
     this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
+    this.head = new PageHead(this);
     this.surface = new PageSurface(target, this.frames);
+    target.onSession((session) => {
+      session.on("Page.windowOpen", ({ url }) => {
+        this.lastWindowUrl = url;
+      });
+      session.on("Inspector.targetCrashed", () => {
+        if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
+      });
+    });
   }
 
   showIn(tab: EngineTab): void {

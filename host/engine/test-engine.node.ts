@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -13,6 +14,7 @@ import {
 } from "../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
 import { openTabHostApi, type TabHostApi } from "../../src/platform/engine/tab-host-api.ts";
+import { encodeViewMessage } from "../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../src/platform/frame-socket.ts";
 import { linkedMessengers, type MessageLink } from "../../src/platform/message-link.ts";
 import { PageEngine } from "./page-engine.node.ts";
@@ -20,11 +22,11 @@ import { PageEngine } from "./page-engine.node.ts";
 /** The app's side of the engine, for tests: it writes down what is reported and answers as it is told. */
 export class TestEngine {
   readonly engine: PageEngine;
-  readonly #profile: string;
+  readonly #folder: string;
 
-  private constructor(engine: PageEngine, profile: string) {
+  private constructor(engine: PageEngine, folder: string) {
     this.engine = engine;
-    this.#profile = profile;
+    this.#folder = folder;
   }
 
   static async start(): Promise<TestEngine> {
@@ -38,9 +40,26 @@ export class TestEngine {
     return new TestApp(this.engine, answers);
   }
 
+  /** Kills Chromium, or only the processes that run pages. */
+  kill(what: "browser" | "pages"): void {
+    const lines = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).trim().split("\n");
+    const processes = lines.map((line) => {
+      const [, pid, parent, args] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line)!;
+      return { pid: Number(pid), parent: Number(parent), args: args! };
+    });
+    const browser = processes.find(({ args }) => args.includes(this.#folder) && !args.includes("--type="));
+    if (!browser) throw new Error("no Chromium runs");
+    if (what === "browser") return void process.kill(browser.pid, "SIGKILL");
+    const isBelow = ({ parent }: { parent: number }): boolean =>
+      parent === browser.pid || processes.some((other) => other.pid === parent && isBelow(other));
+    for (const one of processes) {
+      if (one.args.includes("--type=renderer") && isBelow(one)) process.kill(one.pid, "SIGKILL");
+    }
+  }
+
   async stop(): Promise<void> {
     await this.engine.stop();
-    await rm(this.#profile, { recursive: true, force: true, maxRetries: 5 });
+    await rm(this.#folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
@@ -107,6 +126,13 @@ export class TestApp {
   announce(): void {
     for (const resolve of this.#waiting) resolve();
     this.#waiting.clear();
+  }
+
+  /** Taps the page that is shown, as a person does. */
+  tap(x: number, y: number): void {
+    const mouse = { type: "mouse", x, y, button: "left", clickCount: 1, modifiers: 0 } as const;
+    this.frames.send(encodeViewMessage({ ...mouse, phase: "down", buttons: 1 }));
+    this.frames.send(encodeViewMessage({ ...mouse, phase: "up", buttons: 0 }));
   }
 
   async close(): Promise<void> {

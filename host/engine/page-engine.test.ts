@@ -1,0 +1,132 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
+
+const site = await servePages({
+  "/": "<title>Start</title><a href=/next>next</a>",
+  "/next": "<title>Next</title>",
+  "/moved": (_, response) => response.writeHead(302, { location: "/next?moved" }).end(),
+  "/file": (_, response) => response.writeHead(200, { "content-disposition": "attachment" }).end("x"),
+  "/nothing": (_, response) => response.writeHead(204).end(),
+  "/empty": (_, response) => response.writeHead(404).end(),
+  "/slow": () => {},
+  "/opener": `<title>Opener</title><body style="height: 500px"><script>
+    onmessage = (event) => { document.title = event.data };
+    onclick = () => { const start = performance.now(); open("/opened"); opened = performance.now() - start };
+  </script>`,
+  "/opened": `<title>Opened</title><script>opener.postMessage("hello", "*")</script>`,
+});
+let engine: TestEngine;
+let app: TestApp;
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp();
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+/** The states as short lines. */
+function story(tab: TestTab, from: number): string[] {
+  const lines = tab.states.slice(from).map(({ url, title, loading, canGoBack, canGoForward }) => {
+    const path = url.replace(site.origin, "") || "none";
+    return loading ? `loading ${path}` : `at ${path} "${title}"${canGoBack ? " <" : ""}${canGoForward ? " >" : ""}`;
+  });
+  return lines.filter((line, index) => line !== lines[index - 1]);
+}
+
+test("a load tells its address from the start, and back and forward tell theirs", async () => {
+  const tab = await app.openTab(`${site.origin}/`);
+  await tab.until(() => tab.events.length === 1);
+  assert.deepEqual(story(tab, 0), ['at none ""', "loading /", 'at / "Start"']);
+  await tab.load(`${site.origin}/moved`);
+  assert.equal(story(tab, 0)[3], "loading /moved");
+  assert.equal(story(tab, 0).at(-1), 'at /next?moved "Next" <');
+  for (const [go, end] of [
+    ["goBack", 'at / "Start" >'],
+    ["goForward", 'at /next?moved "Next" <'],
+  ] as const) {
+    const before = tab.states.length;
+    tab.events.length = 0;
+    await tab.api[go]();
+    await tab.until(() => tab.events.length === 1);
+    assert.equal(tab.state.loading, false);
+    assert.ok(tab.states[before]!.loading, go);
+    assert.equal(story(tab, 0).at(-1), end);
+    assert.equal(tab.events[0]![0], "onPageLoaded");
+  }
+});
+
+const failures: [what: string, url: string, code: number][] = [
+  ["a server that refuses", "http://127.0.0.1:3999/x", -102],
+  ["a name that doesn't exist", "http://nowhere.invalid/", -105],
+  ["a port that nobody should use", "http://127.0.0.1:1/", -312],
+  ["an empty answer that is an error", `${site.origin}/empty`, -379],
+  ["a script", "javascript:document.title='ran'", -301],
+  ["a document inside its address", "data:text/html,hello", -301],
+  ["a file", "FILE:///etc/passwd", -301],
+];
+
+test("a failed load keeps its address and tells Chromium's number", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next`);
+  for (const [what, url, code] of failures) {
+    tab.events.length = 0;
+    await tab.load(url);
+    assert.deepEqual(tab.events, [["onLoadError", url, code]], what);
+    assert.equal(
+      tab.states.some((state) => state.url.startsWith("chrome-error:")),
+      false,
+    );
+    if (code !== -301) assert.equal(tab.state.url, url, what);
+  }
+  assert.notEqual(await tab.run("document.title"), "ran");
+});
+
+test("what becomes a download, or nothing, or is stopped leaves the page as it was", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next`);
+  for (const path of ["/file", "/nothing", "/slow"]) {
+    const before = tab.states.length;
+    await tab.api.loadUrl(site.origin + path);
+    await tab.until(() => tab.states.length > before);
+    if (path === "/slow") await tab.api.stopLoading();
+    await tab.until(() => !tab.state.loading);
+    assert.deepEqual(story(tab, before), [`loading ${path}`, 'at /next "Next"']);
+  }
+});
+
+test("a page that another one opens gets its tab without a second request, and keeps its opener", async () => {
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(`${site.origin}/opener`);
+  assert.equal(await tab.run("open('/opened') === null"), true, "without a tap nothing opens");
+  app.tap(50, 50);
+  const [openerId, url] = await app.next("onNewTabRequested");
+  assert.deepEqual([openerId, url], [tab.id, `${site.origin}/opened`]);
+  const opened = await app.openTab();
+  await opened.load(url);
+  assert.deepEqual(story(opened, 1).at(-1), 'at /opened "Opened"');
+  assert.equal(site.requests.filter((path) => path === "/opened").length, 1);
+  await tab.until(() => tab.state.title === "hello");
+  await opened.api.evaluateJavascript("setTimeout(close)");
+  await opened.until(() => opened.state.url === "");
+});
+
+test("a crash is told, and the tab loads again", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next`);
+  for (const what of ["pages", "browser"] as const) {
+    engine.kill(what);
+    while ((await app.next("onTabCrashed"))[0] !== tab.id);
+    assert.deepEqual([tab.state.url, tab.state.loading], [`${site.origin}/next`, false]);
+    tab.events.length = 0;
+    await tab.api.reload();
+    await tab.until(() => tab.events.length > 0);
+    assert.deepEqual(tab.events, [["onPageLoaded", `${site.origin}/next`]]);
+  }
+});

@@ -1,0 +1,103 @@
+import type { PageFrame } from "./page-frames.node.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+interface IconLink {
+  readonly url: string;
+  /** "32x32 64x64", "any" or nothing. */
+  readonly sizes: string;
+}
+
+/** Tabs and lists show icons at this size; on most phones that is 32 points. */
+const WANTED_SIZE = 96;
+/** The app takes no larger icon. */
+const LARGEST_ICON = 512 * 1024;
+
+/** Follows what the head of a page's document says: its title and its icon. */
+export class PageHead {
+  readonly #page: TabPage;
+  /** The icon that was told last, and of which document. */
+  #told = "";
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    page.frames.addAgent("head", watchHead, (text, frame) => {
+      if (frame.parentId !== null) return;
+      // Chromium tells of a new address, but not of a new title.
+      page.navigation.look();
+      void this.#takeIcon(JSON.parse(text) as IconLink[], frame);
+    });
+  }
+
+  async #takeIcon(links: readonly IconLink[], frame: PageFrame): Promise<void> {
+    const url = chooseIcon(links) ?? (/^https?:/.test(frame.url) ? new URL("/favicon.ico", frame.url).href : null);
+    const key = `${frame.world} ${frame.url} ${url}`;
+    if (!url || key === this.#told) return;
+    this.#told = key;
+    const icon = await this.#load(url, frame);
+    const tab = await this.#page.tab;
+    // The next page may have come meanwhile, or another icon.
+    if (!icon?.length || icon.length > LARGEST_ICON || this.#told !== key) return;
+    tab.events.onSiteIcon(frame.url, url, icon);
+  }
+
+  /** The page loads the picture, with its own rights, and Chromium hands over the bytes. */
+  async #load(url: string, frame: PageFrame): Promise<Uint8Array | null> {
+    if (!(await this.#page.frames.ask(frame, `head.load(${JSON.stringify(url)})`))) return null;
+    const resource = await frame.session.send("Page.getResourceContent", { frameId: frame.id, url }).catch(() => null);
+    return resource && new Uint8Array(Buffer.from(resource.content, resource.base64Encoded ? "base64" : "utf8"));
+  }
+}
+
+/** The smallest that is large enough, else the largest. */
+export function chooseIcon(links: readonly IconLink[]): string | null {
+  const sized = links.map(({ url, sizes }) => {
+    const widths = sizes.split(/\s+/).map((size) => (/^any$/i.test(size) ? WANTED_SIZE : Number.parseInt(size, 10)));
+    // Without a size it is most likely one of the old small ones.
+    return { url, size: Math.max(16, ...widths.filter((width) => width > 0)) };
+  });
+  sized.sort((a, b) => a.size - b.size);
+  return (sized.find(({ size }) => size >= WANTED_SIZE) ?? sized.at(-1))?.url ?? null;
+}
+
+/** Runs in the page. */
+function watchHead(tell: (text: string) => void) {
+  const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
+  let isDue = false;
+  let last = "";
+  let loading: HTMLImageElement | null = null;
+
+  function report(): void {
+    isDue = false;
+    const links = [...document.querySelectorAll<HTMLLinkElement>(selector)].slice(0, 20);
+    const icons = links.map((link) => ({ url: link.href, sizes: link.sizes.value }));
+    const news = JSON.stringify(icons);
+    if (last === document.title + news) return;
+    last = document.title + news;
+    tell(news);
+  }
+
+  function start(): void {
+    report();
+    // Some pages change their head all the time, and styles are no news.
+    new MutationObserver(() => {
+      if (!isDue) setTimeout(report, 100);
+      isDue = true;
+    }).observe(document.head ?? document, { childList: true, subtree: true, characterData: true, attributes: true });
+  }
+
+  if (window === top) {
+    if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
+    else start();
+  }
+  return {
+    load: (url: string) =>
+      new Promise<boolean>((resolve) => {
+        const picture = new Image();
+        // It must stay until its bytes were taken.
+        loading = picture;
+        picture.onload = () => resolve(loading === picture);
+        picture.onerror = () => resolve(false);
+        picture.src = url;
+      }),
+  };
+}
