@@ -142,7 +142,7 @@ export class PageServer {
     });
   }
 
-  /** A name of its own that leads here is how a web page would make this server its own. */
+  /** Another name that leads here is how a web page would make this server one of its own. */
   #isOwnName({ headers }: IncomingMessage): boolean {
     return headers.host === `127.0.0.1:${this.#port}` || headers.host === `localhost:${this.#port}`;
   }

@@ -169,7 +169,8 @@ export class PageConnection implements PageSession {
     if (!this.isClosed) {
       this.tell({ type: "end", reason });
       await withLimit(this.closed, SAVE_LIMIT_MS);
-      this.#calls.close();
+      // A page that was frozen must not write over a newer one's files when it wakes.
+      this.#calls.terminate();
     }
     const work = this.#finishers.map(async (finish) => {
       try {
@@ -178,8 +179,8 @@ export class PageConnection implements PageSession {
         reportError(error, "end of a page");
       }
     });
-    if (!(await withLimit(Promise.all(work), END_LIMIT_MS)))
-      debugPrint("A closed page left something that doesn't end");
+    const hasEnded = await withLimit(Promise.all(work), END_LIMIT_MS);
+    if (!hasEnded) debugPrint("A closed page left something that doesn't end");
     this.#outgoing.clear();
   }
 

@@ -1,4 +1,4 @@
-import type { HttpClient, HttpHeaders, HttpRequest, HttpResponse } from "./http.ts";
+import { type HttpClient, type HttpHeaders, type HttpRequest, type HttpResponse, readToEnd } from "./http.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
 /** What the head of an answer says; its body is read by the number that the caller gave. */
@@ -78,24 +78,8 @@ class RelayedResponse implements HttpResponse {
     return piece;
   }
 
-  async bytes(limit = Number.POSITIVE_INFINITY): Promise<Uint8Array> {
-    const pieces: Uint8Array[] = [];
-    let size = 0;
-    for (let piece = await this.read(); piece; piece = await this.read()) {
-      pieces.push(piece);
-      size += piece.length;
-      if (size > limit) {
-        this.close();
-        throw new PlatformCallError("tooLarge", `the body is longer than ${limit} bytes`);
-      }
-    }
-    const whole = new Uint8Array(size);
-    let at = 0;
-    for (const piece of pieces) {
-      whole.set(piece, at);
-      at += piece.length;
-    }
-    return whole;
+  bytes(limit?: number): Promise<Uint8Array> {
+    return readToEnd(this, limit);
   }
 
   async text(limit?: number): Promise<string> {
