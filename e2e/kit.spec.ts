@@ -75,3 +75,35 @@ test("what counts down can't be pressed early", async ({ page, openDemo }) => {
   await page.getByRole("button", { name: "Get code" }).click();
   await expect(page.getByRole("status")).toHaveText("2");
 });
+
+test("a menu is used with the keyboard, and acts when it has closed", async ({ page, openDemo }) => {
+  await openDemo("Menus");
+  const opener = page.getByRole("button", { name: "Open menu", exact: true });
+  const log = page.getByRole("status");
+  await opener.click();
+  // Up from nowhere is the last line, on from there the first one; two of the lines can't be chosen.
+  for (const key of ["ArrowUp", "ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await expect(log).toHaveText("Details closed");
+  await expect(page.getByRole("menu")).toHaveCount(0);
+  await expect(opener).toBeFocused();
+  await opener.click();
+  await page.getByRole("menuitem", { name: "Locked" }).click({ force: true });
+  await page.keyboard.press("Escape");
+  await expect(log).toHaveText("Details closed closed");
+});
+
+for (const platform of ["android", "windows"]) {
+  test(`a choice on ${platform} answers what was chosen, and nothing when dismissed`, async ({ page, openDemo }) => {
+    await openDemo("Menus", `platform=${platform}`);
+    const log = page.getByRole("status");
+    await page.getByRole("button", { name: "Speed" }).click();
+    await page.getByText("1.5×").click();
+    await expect(log).toHaveText("1.5");
+    await page.getByRole("button", { name: "Speed" }).click();
+    await page.keyboard.press("Escape");
+    await expect(log).toHaveText("undefined");
+    await page.getByRole("button", { name: "Engine" }).click();
+    await page.getByText("Manage search engines").click();
+    await expect(log).toHaveText("manage");
+  });
+}

@@ -1,0 +1,90 @@
+import type { ReactNode } from "react";
+import type { UiContext } from "../../toolkit/ui-context.ts";
+import { NListTile } from "../content/list-tile.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
+import { showBottomSheet } from "./bottom-sheet.tsx";
+import styles from "./choice-sheet.module.css";
+import { prefersFloatingSheets } from "./sheet-theme.ts";
+
+const check: Glyph = 0xe06c;
+const manage: Glyph = 0xe154;
+
+interface ChoiceOptions<T> {
+  readonly leadingBuilder?: ((value: T) => ReactNode) | null;
+  /** One more line, which leads elsewhere: `onExtra` runs when the sheet has closed. */
+  readonly extraLabel?: string | null;
+  readonly onExtra?: (() => void) | null;
+}
+
+/**
+ * Asks for one of several values; answers nothing when none was chosen. A sheet on phones, a menu where the
+ * person pressed on desktops.
+ */
+export async function showChoiceSheet<T>(
+  context: UiContext,
+  options: readonly (readonly [value: T, label: string])[],
+  current: T,
+  title: string,
+  { leadingBuilder, extraLabel, onExtra }: ChoiceOptions<T> = {},
+): Promise<T | undefined> {
+  const extra = onExtra ? extraLabel : null;
+  let chosen: { readonly value: T } | "extra" | undefined;
+  if (prefersFloatingSheets()) {
+    const items = options.map(([value, label]): NSheetAction => {
+      const isCurrent = Object.is(value, current);
+      return {
+        label,
+        onSelected: () => {
+          chosen = { value };
+        },
+        ...(leadingBuilder
+          ? { leading: leadingBuilder(value), checked: isCurrent }
+          : { icon: isCurrent ? check : null }),
+      };
+    });
+    const chooseExtra = () => {
+      chosen = "extra";
+    };
+    if (extra) items.push(menuSeparator, { label: extra, icon: manage, onSelected: chooseExtra });
+    await showAnchoredMenu(context, items, menuAnchor(), { maxItems: 8 });
+  } else {
+    chosen = await showBottomSheet<typeof chosen>(
+      context,
+      (close) => (
+        <div className={styles.sheet}>
+          <h2 className={styles.title}>{title}</h2>
+          <div className={styles.options} role="radiogroup" aria-label={title}>
+            {options.map((option) => {
+              const [value, label] = option;
+              return (
+                <NListTile
+                  key={options.indexOf(option)}
+                  title={label}
+                  titleMaxLines={1}
+                  leading={leadingBuilder?.(value)}
+                  trailing={Object.is(value, current) && <NIcon glyph={check} size={24} className={styles.check} />}
+                  role="radio"
+                  aria-checked={Object.is(value, current)}
+                  onTap={() => close({ value })}
+                />
+              );
+            })}
+          </div>
+          {extra && (
+            <div className={styles.extra}>
+              <NListTile
+                title={extra}
+                trailing={<NIcon glyph={manage} size={24} className={styles.manage} />}
+                onTap={() => close("extra")}
+              />
+            </div>
+          )}
+        </div>
+      ),
+      { label: title, maxHeight: "56.25%" },
+    );
+  }
+  if (chosen === "extra") onExtra?.();
+  return typeof chosen === "object" ? chosen.value : undefined;
+}
