@@ -6,6 +6,7 @@ import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts"
 import { Autosave } from "./autosave.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { EngineHost } from "./engine-host.ts";
+import { internalPageIdOf } from "./internal-pages.ts";
 import { isOpenableFromOutside } from "./outside-urls.ts";
 import { isInternalPageUrl } from "./page-titles.ts";
 import { decodeSession, encodeSession, type SavedPage } from "./saved-session.ts";
@@ -126,6 +127,19 @@ export class TabManager extends ChangeNotifier {
     return tab.state.value.url === "" && !this.#expectedPage(tab);
   }
 
+  /** Whether the engine has a page for the tab, so that it can be reloaded. */
+  hasPage(tab: BrowserTab): boolean {
+    return tab.state.value.url !== "" && !this.#expectedPage(tab);
+  }
+
+  /** The tab that shows the same internal page as `url`; null for a page of the web. */
+  findTabShowingInternalPage(url: string, incognito: boolean): BrowserTab | null {
+    const id = internalPageIdOf(url);
+    if (id === null) return null;
+    const shows = (tab: BrowserTab) => internalPageIdOf(this.urlOf(tab)) === id;
+    return this.#tabs.find((tab) => tab.incognito === incognito && !tab.closed && shows(tab)) ?? null;
+  }
+
   /** The tab whose page opened this one, while it is still there. */
   openerOf(tab: BrowserTab): BrowserTab | null {
     const opener = this.#entryOf(tab)?.opener ?? null;
@@ -164,6 +178,26 @@ export class TabManager extends ChangeNotifier {
     this.#current = entry;
     this.notify();
     return tab;
+  }
+
+  /** Loads an address that the person has asked for. The tab counts as showing it before the engine says so. */
+  async load(tab: BrowserTab, url: string): Promise<void> {
+    const entry = this.#entryOf(tab);
+    const expected = { title: "", url };
+    if (entry && tab.state.value.url === "") {
+      entry.pendingPage = entry.preparation = null;
+      entry.placeholder = expected;
+      this.notify();
+    }
+    try {
+      await tab.loadUrl(url);
+    } catch (error) {
+      if (entry?.placeholder === expected) {
+        entry.placeholder = null;
+        this.notify();
+      }
+      throw error;
+    }
   }
 
   /** Answers what can be opened again: a web page that isn't incognito. */
@@ -422,10 +456,12 @@ export class TabManager extends ChangeNotifier {
       crashTimes: [],
       ...known,
     };
+    tab.state.subscribe(() => {
+      if (tab.state.value.url !== "") entry.placeholder = null;
+    });
     if (!tab.incognito) {
       const recorder = new VisitRecorder(tab, this.#database);
       tab.state.subscribe(() => {
-        if (tab.state.value.url !== "") entry.placeholder = null;
         recorder.recordTitle();
         this.scheduleSave();
       });

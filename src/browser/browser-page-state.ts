@@ -1,0 +1,387 @@
+import { trackNavigateToTabs, trackSearchEvent } from "../base/brand-events.ts";
+import { BrandPack } from "../base/brand-pack.ts";
+import { appLocalizationsOf } from "../base/localizations.ts";
+import { recordMemberEvent } from "../base/member-events.ts";
+import { pageOpener } from "../base/page-opener.ts";
+import { reportingSuppression } from "../base/reporting-suppression.ts";
+import type { SearchEngine } from "../base/search-engine.ts";
+import type { AppDatabase } from "../data/app-database.ts";
+import { resolveActivityPage } from "../member/internal-addresses.ts";
+import { installAppShellHandler, moveToBackground, setLaunchDrainHook, takeLaunchUrl } from "../platform/app-shell.ts";
+import { resolveOmniboxInput } from "../search/omnibox-input.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import type { Clock } from "../toolkit/clock.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import type { AppSections } from "./app-sections.ts";
+import { BackPressController } from "./back-press-controller.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import type { EngineHost } from "./engine-host.ts";
+import { canonicalInternalPageId, InternalPageRegistry } from "./internal-pages.ts";
+import { isOpenableFromOutside } from "./outside-urls.ts";
+import { applyEngineSettings } from "./page-settings.ts";
+import { isInternalPageUrl } from "./page-titles.ts";
+import { searchQueryOf } from "./search-query.ts";
+import { showPage } from "./show-page.ts";
+import { TabManager } from "./tab-manager.ts";
+import type { TabThumbnails } from "./tab-thumbnails.ts";
+
+export interface BrowserPageServices {
+  readonly engine: EngineHost;
+  readonly database: AppDatabase;
+  readonly settings: SettingsStore;
+  readonly thumbnails: TabThumbnails;
+  readonly clock: Clock;
+  readonly lifecycle: AppLifecycle;
+  readonly sections: AppSections;
+}
+
+/** What the page asks of the component that shows it, and of the device through it. */
+export interface BrowserScreen {
+  /** That of the page itself: where its sheets, dialogs and screens open. */
+  readonly context: UiContext;
+  showToast(text: string): void;
+  /** Takes the focus from whatever has it, and the keyboard away with it. */
+  dropFocus(): void;
+  hasClipboardText(): Promise<boolean>;
+  /** "" when there is no text. */
+  readClipboardText(): Promise<string>;
+  copyText(text: string): Promise<void>;
+  /** Gives the page the device's whole screen, or takes it back. */
+  setImmersive(on: boolean): void;
+  /** For a device on which the app can't be put into the background. */
+  close(): void;
+}
+
+/** The address bar while somebody types in it. */
+export interface AddressEditing {
+  /** "" until something is typed: the address that stands in the field is no question. */
+  readonly text: string;
+  readonly clipboardHasText: boolean;
+}
+
+/** The places that the engine has found in the current page. */
+export interface FindMatches {
+  readonly active: number;
+  readonly total: number;
+}
+
+/**
+ * What the browser page is doing, and what its buttons, fields and keys make it do.
+ *
+ * Components draw from the notifiers and call the operations. Everything that happens to tabs goes through
+ * `tabs`, where it can be followed.
+ */
+export class BrowserPageState {
+  readonly services: BrowserPageServices;
+  readonly tabs: TabManager;
+  readonly switcherOpen = new ValueNotifier(false);
+  readonly fullscreen = new ValueNotifier(false);
+  /** Null while the find bar is closed. */
+  readonly find = new ValueNotifier<FindMatches | null>(null);
+  /** Null while the address bar hasn't the focus. */
+  readonly editing = new ValueNotifier<AddressEditing | null>(null);
+  /** The search engine for the next submission only. */
+  readonly chosenEngine = new ValueNotifier<SearchEngine | null>(null);
+  /** Whose bookmarks the page shows: those of nobody signed in. */
+  readonly accountId = 0n;
+
+  readonly #screen: BrowserScreen;
+  readonly #backPress: BackPressController;
+  readonly #releases: (() => void)[] = [];
+  #lastTab: BrowserTab | null = null;
+  #keyboardVisible = false;
+  #opening = false;
+  #disposed = false;
+
+  constructor(services: BrowserPageServices, screen: BrowserScreen) {
+    this.services = services;
+    this.#screen = screen;
+    this.#backPress = new BackPressController(services.clock);
+    const { engine, database, thumbnails, clock } = services;
+    this.tabs = new TabManager({ host: engine, database, thumbnails, clock });
+  }
+
+  get context(): UiContext {
+    return this.#screen.context;
+  }
+
+  /** The name of the page in reports. */
+  get pageSource(): "new_tab" | "web" {
+    const { current } = this.tabs;
+    return current && this.tabs.isShowingNewTabPage(current) ? "new_tab" : "web";
+  }
+
+  /** Called when the page is first shown. Services that join it later do so here. */
+  start(): void {
+    const { engine, settings, lifecycle } = this.services;
+    this.#releases.push(
+      deviceFacts.subscribe(() => this.#onDeviceChanged()),
+      reportingSuppression.install(() => this.tabs.current?.incognito ?? false),
+      pageOpener.install((url, reuse) => logFailure(this.openPageUrl(url, reuse), "page not opened: ")),
+    );
+    const restored = this.tabs.restoreSession().catch((error: unknown) => {
+      reportError(error, "restoring the tabs");
+      return false;
+    });
+    logFailure(
+      restored.then(() => this.#onRestoreFinished()),
+      "first tab failed: ",
+    );
+    this.#releases.push(
+      lifecycle.onResume(() => engine.api.setAppVisible(true).catch(() => {})),
+      lifecycle.onPause(async () => {
+        // The session first: a page that closes gets little more out.
+        const saved = this.tabs.saveSession();
+        await Promise.all([saved, engine.api.setAppVisible(false).catch(() => {})]);
+      }),
+      engine.fullscreenChanges.listen(({ fullscreen, tab }) => {
+        if (tab === this.tabs.current) this.setFullscreen(fullscreen);
+      }),
+      engine.findResults.listen(({ activeMatch, matchCount, tab }) => {
+        if (tab === this.tabs.current && this.find.value) this.find.value = { active: activeMatch, total: matchCount };
+      }),
+      engine.onlineNotifier.subscribe(() => this.#reloadIfOfflineError()),
+      settings.subscribe(() => this.#applyEngineSettings()),
+    );
+    this.#applyEngineSettings();
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    for (const release of this.#releases.splice(0)) release();
+    this.tabs.dispose();
+  }
+
+  /** Handles one press of the system's back button. */
+  async onBackPressed(): Promise<void> {
+    const tab = this.tabs.current;
+    const action = this.#backPress.decide({
+      fullscreen: this.fullscreen.value,
+      editing: this.editing.value !== null,
+      switcherOpen: this.switcherOpen.value,
+      findOpen: this.find.value !== null,
+      hasTab: tab !== null,
+      canGoBack: tab?.state.value.canGoBack ?? false,
+      hasOpener: tab !== null && this.tabs.openerOf(tab) !== null,
+      showsNewTabPage: tab !== null && this.tabs.isShowingNewTabPage(tab),
+    });
+    switch (action) {
+      case "exitFullscreen":
+        this.setFullscreen(false);
+        await tab?.exitFullscreen();
+        break;
+      case "endEditing":
+        this.endAddressEditing();
+        break;
+      case "closeSwitcher":
+        this.switcherOpen.value = false;
+        break;
+      case "closeFind":
+        this.closeFindInPage();
+        break;
+      case "goBack":
+        await tab?.goBack();
+        break;
+      case "closeToOpener":
+        await this.tabs.closeTab(tab!);
+        break;
+      case "goHome":
+        await this.tabs.goHome();
+        break;
+      case "hintExit":
+        this.#screen.showToast(this.#pick("再按一次退出", "Press back again to exit"));
+        break;
+      case "exit":
+        if (!(await moveToBackground())) this.#screen.close();
+    }
+  }
+
+  setFullscreen(on: boolean): void {
+    // Otherwise the page keeps the focus: a film takes keys.
+    if (on && this.editing.value) this.endAddressEditing();
+    if (on === this.fullscreen.value) return;
+    this.fullscreen.value = on;
+    this.#screen.setImmersive(on);
+  }
+
+  openFindBar(): void {
+    this.endAddressEditing();
+    this.find.value = { active: 0, total: 0 };
+  }
+
+  closeFindInPage(): void {
+    if (!this.find.value) return;
+    this.find.value = null;
+    const { current } = this.tabs;
+    if (current) logFailure(current.clearFind(), "find not cleared: ");
+  }
+
+  async openTabSwitcher(): Promise<void> {
+    this.closeFindInPage();
+    await this.tabs.captureCurrentThumbnail();
+    if (this.#disposed) return;
+    trackNavigateToTabs(this.pageSource);
+    this.switcherOpen.value = true;
+  }
+
+  onAddressFocusChanged(focused: boolean): void {
+    this.editing.value = focused ? { text: "", clipboardHasText: false } : null;
+    if (!focused) return;
+    this.chosenEngine.value = null;
+    const lookForText = this.#screen.hasClipboardText().then((clipboardHasText) => {
+      if (this.editing.value) this.editing.value = { ...this.editing.value, clipboardHasText };
+    });
+    logFailure(lookForText, "clipboard not read: ");
+  }
+
+  onAddressTyped(text: string): void {
+    if (this.editing.value) this.editing.value = { ...this.editing.value, text };
+  }
+
+  endAddressEditing(): void {
+    this.#screen.dropFocus();
+    this.editing.value = null;
+  }
+
+  /** Opens what was typed or chosen for a tab: a page of the app, an address or a search. */
+  async submitAddress(
+    tab: BrowserTab | null,
+    text: string,
+    { reportTask = true }: { reportTask?: boolean } = {},
+  ): Promise<void> {
+    const engine = this.chosenEngine.value ?? this.services.settings.searchConfig.defaultEngine(BrandPack.current);
+    this.chosenEngine.value = null;
+    const internal = resolveActivityPage(InternalPageRegistry.shared, text.trim());
+    if (internal) {
+      const id = canonicalInternalPageId(internal.pageId);
+      return id === "home" ? this.tabs.goHome() : this.openInternalRoute(id);
+    }
+    const url = resolveOmniboxInput(text, engine);
+    if (url === null || tab === null) return;
+    const terms = searchQueryOf(text);
+    if (terms !== null) {
+      const { incognito } = tab;
+      trackSearchEvent(this.tabs.isShowingNewTabPage(tab) ? "new_tab" : "web", terms, { incognito });
+      if (reportTask && !incognito) recordMemberEvent("search_submitted");
+    }
+    await this.tabs.load(tab, url);
+  }
+
+  async copyCurrentAddress(url: string): Promise<void> {
+    await this.#screen.copyText(url);
+    if (!this.#disposed) this.#screen.showToast(this.#pick("已复制网址", "Link copied"));
+  }
+
+  async pasteAndGo(tab: BrowserTab | null): Promise<void> {
+    const text = (await this.#screen.readClipboardText()).trim();
+    if (text === "" || this.#disposed) return;
+    this.endAddressEditing();
+    await this.submitAddress(tab, text);
+  }
+
+  /** Opens a section of the app by its id. */
+  async openInternalRoute(target: string): Promise<void> {
+    const section = Object.entries(this.services.sections).find(([id]) => id === target)?.[1];
+    const url = await section?.(this.context);
+    if (url && !this.#disposed) await this.submitAddress(this.tabs.current, url);
+  }
+
+  /**
+   * Opens an address that didn't come from the address bar; see `showPage`. While one is being opened, others
+   * are ignored: they come from impatient presses.
+   */
+  async openPageUrl(url: string, reuse = false): Promise<void> {
+    if (this.#opening) return;
+    if (!isInternalPageUrl(url) && !isOpenableFromOutside(url)) {
+      debugPrint("an address was refused");
+      return;
+    }
+    this.#opening = true;
+    try {
+      this.#closeRoutes();
+      await showPage(this.tabs, url, reuse);
+    } finally {
+      this.#opening = false;
+    }
+  }
+
+  /** Opens every address that other apps have handed over, each in a tab of its own. */
+  async drainLaunchUrls(): Promise<void> {
+    while (!this.#disposed) {
+      const url = await takeLaunchUrl();
+      if (url === null || this.#disposed) return;
+      this.#closeRoutes();
+      this.endAddressEditing();
+      this.closeFindInPage();
+      this.switcherOpen.value = false;
+      await this.tabs.openLaunchUrl(url);
+    }
+  }
+
+  async #onRestoreFinished(): Promise<void> {
+    if (this.#disposed) return;
+    try {
+      const url = await takeLaunchUrl();
+      if (url !== null) await this.tabs.openLaunchUrl(url);
+      await this.#keepATab();
+    } finally {
+      if (!this.#disposed) {
+        this.#lastTab = this.tabs.current;
+        this.#releases.push(this.tabs.subscribe(() => this.#onTabsChanged()));
+        setLaunchDrainHook(() => logFailure(this.drainLaunchUrls(), "launch address not opened: "));
+        this.#releases.push(() => setLaunchDrainHook(null));
+        installAppShellHandler();
+        await this.drainLaunchUrls();
+      }
+    }
+  }
+
+  #onTabsChanged(): void {
+    logFailure(this.#keepATab(), "new tab not opened: ");
+    const { current } = this.tabs;
+    if (current === this.#lastTab) return;
+    // The bar belongs to the page that was searched.
+    if (this.#lastTab) this.find.value = null;
+    this.#lastTab = current;
+    this.#reloadIfOfflineError();
+  }
+
+  async #keepATab(): Promise<void> {
+    if (!this.#disposed && this.tabs.tabs.length === 0) await this.tabs.goHome();
+  }
+
+  #reloadIfOfflineError(): void {
+    const { current } = this.tabs;
+    const error = current?.loadError.value;
+    if (!current || !error || !this.services.engine.onlineNotifier.value) return;
+    if (error.offline || error.code === INTERNET_DISCONNECTED) logFailure(current.loadUrl(error.url), "not reloaded: ");
+  }
+
+  #onDeviceChanged(): void {
+    this.#applyEngineSettings();
+    const isVisible = deviceFacts.value.keyboardHeight > 0;
+    // Whoever puts the keyboard away is done with typing.
+    if (this.#keyboardVisible && !isVisible && this.editing.value) this.endAddressEditing();
+    this.#keyboardVisible = isVisible;
+  }
+
+  #applyEngineSettings(): void {
+    applyEngineSettings(this.services.engine, this.services.settings, deviceFacts.value.brightness);
+  }
+
+  /** Closes sheets, dialogs and screens that lie over the page. */
+  #closeRoutes(): void {
+    const { context } = this;
+    if (context.mounted) context.navigator.popUntil((route) => route.isFirst);
+  }
+
+  #pick(chinese: string, english: string): string {
+    return appLocalizationsOf(this.context).pick(chinese, english);
+  }
+}
+
+const INTERNET_DISCONNECTED = -106;

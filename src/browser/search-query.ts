@@ -1,0 +1,15 @@
+import { searchTermsOf } from "../search/omnibox-input.ts";
+
+const host = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
+const domainEnd = /\.[a-zA-Z]{2,}(:\d+)?(\/|$)/;
+
+/** The terms that may be reported of a search; null when there are none or an address is among them. */
+export function searchQueryOf(text: string): string | null {
+  const trimmed = text.trim();
+  const terms = trimmed === "" ? null : searchTermsOf(trimmed);
+  return terms && !terms.split(/\s+/).some(looksLikePartOfAddress) ? terms : null;
+}
+
+function looksLikePartOfAddress(word: string): boolean {
+  return word.includes("://") || (host.test(word) && (word.includes("/") || domainEnd.test(word)));
+}

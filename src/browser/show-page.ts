@@ -1,0 +1,35 @@
+import { isLocalPageOrigin } from "../base/local-page-origins.ts";
+import { parseUri, queryParametersOf } from "../formats/uri.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import { activityRouteOf } from "./page-titles.ts";
+import type { TabManager } from "./tab-manager.ts";
+
+/**
+ * Shows an address in the tab that has it already, else in a new one. Of the app's own pages there is one tab
+ * each; with `reuse` it changes to the address when that names another part of the page.
+ */
+export async function showPage(tabs: TabManager, url: string, reuse: boolean): Promise<void> {
+  const isLocal = isLocalPageOrigin(url);
+  // The app's own pages know who is signed in, so they are never private.
+  const incognito = !isLocal && (tabs.current?.incognito ?? false);
+  const hidden = isLocal ? tabs.findTabShowingInternalPage(url, true) : null;
+  if (hidden) await tabs.closeTab(hidden);
+  const internal = tabs.findTabShowingInternalPage(url, incognito);
+  if (internal) return showAgain(tabs, internal, url, reuse);
+  const same = tabs.tabs.find((tab) => !tab.closed && tab.incognito === incognito && tabs.urlOf(tab) === url);
+  if (same) await tabs.activate(same);
+  else await tabs.newTab({ url, incognito, opener: tabs.current });
+}
+
+async function showAgain(tabs: TabManager, tab: BrowserTab, url: string, reuse: boolean): Promise<void> {
+  const wasInFront = tab === tabs.current;
+  const hadPage = tabs.hasPage(tab);
+  await tabs.activate(tab);
+  if (tab.closed) return;
+  const uri = parseUri(url);
+  const asksSomething = Boolean(uri && queryParametersOf(uri).get("q"));
+  const isOtherPart = activityRouteOf(tabs.urlOf(tab)) !== activityRouteOf(url);
+  if (asksSomething || (reuse && isOtherPart)) await tab.loadUrl(url);
+  // What it showed in the background may be outdated.
+  else if (!wasInFront && hadPage && isLocalPageOrigin(url)) await tab.reload();
+}
