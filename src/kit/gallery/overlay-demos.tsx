@@ -8,6 +8,7 @@ import { NListTile } from "../content/list-tile.tsx";
 import { Switch } from "../content/switch.tsx";
 import { NTextField } from "../content/text-field.tsx";
 import { showConfirmDialog, showMessageDialog } from "../overlays/dialogs.tsx";
+import { showDraggableSheet } from "../overlays/draggable-sheet.tsx";
 import type { PopupBuilder } from "../overlays/popup.ts";
 import { type PromptField, promptForText, promptForTexts } from "../overlays/prompts.tsx";
 import { showAdaptiveSheet } from "../overlays/sheets.tsx";
@@ -110,6 +111,15 @@ function Sheets() {
               "Are you of age?",
               { dismissible: false },
             ),
+        ],
+        [
+          "Tall",
+          (context) =>
+            showDraggableSheet<string>(context, (close) => (
+              <div className="page" style={{ background: "none", paddingBlockStart: 24 }}>
+                {options(40)(close)}
+              </div>
+            )),
         ],
       ]}
     />

@@ -1,0 +1,323 @@
+import { type ReactNode, useState } from "react";
+import type { NHue } from "../../base/brand-palette.ts";
+import type { UiContext } from "../../toolkit/ui-context.ts";
+import { NIconTile } from "../content/icon-tile.tsx";
+import { NInfoRow } from "../content/info-row.tsx";
+import { Switch } from "../content/switch.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { Ink } from "../ink.tsx";
+import { type PressAction, runAction } from "../press.tsx";
+import { useTheme } from "../use-theme.tsx";
+import styles from "./action-sheet.module.css";
+import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
+import { showBottomSheet } from "./bottom-sheet.tsx";
+import { showFloatingSheet } from "./floating-sheet.tsx";
+import type { PopupBuilder } from "./popup.ts";
+import { prefersFloatingSheets } from "./sheet-theme.ts";
+
+export interface NMenuEntry {
+  readonly icon: Glyph;
+  readonly label: string;
+  readonly onTap: PressAction;
+  /** It is on at the moment. */
+  readonly active?: boolean;
+  readonly enabled?: boolean;
+}
+
+/** The page that the actions are for. */
+export interface NActionSheetHeader {
+  readonly title: string;
+  readonly subtitle: string;
+  readonly bookmarked: boolean;
+  readonly bookmarkLabel: string;
+  readonly onToggleBookmark: PressAction | null;
+}
+
+export interface NToggleEntry {
+  readonly icon: Glyph;
+  readonly label: string;
+  readonly value: boolean;
+  readonly onChanged: (value: boolean) => void;
+  readonly enabled?: boolean;
+}
+
+/** Something that is set in steps, each with the text that names it. */
+export interface NStepperRow {
+  readonly label: string;
+  readonly values: readonly string[];
+  readonly index: number;
+  readonly onChanged: (index: number) => void;
+  readonly decreaseLabel: string;
+  readonly increaseLabel: string;
+}
+
+export interface NAccountHeader {
+  readonly text: string;
+  readonly onTap: PressAction;
+  readonly avatar: ReactNode;
+  readonly label: string;
+}
+
+interface Sections {
+  readonly header?: NActionSheetHeader | null;
+  readonly quickActions?: readonly NMenuEntry[];
+  readonly stepper?: NStepperRow | null;
+  readonly toggles?: readonly NToggleEntry[];
+  readonly links?: readonly NMenuEntry[];
+  readonly account?: NAccountHeader | null;
+}
+
+/**
+ * Offers what can be done with a page, an item or the whole app. On desktops plain entries open as a menu
+ * where the person pressed.
+ *
+ * What is chosen happens when the sheet has gone; toggles and the stepper act at once and leave it open.
+ * Settles after that.
+ */
+export async function showActionSheet(
+  context: UiContext,
+  entries: readonly NMenuEntry[],
+  sections: Sections = {},
+): Promise<void> {
+  const { header, quickActions = [], stepper, toggles = [], links = [], account } = sections;
+  const floats = prefersFloatingSheets();
+  if (floats && !header && toggles.length === 0 && !stepper && !account) {
+    await showAnchoredMenu(context, menuItems([quickActions, entries, links]), menuAnchor());
+    return;
+  }
+  const content: PopupBuilder<PressAction> = (close) => (
+    <ActionSheet entries={entries} sections={sections} choose={close} />
+  );
+  const chosen = await (floats
+    ? showFloatingSheet(context, content)
+    : showBottomSheet<PressAction>(context, (close) => <div className={styles.scroller}>{content(close)}</div>, {
+        label: header?.title,
+        maxHeight: "85%",
+      }));
+  if (chosen) runAction(chosen);
+}
+
+function menuItems(sections: readonly (readonly NMenuEntry[])[]): NSheetAction[] {
+  return sections
+    .filter((entries) => entries.length > 0)
+    .flatMap((entries, i) => [
+      ...(i > 0 ? [menuSeparator] : []),
+      ...entries.map(({ label, onTap, enabled, icon }) => ({ label, onSelected: onTap, enabled, icon })),
+    ]);
+}
+
+/** `choose` closes the sheet and keeps what is then to be done. */
+interface Choosing {
+  readonly choose: (action: PressAction) => void;
+}
+
+function ActionSheet(props: { entries: readonly NMenuEntry[]; sections: Sections } & Choosing) {
+  const { entries, sections, choose } = props;
+  const { header, quickActions = [], stepper, toggles = [], links = [], account } = sections;
+  return (
+    <div className={styles.sheet}>
+      {header && <Header header={header} choose={choose} />}
+      {quickActions.length > 0 && (
+        <div className={styles.quickActions}>
+          {quickActions.map((entry) => (
+            <RaisedCell key={entry.label} enabled={entry.enabled} onTap={() => choose(entry.onTap)}>
+              <span className={styles.quickAction}>
+                <NIcon glyph={entry.icon} size={20} className={styles.icon} />
+                <span className={`${styles.label} ${entry.active ? styles.active : ""}`}>{entry.label}</span>
+              </span>
+            </RaisedCell>
+          ))}
+        </div>
+      )}
+      {entries.length > 0 && (
+        <div className={styles.grid}>
+          {entries.map((entry) => (
+            <EntryTile key={entry.label} entry={entry} choose={choose} />
+          ))}
+        </div>
+      )}
+      {(toggles.length > 0 || links.length > 0 || stepper) && (
+        <QuickSettings toggles={toggles} links={links} stepper={stepper} choose={choose} />
+      )}
+      {account && (
+        <div className={styles.account}>
+          <NInfoRow
+            title={account.text}
+            leading={account.avatar}
+            trailing={<span className={styles.accountLabel}>{account.label}</span>}
+            chevron
+            onTap={() => choose(account.onTap)}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
+
+const star: Glyph = 0xe060;
+const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
+
+function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
+  const { title, subtitle, bookmarked, bookmarkLabel, onToggleBookmark } = header;
+  const { tokens } = useTheme();
+  const [first] = new Intl.Segmenter().segment(title);
+  // The same address always has the same colour.
+  const sum = Array.from({ length: subtitle.length }, (_, i) => subtitle.charCodeAt(i)).reduce((a, b) => a + b, 0);
+  return (
+    <div className={styles.header}>
+      <NInfoRow
+        title={title}
+        subtitle={subtitle}
+        subtitleLines={1}
+        leading={
+          <NIconTile hue={hues[sum & 3]} size={tokens.iconTileSize - 8} foreground={tokens.activeColor}>
+            {first?.segment.toUpperCase() ?? "?"}
+          </NIconTile>
+        }
+        trailing={
+          <NToolbarButton
+            icon={star}
+            label={bookmarkLabel}
+            color={bookmarked ? tokens.warning : undefined}
+            onPressed={onToggleBookmark && (() => choose(onToggleBookmark))}
+          />
+        }
+      />
+    </div>
+  );
+}
+
+function EntryTile({ entry, choose }: { entry: NMenuEntry } & Choosing) {
+  const { icon, label, onTap, active = false, enabled = true } = entry;
+  const { colors, tokens } = useTheme();
+  return (
+    <button
+      type="button"
+      className={`${styles.entry} ${active ? styles.active : ""}`}
+      disabled={!enabled}
+      aria-pressed={active || undefined}
+      onClick={() => choose(onTap)}
+    >
+      <Ink />
+      <NIconTile
+        icon={icon}
+        hue={active ? "purple" : "blue"}
+        active={active}
+        size={tokens.iconTileSize - 4}
+        foreground={active ? colors.primary : colors.onSurface}
+      />
+      <span className={styles.label}>{label}</span>
+    </button>
+  );
+}
+
+const chevronRight: Glyph = 0xe06f;
+const textSize: Glyph = 0xe198;
+const minus: Glyph = 0xe585;
+const plus: Glyph = 0xe586;
+
+/** Keeps its own copies of what it changes: the app may take its time, or refuse. */
+function QuickSettings(
+  props: {
+    toggles: readonly NToggleEntry[];
+    links: readonly NMenuEntry[];
+    stepper: NStepperRow | null | undefined;
+  } & Choosing,
+) {
+  const { toggles, links, stepper, choose } = props;
+  const [values, setValues] = useState(() => toggles.map((toggle) => toggle.value));
+  const flip = (at: number) => {
+    setValues(values.with(at, !values[at]));
+    toggles[at]!.onChanged(!values[at]);
+  };
+  return (
+    <div className={styles.settings}>
+      {toggles.map(({ icon, label, enabled }, i) => (
+        <RaisedCell key={label} enabled={enabled} checked={values[i]} onTap={() => flip(i)}>
+          <SettingLine icon={icon} label={label}>
+            <Switch value={values[i]!} enabled={enabled} />
+          </SettingLine>
+        </RaisedCell>
+      ))}
+      {links.map(({ icon, label, enabled, onTap }) => (
+        <RaisedCell key={label} enabled={enabled} onTap={() => choose(onTap)}>
+          <SettingLine icon={icon} label={label}>
+            <NIcon glyph={chevronRight} size={18} className={styles.chevron} />
+          </SettingLine>
+        </RaisedCell>
+      ))}
+      {stepper && <Stepper stepper={stepper} />}
+    </div>
+  );
+}
+
+function Stepper({ stepper }: { stepper: NStepperRow }) {
+  const { label, values, onChanged, decreaseLabel, increaseLabel } = stepper;
+  const { activeColor } = useTheme().tokens;
+  const last = values.length - 1;
+  const [index, setIndex] = useState(Math.max(Math.min(stepper.index, last), 0));
+  const move = (to: number) => () => {
+    setIndex(to);
+    onChanged(to);
+  };
+  return (
+    <RaisedCell className={styles.stepper}>
+      <SettingLine icon={textSize} label={label}>
+        <NToolbarButton
+          icon={minus}
+          label={decreaseLabel}
+          color={activeColor}
+          onPressed={index > 0 ? move(index - 1) : null}
+        />
+        <output className={styles.values}>
+          {values.map((value, i) => (
+            <span key={value} hidden={i !== index}>
+              {value}
+            </span>
+          ))}
+        </output>
+        <NToolbarButton
+          icon={plus}
+          label={increaseLabel}
+          color={activeColor}
+          onPressed={index < last ? move(index + 1) : null}
+        />
+      </SettingLine>
+    </RaisedCell>
+  );
+}
+
+function SettingLine({ icon, label, children }: { icon: Glyph; label: string; children: ReactNode }) {
+  return (
+    <span className={styles.line}>
+      <NIcon glyph={icon} size={18} className={styles.icon} />
+      <span className={styles.lineLabel}>{label}</span>
+      {children}
+    </span>
+  );
+}
+
+/** With `onTap` it is a button, with `checked` as well a switch. */
+function RaisedCell(props: {
+  onTap?: () => void;
+  checked?: boolean | undefined;
+  enabled?: boolean | undefined;
+  className?: string | undefined;
+  children: ReactNode;
+}) {
+  const { onTap, checked, enabled = true, className = "", children } = props;
+  if (!onTap) return <div className={`${styles.cell} ${className}`}>{children}</div>;
+  return (
+    <button
+      type="button"
+      {...(checked !== undefined && { role: "switch", "aria-checked": checked })}
+      className={`${styles.cell} ${className}`}
+      disabled={!enabled}
+      onClick={onTap}
+    >
+      <Ink />
+      {children}
+    </button>
+  );
+}
