@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
 import { CdpError } from "./cdp-connection.node.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
@@ -50,18 +51,19 @@ export class PageNavigation {
     });
     session.on("Page.frameNavigated", ({ frame, type }) => {
       if (frame.id !== mainFrame) return;
-      if (!frame.unreachableUrl) this.#failure = null;
-      this.#arrived(frame.loaderId, frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
-      // Such a page was ready before, and its loading ended before it was shown.
+      this.#arrived(frame);
       if (type !== "BackForwardCacheRestore") return;
+      // Such a page was ready before, and its loading ended before it was shown.
       this.#awaited = null;
       void this.#ended();
     });
-    session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
-      if (frameId !== mainFrame) return;
-      // The first document of a page isn't always announced in another way.
-      if (this.#awaited?.loader === loaderId) this.#arrived(loaderId, this.#awaited.url);
-      if (name !== "DOMContentLoaded") return;
+    session.on("Page.lifecycleEvent", async ({ frameId, loaderId, name }) => {
+      if (frameId !== mainFrame || name !== "DOMContentLoaded") return;
+      if (this.#awaited?.loader === loaderId) {
+        // The first document of a page isn't always announced.
+        const { frameTree } = await session.send("Page.getFrameTree");
+        this.#arrived(frameTree.frame);
+      }
       if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
       void this.look();
     });
@@ -69,8 +71,10 @@ export class PageNavigation {
       // The old document may still end while the next one is awaited.
       if (frameId === mainFrame && !this.#awaited) void this.#ended();
     });
-    session.on("Page.navigatedWithinDocument", ({ frameId }) => {
-      if (frameId === mainFrame) void this.look();
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      this.#document = { ...this.#document, url };
+      void this.look();
     });
     session.on("Inspector.targetCrashed", () => {
       this.#awaited = null;
@@ -117,9 +121,11 @@ export class PageNavigation {
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  #arrived(loader: string, url: string): void {
-    if (this.#awaited?.loader === loader) this.#awaited = null;
-    this.#document = { ...this.#document, url, title: "" };
+  #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    if (this.#awaited?.loader === loaderId) this.#awaited = null;
+    // Chromium shows a document of its own where a page couldn't be loaded.
+    if (!unreachableUrl) this.#failure = null;
+    this.#document = { ...this.#document, url: unreachableUrl ?? url + (urlFragment ?? ""), title: "" };
     if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
     this.#hasArrived = true;
     this.#tell();
@@ -127,11 +133,7 @@ export class PageNavigation {
 
   /** Null when the load was stopped, or became a download: the old document stays. */
   #failed(errorText: string | null): void {
-    if (errorText) {
-      const { url } = this.#awaited!;
-      this.#failure = { url, code: loadErrorCode(errorText) };
-      this.#document = { ...this.#document, url, title: "" };
-    }
+    if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
@@ -152,18 +154,18 @@ export class PageNavigation {
     const history = await session.send("Page.getNavigationHistory").catch(() => null);
     const entry = history?.entries[history.currentIndex];
     if (!history || !entry) return;
-    let first = 0;
-    if (this.#beginsEmpty) {
-      // Nothing was loaded yet.
-      if (history.currentIndex === 0 && entry.url === "about:blank" && this.#document.url !== entry.url) return;
-      first = history.entries[0]?.url === "about:blank" ? 1 : 0;
-      this.#beginsEmpty = false;
-      // Nobody wants to go back to the empty document.
-      if (first === 1 && history.currentIndex === 1) session.post("Page.resetNavigationHistory");
-    }
+    const isEmpty = history.entries[0]?.url === "about:blank";
+    // Nothing was loaded yet.
+    if (this.#beginsEmpty && isEmpty && history.currentIndex === 0 && this.#document.url !== entry.url) return;
+    // Nobody wants to go back to the empty document.
+    const first = this.#beginsEmpty && isEmpty ? 1 : 0;
+    if (first === 0) this.#beginsEmpty = false;
+    else if (history.currentIndex === 1) session.send("Page.resetNavigationHistory").catch(() => {});
+    // The answer may still be about the document before.
+    const isOld = entry.url !== this.#document.url && this.#progress < 1;
     this.#document = {
-      url: entry.url,
-      title: entry.title,
+      url: this.#document.url || entry.url,
+      title: isOld ? "" : entry.title,
       canGoBack: history.currentIndex > first,
       canGoForward: history.currentIndex < history.entries.length - 1,
     };
@@ -172,7 +174,7 @@ export class PageNavigation {
 
   #tell(): void {
     const { url, title, canGoBack, canGoForward } = this.#document;
-    const shown = this.#awaited?.url ?? url;
+    const shown = this.#awaited?.url ?? this.#failure?.url ?? url;
     this.#tab?.showState(
       new NavigationState({
         url: shown,
