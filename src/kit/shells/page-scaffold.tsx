@@ -1,0 +1,64 @@
+import type { ReactNode } from "react";
+import { contextKey } from "../../toolkit/ui-context.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { controlLabelsOf } from "../control-labels.ts";
+import type { Glyph } from "../icon.tsx";
+import { useTheme } from "../use-theme.tsx";
+import { NPageBackdrop } from "./page-backdrop.tsx";
+import styles from "./page-scaffold.module.css";
+
+const arrowLeft: Glyph = 0xe048;
+const close: Glyph = 0xe1b2;
+
+/** Whether pages stand inside of another one here, which has the bar at the top. */
+export const PageHostKey = contextKey("page host", () => false);
+
+/**
+ * A full page: its title with the way back and its actions, and what it shows. Content that is longer than
+ * the page scrolls; one that fills its parent can scroll by itself.
+ */
+export function NPageScaffold(props: {
+  title: string;
+  /** Controls at the end of the title bar. */
+  actions?: ReactNode;
+  /** Stays under the title: tabs, a search field. */
+  bottom?: ReactNode;
+  children: ReactNode;
+}) {
+  const { title, actions, bottom, children } = props;
+  const context = useUiContext();
+  const { centersTitles, tokens } = useTheme();
+  const { route } = context;
+  const embedded = context.read(PageHostKey);
+  const canGoBack = route !== null && !route.isFirst;
+  const back = canGoBack && (
+    <NToolbarButton
+      icon={route.fullscreenDialog ? close : arrowLeft}
+      label={route.fullscreenDialog ? controlLabelsOf(context).close : controlLabelsOf(context).back}
+      onPressed={() => context.navigator.maybePop()}
+    />
+  );
+  const lined = tokens.borderWidth > 0 && !tokens.paintsBackdrop;
+  const form = embedded ? styles.embedded : `${centersTitles ? styles.centered : ""} ${lined ? styles.lined : ""}`;
+  return (
+    <NPageBackdrop>
+      <main className={`${styles.page} ${form}`}>
+        {(!embedded || canGoBack || actions) && (
+          <header className={styles.bar}>
+            <div className={styles.leading}>{back}</div>
+            <h1 className={styles.title}>{(!embedded || canGoBack) && title}</h1>
+            <div className={styles.actions}>{actions}</div>
+          </header>
+        )}
+        {bottom}
+        <div className={styles.body}>{children}</div>
+      </main>
+    </NPageBackdrop>
+  );
+}
+
+/** A full page without a title bar. `quiet` gives it the calm, dark backdrop. */
+export function NBackdropScaffold({ quiet, children }: { quiet?: boolean; children: ReactNode }) {
+  return <NPageBackdrop quiet={quiet}>{children}</NPageBackdrop>;
+}
