@@ -1,6 +1,7 @@
-import { readFile } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 
 const folder = path.join(path.dirname(import.meta.dirname), "dist");
 
@@ -34,30 +35,53 @@ const CONTENT_SECURITY_POLICY = [
   "form-action 'none'",
 ].join("; ");
 
-/** Sends a file of the built page; the empty name is the page itself. */
-export async function sendBuiltFile(response: ServerResponse, name: string): Promise<void> {
-  const file = path.join(folder, decodePath(name) || "index.html");
-  const contentType = contentTypes[path.extname(file)];
-  const content = file.startsWith(folder + path.sep) && contentType ? await readFile(file).catch(() => null) : null;
-  if (!content) {
-    response.writeHead(404).end();
-    return;
+/**
+ * The page as it was built.
+ *
+ * An opened page goes on with the files that it began with, also when it loads some of them later and there
+ * has been a new build meanwhile: their names carry their content's hash, so old and new ones lie side by side.
+ */
+export class BuiltPage {
+  readonly #files = new Map<string, Buffer>();
+
+  /** Sends a file; the empty name is the page itself. */
+  async send(response: ServerResponse, name: string): Promise<void> {
+    if (name === "") await this.#readAll();
+    const content = this.#files.get(name || "index.html");
+    const contentType = contentTypes[path.extname(name || "index.html")];
+    if (!content || !contentType) {
+      response.writeHead(404).end();
+      return;
+    }
+    response.writeHead(200, {
+      "Content-Type": contentType,
+      "Content-Length": content.length,
+      "Content-Security-Policy": CONTENT_SECURITY_POLICY,
+      "Cross-Origin-Opener-Policy": "same-origin",
+      "Cache-Control": name === "" ? "no-store" : "private, max-age=31536000, immutable",
+    });
+    response.end(content);
   }
-  response.writeHead(200, {
-    "Content-Type": contentType,
-    "Content-Length": content.length,
-    "Content-Security-Policy": CONTENT_SECURITY_POLICY,
-    "Cross-Origin-Opener-Policy": "same-origin",
-    // All but the page itself carry their content's hash in their names.
-    "Cache-Control": name === "" ? "no-store" : "private, max-age=31536000, immutable",
-  });
-  response.end(content);
+
+  async #readAll(): Promise<void> {
+    for (let attempt = 0; attempt < 50; attempt++) {
+      for (const [name, content] of await readFolder().catch(() => [])) this.#files.set(name, content);
+      if (isComplete(this.#files)) return;
+      // A build is being written right now.
+      await sleep(100);
+    }
+  }
 }
 
-function decodePath(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return "";
-  }
+async function readFolder(): Promise<[name: string, content: Buffer][]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => path.join(parentPath, name));
+  return Promise.all(files.map(async (file) => [path.relative(folder, file), await readFile(file)]));
+}
+
+/** Whether everything is there that the page names. */
+function isComplete(files: ReadonlyMap<string, Buffer>): boolean {
+  const page = files.get("index.html")?.toString() ?? "";
+  const named = [...page.matchAll(/(?:src|href)="\.\/([^"]+)"/g)].map(([, name]) => name!);
+  return named.length > 0 && named.every((name) => files.has(name));
 }

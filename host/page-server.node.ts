@@ -5,7 +5,7 @@ import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { LARGEST_SOCKET_FRAME } from "../src/platform/host-protocol.ts";
 import { reportError } from "../src/toolkit/error-reporter.ts";
-import { sendBuiltFile } from "./built-page.node.ts";
+import { BuiltPage } from "./built-page.node.ts";
 import type { PageSessions } from "./page-sessions.node.ts";
 import { sendPicture } from "./pictures.node.ts";
 
@@ -27,6 +27,7 @@ export class PageServer {
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 16 * LARGEST_SOCKET_FRAME });
   readonly #sessions: PageSessions;
   readonly #pictureFolders: readonly string[];
+  readonly #page = new BuiltPage();
   readonly #tickets = new Set<string>();
 
   private constructor(sessions: PageSessions, pictureFolders: readonly string[]) {
@@ -100,7 +101,7 @@ export class PageServer {
     if (first === "messages") return this.#answerMessage(request, response, session ?? "", Number(number));
     if (request.method !== "GET") return sendStatus(response, 405);
     if (first === "picture") return sendPicture(request, response, target.searchParams, this.#pictureFolders);
-    return sendBuiltFile(response, target.pathname);
+    return this.#page.send(response, target.pathname);
   }
 
   async #answerMessage(request: IncomingMessage, response: ServerResponse, session: string, number: number) {
