@@ -1,13 +1,22 @@
 import { type ReactNode, useRef, useState } from "react";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge, NCountBadge } from "../content/badges.tsx";
 import { NDesktopButton } from "../content/desktop-button.tsx";
+import { NDownloadRow } from "../content/download-row.tsx";
+import { NListRow } from "../content/file-thumbnail.tsx";
 import { NIconTile } from "../content/icon-tile.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
+import { NListFooter } from "../content/list-footer.tsx";
+import { NListGroup } from "../content/list-group.tsx";
 import { NListTile } from "../content/list-tile.tsx";
+import { NNoticeBanner } from "../content/notice-banner.tsx";
+import { NNumberCell, type NNumberCellItem } from "../content/number-cell.tsx";
+import { NProgressRow } from "../content/progress-row.tsx";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
@@ -20,6 +29,8 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   Buttons: () => <Buttons />,
   Icons: () => <Icons />,
   Rows: () => <Rows />,
+  Groups: () => <Groups />,
+  Downloads: () => <Downloads />,
   Scrolling: () => <Scrolling />,
 };
 
@@ -158,6 +169,111 @@ function Scrolling() {
             {items.slice(0, 3)}
           </NScrollHints>
         </div>
+      </State>
+    </DemoPage>
+  );
+}
+
+function Groups() {
+  const tap = () => {};
+  return (
+    <DemoPage title="Groups">
+      <NListGroup title="General">
+        <NInfoRow title="Search engine" icon={search} trailing="Nimbrel" chevron onTap={tap} />
+        <NInfoRow title="Downloads" subtitle="Where files are kept" icon={download} hue="purple" chevron onTap={tap} />
+        <NInfoRow title="Without an icon" chevron onTap={tap} />
+      </NListGroup>
+      <NListGroup>
+        <NProgressRow title="Storage" subtitle="12.4 GB of 20 GB" progress={0.62} progressText="62%" />
+        <NProgressRow title="Read three articles" caption="+20 points" progress={1.4} progressText="3/3" />
+      </NListGroup>
+      <State name="Notices" wide>
+        <NNoticeBanner message="Signing out removes the history from this device." icon={0xe193} tone="danger" />
+        <NNoticeBanner message="Bookmarks stay." icon={0xe0f9} tone="neutral" />
+        <NNoticeBanner message="Syncing is on." icon={0xe0f9} tone="accent" />
+      </State>
+    </DemoPage>
+  );
+}
+
+const colourful: PictureSource = {
+  key: "colourful",
+  async read() {
+    const canvas = new OffscreenCanvas(640, 360);
+    const context = canvas.getContext("2d")!;
+    const fill = context.createLinearGradient(0, 0, 640, 360);
+    fill.addColorStop(0, "#5fdbff");
+    fill.addColorStop(1, "#de78fc");
+    context.fillStyle = fill;
+    context.fillRect(0, 0, 640, 360);
+    return canvas.convertToBlob();
+  },
+};
+
+const kinds = ["folder", "image", "video", "audio", "document", "archive", "other"] as const;
+const cells: readonly NNumberCellItem[] = [
+  { label: "1" },
+  { label: "2", current: true },
+  { label: "3", badge: "VIP" },
+  { label: "4", muted: true },
+];
+
+function Downloads() {
+  const sheetTheme = sheetThemeOf(useUiContext());
+  const [picked, setPicked] = useState<readonly string[]>(["film.mp4", "3"]);
+  const toggle = (name: string) =>
+    setPicked((old) => (old.includes(name) ? old.filter((other) => other !== name) : [...old, name]));
+  const action = { icon: close, label: "Cancel", onPressed: () => {} };
+  const row = { statusText: "12 MB", action, onTap: () => {} };
+  return (
+    <DemoPage title="Downloads">
+      <NDownloadRow {...row} title="film.mp4" kind="video" progress={0.4} statusText="4 of 10 MB · 1.2 MB/s" />
+      <NDownloadRow {...row} title="archive.zip" kind="archive" indeterminate statusText="3 MB" tags={["ZIP"]} />
+      <NDownloadRow {...row} title="song.mp3" kind="audio" progress={0.7} mutedProgress statusText="Paused" />
+      <NDownloadRow {...row} title="paper.pdf" kind="document" tone="error" statusText="The server didn't answer" />
+      <NDownloadRow {...row} title="gone.jpg" kind="image" tone="dimmed" statusText="Deleted" />
+      {["film.mp4", "song.mp3"].map((name) => (
+        <NDownloadRow
+          {...row}
+          key={name}
+          title={name}
+          kind="video"
+          selecting
+          selected={picked.includes(name)}
+          onTap={() => toggle(name)}
+        />
+      ))}
+      <State name="Thumbnails">
+        {kinds.map((kind) => (
+          <NListRow key={kind} kind={kind} size={40} />
+        ))}
+        <NListRow kind="video" picture={colourful} size={72} label="HD" durationLabel="12:30" />
+        <div style={{ width: 160 }}>
+          <NListRow kind="video" picture={colourful} aspectRatio={16 / 9} label="HD" durationLabel="1:12:30" />
+        </div>
+      </State>
+      <State name="Numbers">
+        {cells.map((item) => (
+          <div key={item.label} style={{ width: 64 }}>
+            <NNumberCell item={item} sheetTheme={sheetTheme} onTap={() => {}} />
+          </div>
+        ))}
+        {cells.map((item) => (
+          <div key={item.label} style={{ width: 64 }}>
+            <NNumberCell
+              item={item}
+              sheetTheme={sheetTheme}
+              selectable
+              picked={picked.includes(item.label)}
+              onTap={() => toggle(item.label)}
+            />
+          </div>
+        ))}
+      </State>
+      <State name="List ends" wide>
+        <NListFooter busy />
+        <NListFooter message="You're all caught up" />
+        <NListFooter message="Loading failed" retryLabel="Try again" onRetry={() => {}} />
       </State>
     </DemoPage>
   );

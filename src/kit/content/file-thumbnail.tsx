@@ -1,0 +1,78 @@
+import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { cssColor, withOpacity } from "../../base/color.ts";
+import { deviceFacts } from "../../toolkit/device-facts.ts";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import { Picture } from "../../toolkit/pictures.tsx";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useSelected } from "../../toolkit/use-value.ts";
+import { NIcon } from "../icon.tsx";
+import type { NFileKind } from "../kit-enumerations.ts";
+import { sheetThemeOf } from "../overlays/sheet-theme.ts";
+import { useTheme } from "../use-theme.tsx";
+import { fileKindColor, fileKindIcons, thumbDecodeWidth } from "./file-kinds.ts";
+import styles from "./file-thumbnail.module.css";
+
+/** What stands in front of a file: its picture if it has one, else the icon of its kind. */
+export function NListRow(props: {
+  kind: NFileKind;
+  picture?: PictureSource | null;
+  /** The side of a square; without one it takes the width that it gets. */
+  size?: number;
+  /** Width to height, where there is no `size`. */
+  aspectRatio?: number;
+  /** Stand in the lower corners, unless the thumbnail is small. */
+  label?: string | null;
+  durationLabel?: string | null;
+  radius?: number;
+}) {
+  const { kind, picture, size, aspectRatio = 1, label, durationLabel } = props;
+  const context = useUiContext();
+  const { tokens } = useTheme();
+  const sheet = sheetThemeOf(context);
+  const frame = useRef<HTMLSpanElement>(null);
+  const [offered, setOffered] = useState(0);
+  useLayoutEffect(() => {
+    if (size !== undefined) return;
+    const measure = () => setOffered(frame.current!.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(frame.current!);
+    return () => observer.disconnect();
+  }, [size]);
+
+  const width = size ?? offered;
+  const isCompact = width > 0 && width < tokens.controlHeight + tokens.spaceM;
+  const iconSize = width <= 0 ? tokens.spaceXl : Math.min(Math.max(width * 0.42, tokens.spaceL), 2 * tokens.spaceXl);
+  const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
+  const pixels = thumbDecodeWidth(width, pixelRatio);
+  const source = useMemo(
+    () => picture && { ...picture, cover: { width: pixels, height: Math.ceil(pixels / aspectRatio) } },
+    [picture, pixels, aspectRatio],
+  );
+  const color = fileKindColor(context, kind);
+  const look: CSSProperties = {
+    width: size ?? "100%",
+    aspectRatio: size === undefined ? aspectRatio : 1,
+    borderRadius: props.radius ?? sheet.radiusSmall,
+    background: cssColor(withOpacity(color, 0.14)),
+    color: cssColor(color),
+  };
+  return (
+    <span ref={frame} className={styles.thumbnail} style={look}>
+      <NIcon glyph={fileKindIcons[kind]} size={iconSize} />
+      {source && width > 0 && <Picture source={source} className={styles.picture} />}
+      {!isCompact && label && <NOverlayLabel text={label} className={styles.start} />}
+      {!isCompact && durationLabel && <NOverlayLabel text={durationLabel} className={styles.end} />}
+    </span>
+  );
+}
+
+/** A few letters on a dark pill, to be read on any picture. */
+export function NOverlayLabel({ text, className }: { text: string; className?: string }) {
+  const { scrim } = sheetThemeOf(useUiContext());
+  return (
+    <span className={`${styles.label} ${className ?? ""}`} style={{ background: cssColor(scrim) }}>
+      {text}
+    </span>
+  );
+}
