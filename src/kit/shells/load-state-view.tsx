@@ -1,0 +1,45 @@
+import type { ReactNode } from "react";
+import { CircularProgress } from "../content/circular-progress.tsx";
+import type { Glyph } from "../icon.tsx";
+import { Ink } from "../ink.tsx";
+import { type PressAction, usePress } from "../press.tsx";
+import styles from "./load-state-view.module.css";
+import { NStatusPanel } from "./status-panel.tsx";
+
+/** Shows what was loaded, or instead of it that it is on its way, has failed or is empty. */
+export function NLoadStateView(props: {
+  loading: boolean;
+  error?: string | null;
+  errorIcon: Glyph;
+  /** Stands below the error, such as "Tap to retry". */
+  retryHint?: string | null;
+  /** Runs when the error is pressed. */
+  onRetry?: PressAction | null;
+  empty: boolean;
+  emptyIcon: Glyph;
+  emptyText: string;
+  /** Keeps the progress indicator away from what surrounds it. */
+  padded?: boolean;
+  builder: () => ReactNode;
+}) {
+  const { loading, error, errorIcon, retryHint, onRetry, empty, emptyIcon, emptyText, padded, builder } = props;
+  const press = usePress({ onTap: onRetry });
+  if (loading) {
+    return (
+      <div className={`${styles.loading} ${padded ? styles.padded : ""}`} aria-busy="true">
+        <CircularProgress size={36} strokeWidth={4} />
+      </div>
+    );
+  }
+  if (error && onRetry) {
+    return (
+      <div {...press} className={styles.retry}>
+        <Ink />
+        <NStatusPanel icon={errorIcon} message={retryHint ? `${error}\n${retryHint}` : error} />
+      </div>
+    );
+  }
+  if (error) return <NStatusPanel icon={errorIcon} message={error} />;
+  if (empty) return <NStatusPanel icon={emptyIcon} message={emptyText} />;
+  return builder();
+}

@@ -1,0 +1,64 @@
+import type { CSSProperties, KeyboardEvent } from "react";
+import { cssColor, withOpacity } from "../../base/color.ts";
+import { GradientFill } from "../../theme/theme-provider.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { useTheme } from "../use-theme.tsx";
+import styles from "./segmented-tabs.module.css";
+
+/** A row of equal segments, one of them chosen: its highlight slides to the next one. */
+export function NSegmentedTabs(props: {
+  labels: readonly string[];
+  icons?: readonly Glyph[] | null;
+  /** The rounded form, which is as wide as its parent and moves with more spring. */
+  pill?: boolean;
+  height?: number;
+  selectedIndex: number;
+  onChanged: (index: number) => void;
+}) {
+  const { labels, icons, pill = false, height, onChanged } = props;
+  const { actionGradient } = useTheme().tokens;
+  if (labels.length === 0) return null;
+  const selected = Math.min(Math.max(props.selectedIndex, 0), labels.length - 1);
+  const look = {
+    "--count": labels.length,
+    "--selected": selected,
+    "--selected-color": actionGradient ? "var(--color-on-primary)" : undefined,
+    "--glow": pill && actionGradient ? cssColor(withOpacity(actionGradient.colors[0]!, 0.7)) : undefined,
+    height,
+  } as CSSProperties;
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+    if (step === undefined) return;
+    event.preventDefault();
+    const next = (selected + step + labels.length) % labels.length;
+    (event.currentTarget.querySelectorAll("[role=tab]")[next] as HTMLElement).focus();
+    onChanged(next);
+  };
+  const form = `${pill ? styles.pill : styles.plain} ${height === undefined ? "" : styles.fixed}`;
+  return (
+    <div className={`${styles.tabs} ${form}`}>
+      <div className={styles.track} style={look} role="tablist" onKeyDown={onKeyDown}>
+        <div className={styles.highlight}>
+          {actionGradient && <GradientFill gradient={actionGradient} className={styles.fill} />}
+        </div>
+        {labels.map((label, i) => (
+          <button
+            key={label}
+            type="button"
+            role="tab"
+            aria-selected={i === selected}
+            tabIndex={i === selected ? 0 : -1}
+            className={styles.segment}
+            onClick={() => onChanged(i)}
+          >
+            {icons?.[i] && <NIcon glyph={icons[i]} />}
+            <span className={styles.label} data-label={label}>
+              {label}
+            </span>
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}
