@@ -6,6 +6,8 @@ export default defineConfig({
   // The host serves the page under a path that changes with every start.
   base: "./",
   publicDir: false,
+  // The servers that a build talks to.
+  envPrefix: ["VITE_", "NIMBREL_API_ENV"],
   build: {
     target: "esnext",
     modulePreload: { polyfill: false },

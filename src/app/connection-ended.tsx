@@ -1,8 +1,7 @@
 import { useState } from "react";
-import { normalizeLanguageTag, type UiLanguage } from "../base/language-tags.ts";
+import type { UiLanguage } from "../base/language-tags.ts";
 import type { ConnectionEnd } from "../platform/host-protocol.ts";
-import { deviceFacts } from "../toolkit/device-facts.ts";
-import styles from "./connection-ended.module.css";
+import { deviceLanguage, LastPage } from "./last-page.tsx";
 
 interface Texts {
   readonly title: string;
@@ -13,8 +12,7 @@ interface Texts {
 /** What takes the place of the whole app when its page has lost the host: nothing in it could work any more. */
 export function ConnectionEnded({ end, address }: { end: ConnectionEnd; address: string }) {
   const [failures, setFailures] = useState(0);
-  const language = currentLanguage();
-  const { title, text, button } = texts[language][end];
+  const language = deviceLanguage();
 
   async function startAgain() {
     // A reload without the host would leave the browser's own error page, with no way back.
@@ -24,22 +22,12 @@ export function ConnectionEnded({ end, address }: { end: ConnectionEnd; address:
   }
 
   return (
-    <main className={styles.page} lang={language}>
-      <h1>{title}</h1>
-      <p>{text}</p>
-      <button type="button" onClick={startAgain}>
-        {button}
-      </button>
+    <LastPage {...texts[language][end]} onPressed={startAgain}>
       <p role="status" key={failures}>
         {failures > 0 && stillGone[language]}
       </p>
-    </main>
+    </LastPage>
   );
-}
-
-function currentLanguage(): UiLanguage {
-  const known = deviceFacts.value.locales.map(normalizeLanguageTag).find((language) => language !== null);
-  return known ?? "en";
 }
 
 const texts: Record<UiLanguage, Record<ConnectionEnd, Texts>> = {

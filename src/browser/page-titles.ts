@@ -30,6 +30,13 @@ export function internalPageDisplayText(context: UiContext, pageId: string, titl
   return pageId === "activity" ? activitySectionTitle(texts, activityRouteOf(url)) : aiSearchLabel(texts, pageId);
 }
 
+/** What the address bar shows of a web address at rest: its host without "www."; null for other addresses. */
+export function addressDisplayHost(url: string): string | null {
+  const uri = parseUri(url);
+  if (!uri?.host || !["http", "https"].includes(uri.scheme)) return null;
+  return uri.host.replace(/^www\./, "");
+}
+
 /** The section that an activity page shows: "hub" in "…/index.html#/hub?from=menu". */
 export function activityRouteOf(url: string): string {
   return /#\/?([^?]*)/.exec(url)?.[1] ?? "";

@@ -1,0 +1,53 @@
+import type { UiLanguage } from "../base/language-tags.ts";
+import { deviceLanguage, LastPage } from "./last-page.tsx";
+import type { StartUpError } from "./start-up.ts";
+
+/** What a person sees when the app can't start. */
+export function StartUpFailed({ error }: { error: StartUpError }) {
+  const { title, button, parts } = texts[deviceLanguage()];
+  return (
+    <LastPage
+      title={title}
+      text={parts[error.part]}
+      detail={error.message}
+      button={button}
+      onPressed={() => location.reload()}
+    />
+  );
+}
+
+interface Texts {
+  readonly title: string;
+  readonly button: string;
+  readonly parts: Record<StartUpError["part"], string>;
+}
+
+const texts: Record<UiLanguage, Texts> = {
+  en: {
+    title: "Nimbrel couldn't start",
+    button: "Try again",
+    parts: {
+      brand: "This copy of Nimbrel isn't complete. Install it again.",
+      data: "Your settings can't be read. Perhaps the disk is full, or another program holds the file.",
+      engine: "The part that shows web pages doesn't answer.",
+    },
+  },
+  "zh-Hans": {
+    title: "Nimbrel 无法启动",
+    button: "重试",
+    parts: {
+      brand: "这份 Nimbrel 不完整，请重新安装。",
+      data: "无法读取你的设置。可能是磁盘已满，或者文件被其他程序占用。",
+      engine: "负责显示网页的部分没有响应。",
+    },
+  },
+  "zh-Hant": {
+    title: "Nimbrel 無法啟動",
+    button: "重試",
+    parts: {
+      brand: "這份 Nimbrel 不完整，請重新安裝。",
+      data: "無法讀取你的設定。可能是磁碟已滿，或者檔案被其他程式佔用。",
+      engine: "負責顯示網頁的部分沒有回應。",
+    },
+  },
+};

@@ -1,0 +1,100 @@
+import { useMemo } from "react";
+import { BrandPack } from "../base/brand-pack.ts";
+import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
+import { nameForLocale, type SearchEngine } from "../base/search-engine.ts";
+import { useLiveQuery } from "../data/use-live-query.tsx";
+import { NBadge } from "../kit/content/badges.tsx";
+import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NListGroup } from "../kit/content/list-group.tsx";
+import type { Glyph } from "../kit/icon.tsx";
+import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
+import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useNotifier, useValue } from "../toolkit/use-value.ts";
+import styles from "./address-overlay.module.css";
+import { MAX_SUGGESTIONS, suggestionsFor } from "./address-suggestions.ts";
+import type { AddressEditing, BrowserPageState } from "./browser-page-state.ts";
+
+const paste: Glyph = 0xe085;
+const bookmark: Glyph = 0xe060;
+const history: Glyph = 0xe1f5;
+
+/** Covers the page while somebody types an address: search engines, the clipboard and what they may mean. */
+export function AddressBarSuggestions({ page, editing }: { page: BrowserPageState; editing: AddressEditing }) {
+  const texts = appLocalizationsOf(useUiContext());
+  const { database } = page.services;
+  const { current } = page.tabs;
+  const typed = editing.text.trim();
+  const bookmarks = useLiveQuery(useMemo(() => database.watchBookmarks(page.accountId), [database, page.accountId]));
+  const visited = useLiveQuery(useMemo(() => database.searchHistory(typed, MAX_SUGGESTIONS), [database, typed]));
+  const suggestions = useMemo(() => suggestionsFor(typed, bookmarks ?? [], visited ?? []), [typed, bookmarks, visited]);
+
+  const open = (url: string) => {
+    page.endAddressEditing();
+    return page.submitAddress(current, url);
+  };
+  return (
+    <NPageBackdrop>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: nobody presses the list itself. */}
+      <div
+        className={styles.list}
+        // A press must leave the focus in the field, or the editing would end before it has arrived.
+        onMouseDown={(event) => event.preventDefault()}
+      >
+        <SearchEngines page={page} />
+        {editing.clipboardHasText && (
+          <NListGroup>
+            <NInfoRow
+              title={texts.pick("粘贴剪贴板内容", "Paste from clipboard")}
+              icon={paste}
+              onTap={() => page.pasteAndGo(current)}
+            />
+          </NListGroup>
+        )}
+        {suggestions.length > 0 && (
+          <NListGroup>
+            {suggestions.map(({ kind, title, url }) => (
+              <NInfoRow
+                key={url}
+                title={title}
+                subtitle={url}
+                subtitleLines={1}
+                icon={kind === "bookmark" ? bookmark : history}
+                trailing={kind === "bookmark" && <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />}
+                onTap={() => open(url)}
+              />
+            ))}
+          </NListGroup>
+        )}
+      </div>
+    </NPageBackdrop>
+  );
+}
+
+/** The names of the usual engines fit in. */
+const ENGINE_WIDTH = 96;
+
+/** Chooses the engine for the next search only. */
+function SearchEngines({ page }: { page: BrowserPageState }) {
+  const locale = useUiContext().read(appLocale);
+  const settings = useNotifier(page.services.settings);
+  const chosen = useValue(page.chosenEngine) ?? settings.searchConfig.defaultEngine(BrandPack.current);
+  const engines: readonly SearchEngine[] = settings.visibleSearchEngines;
+  if (engines.length < 2) return null;
+  return (
+    <div className={styles.engines}>
+      <div style={{ minWidth: engines.length * ENGINE_WIDTH }}>
+        <NSegmentedTabs
+          labels={engines.map((engine) => nameForLocale(engine, locale.toString()))}
+          selectedIndex={Math.max(
+            engines.findIndex((engine) => engine.id === chosen?.id),
+            0,
+          )}
+          onChanged={(index) => {
+            page.chosenEngine.value = engines[index]!;
+          }}
+        />
+      </div>
+    </div>
+  );
+}

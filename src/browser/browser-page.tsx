@@ -1,0 +1,65 @@
+import { useEffect, useLayoutEffect, useRef } from "react";
+import { runAction } from "../kit/press.tsx";
+import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
+import { PopScope } from "../toolkit/navigator.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useOwned, useValue } from "../toolkit/use-value.ts";
+import { AddressBarSuggestions } from "./address-overlay.tsx";
+import styles from "./browser-page.module.css";
+import { type BrowserPageServices, BrowserPageState } from "./browser-page-state.ts";
+import { FindInPageBar } from "./find-in-page-bar.tsx";
+import { PageScreen } from "./page-screen.tsx";
+import { PageView } from "./page-view.tsx";
+import { TabContent } from "./tab-content.tsx";
+import { BrowserToolbar } from "./toolbar.tsx";
+import { TopBar } from "./top-bar.tsx";
+import { useCurrentPage } from "./use-current-page.tsx";
+
+/** The app's main screen: the web, with what it takes to get around in it. */
+export function BrowserPage({ services }: { services: BrowserPageServices }) {
+  const context = useUiContext();
+  const latest = useRef(context);
+  useLayoutEffect(() => {
+    latest.current = context;
+  });
+  const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => latest.current)));
+  useEffect(() => page.start(), [page]);
+  useWindowFullscreen(page);
+  // Whoever answers the dialogs, permissions and downloads of pages joins here, for as long as the page is shown.
+
+  const fullscreen = useValue(page.fullscreen);
+  const editing = useValue(page.editing);
+  const find = useValue(page.find);
+  return (
+    <PopScope canPop={false} onPop={() => runAction(() => page.onBackPressed())}>
+      <NBackdropScaffold>
+        <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`}>
+          {!fullscreen && (find ? <FindInPageBar page={page} matches={find} /> : <TopBar page={page} />)}
+          <div className={styles.content}>
+            <CurrentPageView page={page} />
+            <TabContent page={page} />
+            {/* The error page of the current tab lies here. */}
+            {editing && <AddressBarSuggestions page={page} editing={editing} />}
+          </div>
+          {!fullscreen && !editing && <BrowserToolbar page={page} />}
+        </div>
+        {/* The tab switcher covers the whole page while `page.switcherOpen` is set. */}
+      </NBackdropScaffold>
+    </PopScope>
+  );
+}
+
+function CurrentPageView({ page }: { page: BrowserPageState }) {
+  return <PageView tab={useCurrentPage(page).tab} />;
+}
+
+/** The browser around the app has its own ways out of fullscreen, which the page must follow. */
+function useWindowFullscreen(page: BrowserPageState): void {
+  useEffect(() => {
+    const follow = () => {
+      if (!document.fullscreenElement && page.fullscreen.value) runAction(() => page.onBackPressed());
+    };
+    document.addEventListener("fullscreenchange", follow);
+    return () => document.removeEventListener("fullscreenchange", follow);
+  }, [page]);
+}

@@ -1,0 +1,50 @@
+import { showToast } from "../kit/overlays/toasts.tsx";
+import { readClipboard, writeClipboard } from "../platform/engine/view/app-clipboard.tsx";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import type { BrowserScreen } from "./browser-page-state.ts";
+
+/** The browser page's way to the screen and to the browser that it runs in. */
+export class PageScreen implements BrowserScreen {
+  readonly #context: () => UiContext;
+
+  constructor(context: () => UiContext) {
+    this.#context = context;
+  }
+
+  get context(): UiContext {
+    return this.#context();
+  }
+
+  showToast(text: string): void {
+    if (this.context.mounted) showToast(this.context, text);
+  }
+
+  dropFocus(): void {
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  }
+
+  async hasClipboardText(): Promise<boolean> {
+    const { state } = await navigator.permissions.query({ name: "clipboard-read" as PermissionName });
+    // Looking would ask the person for a permission: that can wait until they want to paste.
+    if (state === "prompt") return true;
+    return state === "granted" && (await readClipboard()) !== null;
+  }
+
+  async readClipboardText(): Promise<string> {
+    return (await readClipboard())?.text ?? "";
+  }
+
+  copyText(text: string): Promise<void> {
+    return writeClipboard({ text, html: "" });
+  }
+
+  setImmersive(on: boolean): void {
+    // Without a press not long ago the browser keeps its window as it is, and the page fills that.
+    if (on) document.documentElement.requestFullscreen({ navigationUI: "hide" }).catch(() => {});
+    else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+  }
+
+  close(): void {
+    window.close();
+  }
+}

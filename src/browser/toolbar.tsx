@@ -1,0 +1,58 @@
+import { appLocalizationsOf } from "../base/localizations.ts";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import type { Glyph } from "../kit/icon.tsx";
+import { Ink } from "../kit/ink.tsx";
+import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
+import { runAction } from "../kit/press.tsx";
+import { NBarSurface } from "../kit/shells/selection-bar.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useSelected } from "../toolkit/use-value.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
+import styles from "./toolbar.module.css";
+import { useCurrentPage } from "./use-current-page.tsx";
+
+const back: Glyph = 0xe048;
+const forward: Glyph = 0xe049;
+const home: Glyph = 0xe0f5;
+
+/** The buttons under the page. */
+export function BrowserToolbar({ page }: { page: BrowserPageState }) {
+  const texts = appLocalizationsOf(useUiContext());
+  const { tab, state } = useCurrentPage(page);
+  return (
+    <NBottomBar>
+      <NBarSurface>
+        <div className={styles.buttons}>
+          <NToolbarButton
+            icon={back}
+            label={texts.pick("后退", "Back")}
+            onPressed={tab && state.canGoBack ? () => tab.goBack() : null}
+          />
+          <NToolbarButton
+            icon={forward}
+            label={texts.pick("前进", "Forward")}
+            onPressed={tab && state.canGoForward ? () => tab.goForward() : null}
+          />
+          <NToolbarButton icon={home} label={texts.pick("主页", "Home")} onPressed={() => page.tabs.goHome()} />
+          <TabCountButton page={page} label={texts.pick("标签页", "Tabs")} />
+        </div>
+      </NBarSurface>
+    </NBottomBar>
+  );
+}
+
+function TabCountButton({ page, label }: { page: BrowserPageState; label: string }) {
+  const count = useSelected(page.tabs, (tabs) => tabs.tabs.length);
+  return (
+    <button
+      type="button"
+      className={styles.tabs}
+      title={label}
+      aria-label={`${label}: ${count}`}
+      onClick={() => runAction(() => page.openTabSwitcher())}
+    >
+      <Ink />
+      <span className={styles.count}>{count < 100 ? count : "∞"}</span>
+    </button>
+  );
+}

@@ -1,0 +1,81 @@
+import { appLocalizationsOf } from "../base/localizations.ts";
+import { NActionButton } from "../kit/content/action-button.tsx";
+import { OmniboxField } from "../kit/content/omnibox-field.tsx";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import type { Glyph } from "../kit/icon.tsx";
+import { NBarSurface } from "../kit/shells/selection-bar.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useSelected } from "../toolkit/use-value.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
+import { internalPageIdOf } from "./internal-pages.ts";
+import { LoadProgressBar } from "./load-progress-bar.tsx";
+import { addressDisplayHost, internalPageDisplayText, isInternalPageUrl } from "./page-titles.ts";
+import styles from "./top-bar.module.css";
+import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
+
+const stop: Glyph = 0xe1b2;
+
+/** The address over the page. The new-tab page has a search field of its own and needs none. */
+export function TopBar({ page }: { page: BrowserPageState }) {
+  const texts = appLocalizationsOf(useUiContext());
+  const current = useCurrentPage(page);
+  const isEditing = useSelected(page.editing, ({ value }) => value !== null);
+  const { tab, state, showsNewTabPage } = current;
+  if (showsNewTabPage && !isEditing) return null;
+  return (
+    <>
+      <NBarSurface atTop>
+        <div className={styles.bar}>
+          <div className={styles.address}>
+            <AddressField page={page} current={current} />
+          </div>
+          {isEditing ? (
+            <NActionButton
+              label={texts.pick("取消", "Cancel")}
+              textOnly
+              size="compact"
+              onPressed={() => page.endAddressEditing()}
+            />
+          ) : state.loading ? (
+            <NToolbarButton
+              icon={stop}
+              label={texts.pick("停止", "Stop")}
+              onPressed={tab ? () => tab.stopLoading() : null}
+            />
+          ) : (
+            <div className={styles.space} />
+          )}
+        </div>
+      </NBarSurface>
+      <LoadProgressBar value={state.loading && !isEditing ? state.progress : null} />
+    </>
+  );
+}
+
+function AddressField({ page, current }: { page: BrowserPageState; current: CurrentPage }) {
+  const context = useUiContext();
+  const texts = appLocalizationsOf(context);
+  const { tab, state, showsNewTabPage } = current;
+  const error = useLoadError(tab);
+  const url = error?.url ?? (tab ? page.tabs.urlOf(tab) : "");
+  const isInternal = isInternalPageUrl(url);
+  const pageId = internalPageIdOf(url);
+  const label = pageId ? internalPageDisplayText(context, pageId, state.title, url) : isInternal ? state.title : null;
+  return (
+    <OmniboxField
+      text={label ?? url}
+      display={label ?? addressDisplayHost(url)}
+      hint={texts.pick("搜索或输入网址", "Search or type URL")}
+      semanticLabel={texts.pick("地址栏", "Address bar")}
+      // A page that couldn't be loaded has shown no certificate, or a wrong one.
+      secure={url.startsWith("https://") && !error}
+      busy={state.loading}
+      busyLabel={texts.pick("正在加载", "Loading")}
+      autofocus={showsNewTabPage}
+      onSubmitted={(text) => page.submitAddress(tab, text)}
+      onChanged={(text) => page.onAddressTyped(text)}
+      onFocusChange={(focused) => page.onAddressFocusChanged(focused)}
+      onLongPress={url !== "" && !isInternal ? () => page.copyCurrentAddress(url) : undefined}
+    />
+  );
+}
