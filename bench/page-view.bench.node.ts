@@ -9,6 +9,7 @@ import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite } from "../e2e/app.ts";
 import type { CdpSession } from "../host/engine/cdp-connection.node.ts";
 import { ChromiumProcess } from "../host/engine/chromium-process.node.ts";
+import { buildApp } from "./built-app.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const SIZE = { width: 412, height: 780 };
@@ -50,10 +51,8 @@ async function openScreencast(profile: string, url: string): Promise<{ count: Co
   return { count, stop: () => chromium.stop() };
 }
 
-async function countShown(app: Page, url: string): Promise<{ count: Count }> {
+async function countShown(app: Page): Promise<{ count: Count }> {
   const shown = () => app.evaluate(() => (globalThis as unknown as { shown: number }).shown);
-  await app.getByLabel("Address").fill(url);
-  await app.keyboard.press("Enter");
   while ((await shown()) < 10) await setTimeout(100);
   const setVisible = (visible: boolean) =>
     app.locator("canvas").evaluate(
@@ -76,6 +75,7 @@ async function countShown(app: Page, url: string): Promise<{ count: Count }> {
 }
 
 export default async function bench(): Promise<Measure[]> {
+  await buildApp();
   const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
   const site = await FakeSite.start();
   const url = site.page("/", movingPage);
@@ -86,7 +86,7 @@ export default async function bench(): Promise<Measure[]> {
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   try {
-    // The address bar of the app lies above the page.
+    // The app's own bar lies above the page.
     const app = await browser.newPage({ viewport: { width: SIZE.width, height: SIZE.height + 57 } });
     await app.addInitScript(() => {
       const counter = globalThis as unknown as { shown: number };
@@ -97,8 +97,9 @@ export default async function bench(): Promise<Measure[]> {
         show.call(this, bitmap);
       };
     });
+    await host.openElsewhere(url);
     await app.goto(host.address);
-    const view = await countShown(app, url);
+    const view = await countShown(app);
     const alone: number[] = [];
     const shown: number[] = [];
     for (let round = 0; round < ROUNDS; round++) {

@@ -8,7 +8,6 @@
  * exit code is 1 when one of them misses its goal. `npm test` runs none: a test must not depend on time.
  */
 import { readdir } from "node:fs/promises";
-import path from "node:path";
 import type { Bench, Measure } from "./measure.ts";
 
 const ENDING = ".bench.node.ts";
@@ -21,10 +20,6 @@ if (unknown !== undefined) {
   console.error(`There is no bench "${unknown}", only: ${names.join(", ")}`);
   process.exit(2);
 }
-
-// Some open the app's page.
-const { buildPage } = await import(path.resolve(import.meta.dirname, "../tools/setup.mjs"));
-buildPage();
 
 let isMissed = false;
 for (const name of wanted.length > 0 ? wanted : names) {

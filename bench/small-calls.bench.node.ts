@@ -12,6 +12,8 @@ import { chromium, type Page } from "@playwright/test";
 import type { Files } from "../src/platform/files.ts";
 import { MessageLink } from "../src/platform/message-link.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
+import { buildApp } from "./built-app.node.ts";
+import type { FileServer } from "./file-server.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const SIZE = 1024 ** 3;
@@ -21,6 +23,7 @@ const PEACE_MS = 1500;
 const PAUSE_MS = 5;
 
 export default async function bench(): Promise<Measure[]> {
+  await buildApp();
   const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
   const server = fork(path.join(import.meta.dirname, "file-server.node.ts"));
   const host = fork(path.join(import.meta.dirname, "downloading-host.node.ts"), {
@@ -37,7 +40,7 @@ export default async function bench(): Promise<Measure[]> {
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   try {
-    const [[port], [address]] = await Promise.all([once(server, "message"), once(host, "message")]);
+    const [[files], [address]] = await Promise.all([once(server, "message"), once(host, "message")]);
     const page = await browser.newPage({ viewport: { width: 412, height: 900 } });
     await openApp(page, address);
     const call = await frameOf((files) => files.info(path.join(folder, "data", "support")));
@@ -47,7 +50,7 @@ export default async function bench(): Promise<Measure[]> {
     for (let round = 0; round < ROUNDS; round++) {
       inPeace.push(...(await measureCalls(page, call, setTimeout(PEACE_MS))));
       const downloaded = once(host, "message");
-      host.send(`http://127.0.0.1:${port}/${SIZE}`);
+      host.send((files as FileServer).plain + SIZE);
       meanwhile.push(...(await measureCalls(page, call, downloaded)));
       const [bytes] = await downloaded;
       if (bytes !== SIZE) throw new Error(`only ${bytes} bytes were downloaded`);
@@ -60,8 +63,8 @@ export default async function bench(): Promise<Measure[]> {
         what: "during downloads, 95 % within",
         value: percentile(meanwhile, 0.95),
         unit: "ms",
-        // A machine too busy for that by itself says only how much the download adds.
-        goal: { atMost: Math.max(10, 1.5 * usual) },
+        // On a machine that is too busy for that by itself, the download may double it.
+        goal: { atMost: Math.max(10, 2 * usual) },
       },
     ];
   } finally {

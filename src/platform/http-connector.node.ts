@@ -1,6 +1,6 @@
 import { isIP, type Socket } from "node:net";
 import { constants } from "node:os";
-import { getCACertificates } from "node:tls";
+import { createSecureContext, getCACertificates, type SecureContext } from "node:tls";
 import { buildConnector } from "undici";
 import { PlatformCallError } from "./platform-call-error.ts";
 import { ReadBlocks } from "./read-blocks.node.ts";
@@ -20,24 +20,29 @@ interface Place {
 /** Opens the connections of an HTTP client. */
 export class HttpConnector {
   readonly #names: ReadonlyMap<string, string>;
-  readonly #connectSecurely: buildConnector.connector;
+  readonly #certificateAuthorities: readonly string[];
+  #secureContext: SecureContext | null = null;
 
   constructor(names: HttpNames, certificateAuthorities: readonly string[]) {
     this.#names = new Map(Object.entries(names));
-    const trusted = certificateAuthorities.length > 0 && {
-      ca: [...getCACertificates("default"), ...certificateAuthorities],
-    };
-    this.#connectSecurely = buildConnector({ timeout: LIMIT_MS, ...trusted });
+    this.#certificateAuthorities = certificateAuthorities;
   }
 
   /** Connects to the given address whatever the name is, or to where the name leads. */
   to(address: string | null): buildConnector.connector {
     return (target, callback) => {
       const place = this.#follow({ hostname: address ?? target.hostname, port: target.port || defaultPort(target) });
-      const connect = target.protocol === "https:" ? this.#connectSecurely : connectPlainly;
-      connect({ ...target, ...place }, (...[error, socket]) => {
-        if (error) callback(connectionError(error), null);
-        else callback(null, socket);
+      const blocks = new ReadBlocks();
+      let socket: Socket | null = null;
+      const connect = buildConnector({
+        timeout: LIMIT_MS,
+        onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
+        ...(target.protocol === "https:" && { secureContext: this.#trust(), maxCachedSessions: 0 }),
+      });
+      connect({ ...target, ...place }, (...[error, connected]) => {
+        if (error) return callback(connectionError(error), null);
+        socket = connected;
+        callback(null, connected);
       });
     };
   }
@@ -46,6 +51,14 @@ export class HttpConnector {
   addressOf(host: string): string | null {
     const known = this.#names.get(host);
     return known === undefined ? null : splitPlace(known).hostname;
+  }
+
+  #trust(): SecureContext {
+    const own = this.#certificateAuthorities;
+    this.#secureContext ??= createSecureContext(
+      own.length > 0 ? { ca: [...getCACertificates("default"), ...own] } : {},
+    );
+    return this.#secureContext;
   }
 
   #follow(start: Place): Place {
@@ -69,19 +82,6 @@ function defaultPort({ protocol }: { protocol: string }): string {
 function splitPlace(text: string): { hostname: string; port?: string } {
   const [, hostname, port] = /^(.+):(\d+)$/.exec(text) ?? [];
   return hostname === undefined || port === undefined || isIP(text) ? { hostname: text } : { hostname, port };
-}
-
-function connectPlainly(target: buildConnector.Options, callback: buildConnector.Callback): void {
-  const blocks = new ReadBlocks();
-  let socket: Socket | null = null;
-  const connect = buildConnector({
-    timeout: LIMIT_MS,
-    onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
-  });
-  connect(target, (...result) => {
-    socket = result[1];
-    callback(...result);
-  });
 }
 
 function connectionError(error: Error): PlatformCallError {

@@ -79,7 +79,11 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
   }
 
   onResponseData(controller: Dispatcher.DispatchController, { buffer, byteOffset, length }: Buffer): void {
-    this.#pieces.push(new Uint8Array(buffer, byteOffset, length));
+    // Encrypted bodies come in small pieces, which lie side by side: the reader gets those that wait as one.
+    const last = this.#pieces.at(-1);
+    if (last?.buffer === buffer && last.byteOffset + last.length === byteOffset) {
+      this.#pieces[this.#pieces.length - 1] = new Uint8Array(buffer, last.byteOffset, last.length + length);
+    } else this.#pieces.push(new Uint8Array(buffer, byteOffset, length));
     this.#backlog += length;
     if (this.#backlog >= LARGEST_BACKLOG) controller.pause();
     this.#idleTimer?.refresh();
