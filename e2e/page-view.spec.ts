@@ -1,5 +1,5 @@
 import type { Locator, Page } from "@playwright/test";
-import { expect, type FakeSite, test } from "./app.ts";
+import { type AppHost, expect, type FakeSite, test } from "./app.ts";
 
 test.use({ hasTouch: true, permissions: ["clipboard-read", "clipboard-write"] });
 
@@ -16,7 +16,8 @@ class ShownPage {
     this.view = app.locator("canvas");
   }
 
-  static async open(app: Page, site: FakeSite, body: string): Promise<ShownPage> {
+  /** Opens the app with an address that another program hands over. */
+  static async open(app: Page, host: AppHost, site: FakeSite, body: string): Promise<ShownPage> {
     const shown = new ShownPage(app, site);
     site.page("/state", async (request, response) => {
       let text = "";
@@ -30,8 +31,8 @@ class ShownPage {
       <style>body { font: 20px sans-serif } body > * { display: block; margin: 12px 0 }</style>
       ${body}<script>(${tellState})()</script>`,
     );
-    await app.getByLabel("Address").fill(address);
-    await app.keyboard.press("Enter");
+    await host.openElsewhere(address);
+    await app.goto(host.address);
     await expect.poll(() => shown.#state).not.toBeNull();
     await expect(shown.view).toBeVisible();
     return shown;
@@ -81,8 +82,12 @@ function tellState(): void {
   }, 50);
 }
 
-test("text reaches a field by keys, input methods, corrections and the clipboard", async ({ app, site }) => {
-  const page = await ShownPage.open(app, site, `<input id="name"><input id="secret" type="password">`);
+test("text reaches a field by keys, input methods, corrections and the clipboard", async ({
+  page: app,
+  host,
+  site,
+}) => {
+  const page = await ShownPage.open(app, host, site, `<input id="name"><input id="secret" type="password">`);
   const input = await app.context().newCDPSession(app);
   await page.tap("name");
   const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
@@ -103,7 +108,8 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await app.keyboard.press("Control+A");
   await app.keyboard.press("Control+C");
   await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("the 你好😀");
-  await app.getByLabel("Address").fill("from the app");
+  await app.evaluate(() => document.body.append(Object.assign(document.createElement("input"), { id: "own" })));
+  await app.locator("#own").fill("from the app");
   await app.keyboard.press("Control+A");
   await app.keyboard.press("Control+X");
   await page.tap("secret");
@@ -112,9 +118,10 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await expect.poll(() => page.valueOf("secret")).toBe("from the app");
 });
 
-test("lists, dates, colours and files are chosen over the page", async ({ app, site }) => {
+test("lists, dates, colours and files are chosen over the page", async ({ page: app, host, site }) => {
   const page = await ShownPage.open(
     app,
+    host,
     site,
     `<select id="fruit"><option>Apple<option disabled>Pear<option>&lt;b>Plum</select>
     <select id="several" multiple onchange="this.nextElementSibling.value = [...this.selectedOptions].map((o) => o.text)">
@@ -152,9 +159,10 @@ test("lists, dates, colours and files are chosen over the page", async ({ app, s
   await expect.poll(() => page.valueOf("names")).toBe("first,second");
 });
 
-test("a long press and a right click open menus, unless the page has its own", async ({ app, site }) => {
+test("a long press and a right click open menus, unless the page has its own", async ({ page: app, host, site }) => {
   const page = await ShownPage.open(
     app,
+    host,
     site,
     `<a id="link" href="/next">A link</a><p id="text">wonderful</p><a id="own" href="/" oncontextmenu="return false">own</a>`,
   );
@@ -169,8 +177,10 @@ test("a long press and a right click open menus, unless the page has its own", a
   expect(await app.evaluate(() => navigator.clipboard.readText())).toBe(`${site.address}/next`);
 
   await hold("text");
-  await app.getByRole("menuitem", { name: "Copy", exact: true }).click();
+  await expect(app.getByRole("toolbar")).toBeVisible();
+  await app.getByRole("button", { name: "Copy" }).click();
   await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("wonderful");
+  await expect(app.getByRole("toolbar")).toHaveCount(0);
 
   await app.mouse.click(...(Object.values(await page.placeOf("own")) as [number, number]), { button: "right" });
   await app.mouse.click(...(Object.values(await page.placeOf("link")) as [number, number]), { button: "right" });
@@ -180,10 +190,14 @@ test("a long press and a right click open menus, unless the page has its own", a
   expect(page.requests).not.toContain("/next");
 });
 
-test("fingers scroll with momentum, and the Tab key goes in and out of the page", async ({ app, site }) => {
-  const page = await ShownPage.open(app, site, `<button id="only">Only one</button><div style="height: 9000px"></div>`);
+test("fingers scroll with momentum, and the Tab key goes in and out of the page", async ({ page: app, host, site }) => {
+  const page = await ShownPage.open(
+    app,
+    host,
+    site,
+    `<button id="only">Only one</button><div style="height: 9000px"></div>`,
+  );
   const input = await app.context().newCDPSession(app);
-  await app.getByLabel("Address").focus();
   const isInPage = () =>
     app
       .getByLabel("Web page")
@@ -197,14 +211,18 @@ test("fingers scroll with momentum, and the Tab key goes in and out of the page"
   await app.keyboard.press("Tab");
   await expect.poll(isInPage).toBe(false);
 
-  // Momentum only follows movements that don't wait for each other.
-  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
-    input.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: 200, y }] });
-  const moves = [touch("touchStart", 700)];
-  for (let y = 680; y >= 400; y -= 20) {
-    moves.push(touch("touchMove", y));
-    await app.waitForTimeout(8);
-  }
-  await Promise.all([...moves, touch("touchEnd")]);
-  await expect.poll(() => page.scrolled).toBeGreaterThan(320);
+  // The speed of a finger is told, not measured: a busy machine would take it for a slow one.
+  let time = Date.now() / 1000;
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) => {
+    time += 0.01;
+    return input.send("Input.dispatchTouchEvent", {
+      type,
+      touchPoints: y === undefined ? [] : [{ x: 200, y }],
+      timestamp: time,
+    });
+  };
+  await touch("touchStart", 700);
+  for (let y = 680; y >= 400; y -= 20) await touch("touchMove", y);
+  await touch("touchEnd");
+  await expect.poll(() => page.scrolled).toBeGreaterThan(400);
 });

@@ -1,9 +1,17 @@
-import type { DatePicker, PageField, PageMenu, PickerOption } from "../../../src/platform/engine/view/view-messages.ts";
+import type {
+  DatePicker,
+  PageField,
+  PageMenu,
+  PageSelection,
+  PickerOption,
+} from "../../../src/platform/engine/view/view-messages.ts";
 
 /** What the agents in a page's documents tell. */
 export type AgentNews =
   /** A document has begun. */
-  | { type: "begin"; top: boolean }
+  | { type: "begin" }
+  /** How far the page is zoomed now; only its first frame knows. */
+  | { type: "zoom"; zoom: number }
   /** This document now has the person's finger or mouse. */
   | { type: "touched" }
   | { type: "field"; field: PageField | null }
@@ -14,6 +22,8 @@ export type AgentNews =
   /** The field whose picker was asked for has closed it, or is gone. */
   | { type: "closed" }
   | { type: "menu"; menu: PageMenu }
+  /** What a finger has selected; null when there is nothing to show. */
+  | { type: "selection"; selection: PageSelection | null }
   | { type: "complaint"; text: string }
   | { type: "cursor"; cursor: string; title: string }
   /** The clipboard has other contents. */
@@ -21,37 +31,41 @@ export type AgentNews =
   | { type: "clipboard"; text: string; html: string }
   | { type: "leave"; backwards: boolean };
 
-/** An example of each kind of value: `like` takes from a stranger's value what has the example's shape. */
-const shapes: { readonly [T in AgentNews["type"]]: Omit<Extract<AgentNews, { type: T }>, "type"> } = {
-  begin: { top: false },
+/** Stands for an example that may also be null. */
+class OrNull {
+  readonly example: object;
+
+  constructor(example: object) {
+    this.example = example;
+  }
+}
+
+const edge = new OrNull({ x: 0, y: 0, height: 0 });
+
+/** An example of each kind of news: `like` takes from a stranger's value what has the example's shape. */
+const shapes: Record<AgentNews["type"], object> = {
+  begin: {},
+  zoom: { zoom: 0 },
   touched: {},
   field: {
-    field: {
-      kind: "line",
-      inputMode: "",
-      enterKeyHint: "",
-      autocapitalize: "",
-      autocorrect: false,
-      label: "",
-      text: "",
-      start: 0,
-      end: 0,
-    },
+    field: new OrNull({
+      ...{ kind: "", inputMode: "", enterKeyHint: "", autocapitalize: "", autocorrect: false, label: "" },
+      ...{ text: "", start: 0, end: 0 },
+    }),
   },
   options: {
-    native: false,
-    label: "",
-    multiple: false,
+    ...{ native: false, label: "", multiple: false },
     options: [{ text: "", isGroup: false, inGroup: false, disabled: false, selected: false }],
   },
   date: {
     native: false,
-    picker: { kind: "date", label: "", value: "", min: "", max: "", step: 0, required: false },
+    picker: { kind: "", label: "", value: "", min: "", max: "", step: 0, required: false },
   },
   color: { native: false, label: "", value: "", suggestions: [""] },
   closed: {},
-  menu: {
-    menu: { kind: "menu", link: "", linkText: "", picture: "", selection: "", editable: false, touch: false },
+  menu: { menu: { kind: "", link: "", linkText: "", picture: "", selection: "", editable: false } },
+  selection: {
+    selection: new OrNull({ start: edge, end: edge, place: { x: 0, y: 0 }, hasText: false, editable: false }),
   },
   complaint: { text: "" },
   cursor: { cursor: "", title: "" },
@@ -68,7 +82,6 @@ export function readAgentNews(text: string): AgentNews | null {
   try {
     const news = JSON.parse(text) as AgentNews;
     if (!Object.hasOwn(shapes, news.type)) return null;
-    if (news.type === "field" && news.field === null) return { type: "field", field: null };
     return { type: news.type, ...(like(shapes[news.type], news) as object) } as AgentNews;
   } catch {
     return null;
@@ -76,6 +89,7 @@ export function readAgentNews(text: string): AgentNews | null {
 }
 
 function like(example: unknown, value: unknown): unknown {
+  if (example instanceof OrNull) return value === null ? null : like(example.example, value);
   if (Array.isArray(example)) return (value as unknown[]).map((item) => like(example[0], item));
   if (typeof example === "object" && example !== null) {
     const record = value as Record<string, unknown>;

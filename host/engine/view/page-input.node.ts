@@ -11,11 +11,17 @@ import type { PageSurface } from "./page-surface.node.ts";
 /** So many movements may be on their way; a page that is slower gets the newest one next, not all of them. */
 const MOVES_UNDER_WAY = 3;
 
+interface Move {
+  dispatch(): Promise<unknown>;
+  /** No other one may be under way with it. */
+  readonly alone: boolean;
+}
+
 /** Hands what a person does to a page, in order and as soon as the page can take it. */
 export class PageInput {
   readonly #session: CdpSession;
   #moves = 0;
-  #latestMove: (() => Promise<unknown>) | null = null;
+  #latestMove: Move | null = null;
   readonly #surface: PageSurface;
 
   constructor(surface: PageSurface) {
@@ -23,19 +29,29 @@ export class PageInput {
     this.#session = surface.target.session;
   }
 
-  /** The view may show the page smaller than it is. */
+  /** What the places in the view are to be multiplied with. */
   get #scale(): number {
-    return this.#surface.scale;
+    return this.#surface.inputScale;
   }
 
   touch({ phase, points, modifiers, time }: TouchInput): void {
-    const touchPoints = points.map(({ id, x, y, radiusX, radiusY, force }) => ({
-      ...{ id, x: x * this.#scale, y: y * this.#scale, radiusX, radiusY, force },
-    }));
-    const dispatch = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel") =>
-      this.#session.send("Input.dispatchTouchEvent", { type, touchPoints, modifiers, timestamp: time / 1000 });
-    if (phase === "move") this.#move(() => dispatch("touchMove"));
+    const dispatch = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel") => {
+      const scale = this.#scale;
+      const touchPoints = points.map((point) => ({ ...point, x: point.x * scale, y: point.y * scale }));
+      return this.#session.send("Input.dispatchTouchEvent", { type, touchPoints, modifiers, timestamp: time / 1000 });
+    };
+    if (phase === "move" && points.length > 1) this.#move({ dispatch: () => this.#pinch(dispatch), alone: true });
+    else if (phase === "move") this.#move({ dispatch: () => dispatch("touchMove"), alone: false });
     else this.#now(() => dispatch(({ start: "touchStart", end: "touchEnd", cancel: "touchCancel" } as const)[phase]));
+  }
+
+  /**
+   * Two fingers may change the zoom, by which their next places are counted: a wrong one would make the next step
+   * wrong too, and more so.
+   */
+  async #pinch(dispatch: (type: "touchMove") => Promise<unknown>): Promise<void> {
+    await dispatch("touchMove");
+    await this.#surface.lookAtZoom();
   }
 
   mouse({ phase, x, y, button, buttons, clickCount, modifiers }: MouseInput): void {
@@ -46,7 +62,7 @@ export class PageInput {
         y: y * this.#scale,
         ...{ button, buttons, clickCount, modifiers },
       });
-    if (phase === "move") this.#move(dispatch);
+    if (phase === "move") this.#move({ dispatch, alone: false });
     else this.#now(dispatch);
   }
 
@@ -103,17 +119,18 @@ export class PageInput {
   #now(dispatch: () => Promise<unknown>): void {
     const latest = this.#latestMove;
     this.#latestMove = null;
-    latest?.().catch(ignore);
+    if (latest && !latest.alone) latest.dispatch().catch(ignore);
     dispatch().catch(ignore);
   }
 
-  #move(dispatch: () => Promise<unknown>): void {
-    if (this.#moves >= MOVES_UNDER_WAY) {
-      this.#latestMove = dispatch;
+  #move(move: Move): void {
+    if (this.#moves >= (move.alone ? 1 : MOVES_UNDER_WAY)) {
+      this.#latestMove = move;
       return;
     }
     this.#moves++;
-    dispatch()
+    move
+      .dispatch()
       .catch(ignore)
       .finally(() => {
         this.#moves--;

@@ -1,15 +1,14 @@
 import type { Protocol } from "devtools-protocol";
 import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
-import type { PageFrames } from "../page-frames.node.ts";
+import type { PageFrame, PageFrames } from "../page-frames.node.ts";
 import type { PageTarget } from "../page-target.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
-import { type PageAgent, startPageAgent } from "./page-agent.ts";
-
-/** A document in which an agent listens: the world of the agent inside the process that a session talks with. */
-export interface AgentPlace {
-  readonly session: CdpSession;
-  readonly context: number;
-}
+import { type ClipboardAgent, startClipboardAgent } from "./agents/clipboard-agent.ts";
+import { startDomAgent } from "./agents/dom-agent.ts";
+import { type FieldAgent, startFieldAgent } from "./agents/field-agent.ts";
+import { startMouseAgent } from "./agents/mouse-agent.ts";
+import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.ts";
+import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.ts";
 
 /** The size in CSS pixels and the pixel ratio in which pages are shown. */
 export interface Viewport {
@@ -32,8 +31,26 @@ const FINEST_PIXELS = 3;
 /** The least width at which sites show what they made for large screens. */
 const DESKTOP_WIDTH = 980;
 
+/** What can be asked of the agents in each document. */
+export interface PageAgents {
+  readonly field: FieldAgent;
+  readonly picker: PickerAgent;
+  readonly touch: TouchAgent;
+  readonly clipboard: ClipboardAgent;
+}
+
+/** The first one is used by the others. */
+const agents = [
+  ["dom", startDomAgent],
+  ["field", startFieldAgent],
+  ["picker", startPickerAgent],
+  ["touch", startTouchAgent],
+  ["mouse", startMouseAgent],
+  ["clipboard", startClipboardAgent],
+] as const;
+
 export interface SurfaceListener {
-  news(news: AgentNews, place: AgentPlace): void;
+  news(news: AgentNews, frame: PageFrame): void;
   fileChooser(event: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): void;
 }
 
@@ -45,17 +62,24 @@ export class PageSurface {
   readonly target: PageTarget;
   /** The newest picture, ready to be sent: it stands in until the page has drawn itself again. */
   lastPicture: Uint8Array | null = null;
+  readonly #frames: PageFrames;
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
   #isDesktop = false;
+  /** How far the page is zoomed in, or out to fit. */
+  #zoom = 1;
   #pretended: ScreenValues = {};
 
   constructor(target: PageTarget, frames: PageFrames) {
     this.target = target;
-    frames.addAgent("agent", startPageAgent, (text, { session, world: context }) => {
-      const news = readAgentNews(text);
-      if (news) this.#listener?.news(news, { session, context });
-    });
+    this.#frames = frames;
+    for (const [name, start] of agents) {
+      frames.addAgent(name, start, (text, frame) => {
+        const news = readAgentNews(text);
+        if (news?.type === "zoom" && frame.parentId === null) this.#zoom = news.zoom || 1;
+        else if (news) this.#listener?.news(news, frame);
+      });
+    }
     target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
     target.onSession((session) => {
@@ -67,6 +91,18 @@ export class PageSurface {
   /** How many of the page's pixels one of the view's is. */
   get scale(): number {
     return this.#isDesktop ? Math.max(DESKTOP_WIDTH / this.#viewport.width, 1) : 1;
+  }
+
+  /** Chromium counts the places of touches in the pixels of the page as it is zoomed now. */
+  get inputScale(): number {
+    return this.scale / this.#zoom;
+  }
+
+  /** For the moment in which two fingers change the zoom: news of it would come too late. */
+  async lookAtZoom(): Promise<void> {
+    const frame = this.#frames.get(this.target.id);
+    const zoom = frame && (await this.#frames.ask(frame, "visualViewport.scale"));
+    if (typeof zoom === "number" && zoom > 0) this.#zoom = zoom;
   }
 
   setViewport({ width, height, pixelRatio }: Viewport): void {
@@ -120,23 +156,17 @@ export class PageSurface {
       if (this.#listener === listener) this.#listener = null;
     };
   }
+
+  /** Asks an agent of a document; the page takes it for something that the person does. Null when it has gone. */
+  ask: AskAgent = (frame, agent, method, ...args) => {
+    const expression = `${agent}.${String(method)}(...${JSON.stringify(args)})`;
+    return this.#frames.ask(frame, expression, true) as Promise<never>;
+  };
 }
 
-/** Asks an agent; the page takes it for something that the person has done. Null when its document has gone. */
-export async function askAgent<M extends keyof PageAgent>(
-  { session, context }: AgentPlace,
+export type AskAgent = <A extends keyof PageAgents, M extends keyof PageAgents[A]>(
+  frame: PageFrame,
+  agent: A,
   method: M,
-  ...args: Parameters<PageAgent[M]>
-): Promise<ReturnType<PageAgent[M]> | null> {
-  try {
-    const { result } = await session.send("Runtime.evaluate", {
-      expression: `agent.${method}(...${JSON.stringify(args)})`,
-      contextId: context,
-      userGesture: true,
-      returnByValue: true,
-    });
-    return (result.value ?? null) as ReturnType<PageAgent[M]> | null;
-  } catch {
-    return null;
-  }
-}
+  ...args: PageAgents[A][M] extends (...args: infer Args) => unknown ? Args : never
+) => Promise<(PageAgents[A][M] extends (...args: never[]) => infer Result ? Result : never) | null>;

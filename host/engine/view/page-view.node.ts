@@ -3,10 +3,12 @@ import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts
 import {
   type ClipboardContent,
   decodeViewMessage,
+  type EditCommand,
   encodeViewMessage,
   type PageMenu,
   type Picker,
   type PickerAnswer,
+  type SelectInput,
   type TextInput,
   type ViewNews,
   type ViewRequest,
@@ -15,10 +17,11 @@ import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import { CdpError, type CdpEvent, type CdpSession } from "../cdp-connection.node.ts";
 import type { EngineRun } from "../engine-run.node.ts";
+import type { PageFrame } from "../page-frames.node.ts";
 import type { TabPage } from "../tab-page.node.ts";
 import type { AgentNews } from "./agent-news.ts";
 import { PageInput } from "./page-input.node.ts";
-import { type AgentPlace, askAgent } from "./page-surface.node.ts";
+import type { AskAgent } from "./page-surface.node.ts";
 import { Screencast } from "./screencast.node.ts";
 
 /** What the person was asked, and where the answer goes. */
@@ -38,10 +41,9 @@ export class PageView {
   #input: PageInput | null = null;
   #leavePage: () => void = () => {};
 
-  /** The documents that matter: the page's own, the one last touched, and the one whose field has the focus. */
-  #top: AgentPlace | null = null;
-  #touched: AgentPlace | null = null;
-  #fieldAt: AgentPlace | null = null;
+  /** The documents that matter: the one last touched, and the one whose field has the focus. */
+  #touched: PageFrame | null = null;
+  #fieldAt: PageFrame | null = null;
 
   readonly #questions = new Map<number, OpenQuestion>();
   #lastQuestion = 0;
@@ -69,6 +71,8 @@ export class PageView {
     this.#show(null);
   }
 
+  readonly #ask: AskAgent = async (frame, ...question) => this.#page?.surface.ask(frame, ...question) ?? null;
+
   #tell(news: ViewNews): void {
     this.#frames.send(encodeViewMessage(news));
   }
@@ -77,7 +81,6 @@ export class PageView {
     this.#leavePage();
     this.#page = page;
     this.#input = page && new PageInput(page.surface);
-    this.#top = null;
     // A page that doesn't answer any more holds up nobody but itself.
     this.#turn = null;
     this.#isClipboardRead = false;
@@ -96,10 +99,11 @@ export class PageView {
 
   /** Nothing that was asked or told of the last document counts any more. */
   #startDocument(): void {
-    this.#touched = this.#top;
+    this.#touched = this.#page?.frames.get(this.#page.target.id) ?? null;
     this.#fieldAt = null;
     this.#withdraw(() => true);
     this.#tell({ type: "field", field: null, edits: this.#edits });
+    this.#tell({ type: "selection", selection: null });
   }
 
   // ---- What the app's page asks ------------------------------------------------------------------------------
@@ -117,6 +121,8 @@ export class PageView {
     switch (request.type) {
       case "view":
         this.#screencast.setView(request);
+        // A phone's keyboard may have taken the room of the field that it is for.
+        if (this.#fieldAt) void this.#ask(this.#fieldAt, "field", "reveal");
         break;
       case "taken":
         this.#screencast.taken(request.picture);
@@ -125,7 +131,13 @@ export class PageView {
         input?.touch(request);
         break;
       case "hold":
-        void this.#hold();
+        void this.#hold(request.x, request.y);
+        break;
+      case "select":
+        this.#inTurn(() => this.#select(request));
+        break;
+      case "edit":
+        this.#inTurn(() => this.#edit(request.command));
         break;
       case "mouse":
         input?.mouse(request);
@@ -163,42 +175,52 @@ export class PageView {
     });
   }
 
-  async #hold(): Promise<void> {
-    const isTaken = this.#touched && (await askAgent(this.#touched, "hold"));
+  async #hold(x: number, y: number): Promise<void> {
+    const pixel = 1 / (this.#page?.surface.inputScale ?? 1);
+    const isTaken = this.#touched && (await this.#ask(this.#touched, "touch", "hold", x, y, pixel));
     // The finger that is lifted later must not click.
     if (isTaken) this.#input?.cancelTouch();
   }
 
+  async #select({ edge, begins, x, y }: SelectInput): Promise<void> {
+    if (this.#touched) await this.#ask(this.#touched, "touch", "extend", edge, begins, x, y);
+  }
+
+  async #edit(command: EditCommand): Promise<void> {
+    await this.#input?.command(command);
+    // Whoever has copied is done with the selection.
+    if (command === "copy" && this.#touched) await this.#ask(this.#touched, "touch", "endSelection");
+  }
+
   async #type(text: TextInput): Promise<void> {
     const place = this.#fieldAt;
-    if (place && (text.before !== 0 || text.after !== 0)) await askAgent(place, "widen", text.before, text.after);
+    if (place && (text.before !== 0 || text.after !== 0))
+      await this.#ask(place, "field", "widen", text.before, text.after);
     // Chromium takes an empty text for no text at all.
     if (text.text === "" && text.composing === null) await this.#input?.command("deleteBackward");
     else await this.#input?.text(text);
     this.#edits++;
-    if (place) await askAgent(place, "tellField");
+    if (place) await this.#ask(place, "field", "tellField");
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
     this.#clipboard = content;
-    if (this.#touched) await askAgent(this.#touched, "copy", content.text, content.html);
+    if (this.#touched) await this.#ask(this.#touched, "clipboard", "copy", content.text, content.html);
   }
 
   // ---- What the page tells -----------------------------------------------------------------------------------
 
-  #hear(news: AgentNews, place: AgentPlace): void {
+  #hear(news: AgentNews, place: PageFrame): void {
     switch (news.type) {
       case "begin":
-        if (!news.top) break;
-        this.#top = place;
-        this.#startDocument();
+        if (place.parentId === null) this.#startDocument();
         break;
       case "touched":
         this.#touched = place;
         break;
       case "field":
         // The document that loses the focus may tell so after the one that has got it.
-        if (!news.field && this.#fieldAt && !isSame(this.#fieldAt, place)) break;
+        if (!news.field && this.#fieldAt && this.#fieldAt !== place) break;
         this.#fieldAt = news.field && place;
         this.#tell({ ...news, edits: this.#edits });
         break;
@@ -217,11 +239,12 @@ export class PageView {
         this.#withdraw((kind) => kind !== "files" && kind !== "menu");
         break;
       case "complaint":
-        this.#ask({ kind: "complaint", text: news.text }, () => {});
+        this.#askPerson({ kind: "complaint", text: news.text }, () => {});
         break;
       case "menu":
-        this.#ask(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu));
+        this.#askPerson(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu));
         break;
+      case "selection":
       case "cursor":
         this.#tell(news);
         break;
@@ -242,21 +265,21 @@ export class PageView {
     }
   }
 
-  #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: AgentPlace): void {
+  #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: PageFrame): void {
     const { label, multiple, options, native } = news;
-    this.#ask({ kind: "options", label, multiple, options }, async (answer) => {
+    this.#askPerson({ kind: "options", label, multiple, options }, async (answer) => {
       if (native) await this.#input?.escape();
-      if (answer?.kind !== "options") await askAgent(place, "dismiss");
-      else if (multiple) await askAgent(place, "choose", [...answer.chosen]);
-      else if (await askAgent(place, "aimAt", answer.chosen[0] ?? -1)) await this.#input?.stepDown();
+      if (answer?.kind !== "options") await this.#ask(place, "picker", "dismiss");
+      else if (multiple) await this.#ask(place, "picker", "choose", [...answer.chosen]);
+      else if (await this.#ask(place, "picker", "aimAt", answer.chosen[0] ?? -1)) await this.#input?.stepDown();
     });
   }
 
-  #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: AgentPlace): void {
-    this.#ask(picker, async (answer) => {
+  #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: PageFrame): void {
+    this.#askPerson(picker, async (answer) => {
       if (native) await this.#input?.escape();
-      if (answer?.kind === "value") await askAgent(place, "setValue", answer.value);
-      else await askAgent(place, "dismiss");
+      if (answer?.kind === "value") await this.#ask(place, "picker", "setValue", answer.value);
+      else await this.#ask(place, "picker", "dismiss");
     });
   }
 
@@ -265,7 +288,7 @@ export class PageView {
     const { node } = await session.send("DOM.describeNode", { backendNodeId });
     const attributes = node.attributes ?? [];
     const accept = attributes[attributes.indexOf("accept") + 1] ?? "";
-    this.#ask(
+    this.#askPerson(
       {
         kind: "files",
         multiple: mode === "selectMultiple",
@@ -289,7 +312,7 @@ export class PageView {
     return question?.answer(answer);
   }
 
-  #ask(question: Picker, answer: OpenQuestion["answer"]): void {
+  #askPerson(question: Picker, answer: OpenQuestion["answer"]): void {
     // A page asks for one thing at a time; whatever came before is forgotten.
     this.#withdraw(() => true);
     const request = ++this.#lastQuestion;
@@ -332,17 +355,14 @@ export class PageView {
   }
 
   /** Pages copy in many ways: what the clipboard holds then is asked of Chromium, through a paste that none sees. */
-  async #readClipboard(place: AgentPlace): Promise<void> {
-    if (!(await askAgent(place, "expectPaste"))) return;
+  async #readClipboard(place: PageFrame): Promise<void> {
+    if (!(await this.#ask(place, "clipboard", "expectPaste"))) return;
     await this.#input?.command("paste");
-    await askAgent(place, "endPaste");
+    await this.#ask(place, "clipboard", "endPaste");
   }
 
   async #leave(backwards: boolean): Promise<void> {
-    if (this.#top && (await askAgent(this.#top, "isUnfocused"))) this.#tell({ type: "leave", backwards });
+    const top = this.#page?.frames.get(this.#page.target.id);
+    if (top && (await this.#ask(top, "field", "isUnfocused"))) this.#tell({ type: "leave", backwards });
   }
-}
-
-function isSame(one: AgentPlace, other: AgentPlace): boolean {
-  return one.session === other.session && one.context === other.context;
 }

@@ -5,8 +5,10 @@ import { useValue } from "../../../toolkit/use-value.ts";
 import styles from "./native-page-view.module.css";
 import type { NativePageViewProps } from "./native-page-view-props.ts";
 import { pageTexts } from "./page-language.tsx";
+import { SelectionTools } from "./selection-tools.tsx";
 import { SurfaceController } from "./surface-controller.tsx";
 import type { Cursor } from "./view-link.ts";
+import type { PageSelection } from "./view-messages.ts";
 
 let lastViewId = 0;
 
@@ -24,6 +26,7 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
   const secret = useRef<HTMLInputElement>(null);
   const [controller, setController] = useState<SurfaceController | null>(null);
   const [{ cursor, title }, setCursor] = useState<Cursor>({ cursor: "default", title: "" });
+  const [selection, setSelection] = useState<PageSelection | null>(null);
   const latest = useRef({ context, onCreated });
   useEffect(() => {
     latest.current = { context, onCreated };
@@ -36,7 +39,10 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
       lines: lines.current!,
       secret: secret.current!,
     };
-    const created = new SurfaceController(elements, () => latest.current.context, setCursor);
+    const created = new SurfaceController(elements, () => latest.current.context, {
+      cursor: setCursor,
+      selection: setSelection,
+    });
     setController(created);
     latest.current.onCreated(++lastViewId);
     return () => created.dispose();
@@ -56,17 +62,26 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
 
   const label = pageTexts().page;
   return (
-    <div ref={surface} className={styles.view} style={{ cursor }} title={title || undefined}>
-      <canvas ref={canvas} className={styles.picture} />
-      <textarea ref={lines} className={styles.keyboard} aria-label={label} inputMode="none" rows={1} />
-      <input
-        ref={secret}
-        className={styles.keyboard}
-        aria-label={label}
-        type="password"
-        tabIndex={-1}
-        autoComplete="off"
-      />
+    <div className={styles.view}>
+      <div ref={surface} className={styles.surface} style={{ cursor }} title={title || undefined}>
+        <canvas ref={canvas} className={styles.picture} />
+        <textarea ref={lines} className={styles.keyboard} aria-label={label} inputMode="none" rows={1} />
+        <input
+          ref={secret}
+          className={styles.keyboard}
+          aria-label={label}
+          type="password"
+          tabIndex={-1}
+          autoComplete="off"
+        />
+      </div>
+      {selection && controller && (
+        <SelectionTools
+          selection={selection}
+          select={(input) => controller.select(input)}
+          edit={(command) => void controller.edit(command)}
+        />
+      )}
     </div>
   );
 }

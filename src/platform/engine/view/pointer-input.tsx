@@ -69,7 +69,7 @@ export function followPointers(surface: HTMLElement, send: (request: ViewRequest
     if (fingers.size > 1) return;
     const timer = setTimeout(() => {
       hold = null;
-      send({ type: "hold" });
+      send({ type: "hold", x: finger.x, y: finger.y });
     }, HOLD_MS);
     hold = { x: finger.x, y: finger.y, timer };
   }

@@ -7,7 +7,7 @@ import type { Place } from "./pickers/picker-place.tsx";
 import { PictureCanvas } from "./picture-canvas.tsx";
 import { followPointers } from "./pointer-input.tsx";
 import { type Cursor, connectedViewPlatform, ViewLink } from "./view-link.ts";
-import type { Picker, PickerAnswer, ViewRequest } from "./view-messages.ts";
+import type { EditCommand, PageSelection, Picker, PickerAnswer, SelectInput, ViewRequest } from "./view-messages.ts";
 
 /** What the view consists of. */
 export interface SurfaceElements {
@@ -16,6 +16,12 @@ export interface SurfaceElements {
   readonly canvas: HTMLCanvasElement;
   readonly lines: HTMLTextAreaElement;
   readonly secret: HTMLInputElement;
+}
+
+/** Hears what the view has to show besides the page's picture. */
+export interface ShownOver {
+  cursor(cursor: Cursor): void;
+  selection(selection: PageSelection | null): void;
 }
 
 /** Joins the elements of the view with the engine. */
@@ -29,7 +35,7 @@ export class SurfaceController {
   /** Where the mouse was pressed last; null after a finger. */
   #mouse: Place | null = null;
 
-  constructor(elements: SurfaceElements, context: () => UiContext, showCursor: (cursor: Cursor) => void) {
+  constructor(elements: SurfaceElements, context: () => UiContext, shown: ShownOver) {
     const { surface, canvas, lines, secret } = elements;
     this.#surface = surface;
     this.#context = context;
@@ -40,7 +46,8 @@ export class SurfaceController {
     this.#link = new ViewLink(this.#platform.frames, {
       showPicture: (picture) => void (picture ? pictures.show(picture) : pictures.clear()),
       followField: (field) => this.#keyboard.follow(field),
-      followCursor: showCursor,
+      followCursor: shown.cursor,
+      followSelection: shown.selection,
       copy: (content) => void writeClipboard(content),
       ask: (picker, withdrawn) => this.#ask(picker, withdrawn),
       leave,
@@ -58,6 +65,15 @@ export class SurfaceController {
     const { clientWidth: width, clientHeight: height } = this.#surface;
     const visible = isInSight && width > 0 && height > 0;
     this.#link.send({ type: "view", width, height, pixelRatio, visible });
+  }
+
+  select(input: SelectInput): void {
+    this.#link.send(input);
+  }
+
+  async edit(command: EditCommand): Promise<void> {
+    if (command === "paste") await this.#sendClipboard();
+    this.#link.send({ type: "edit", command });
   }
 
   dispose(): void {
@@ -81,9 +97,13 @@ export class SurfaceController {
   async #ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null> {
     const context = { ui: this.#context(), platform: this.#platform, near: this.#mouse };
     const answer = await askPerson(context, picker, withdrawn);
-    // Another program may have copied something since.
-    const content = answer?.kind === "menu" && answer.action === "paste" ? await readClipboard() : null;
-    if (content) this.#link.send({ type: "clipboard", content });
+    if (answer?.kind === "menu" && answer.action === "paste") await this.#sendClipboard();
     return answer;
+  }
+
+  /** Another program may have copied something since. */
+  async #sendClipboard(): Promise<void> {
+    const content = await readClipboard();
+    if (content) this.#link.send({ type: "clipboard", content });
   }
 }

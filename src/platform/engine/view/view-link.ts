@@ -8,6 +8,7 @@ import {
   encodeViewMessage,
   type PageField,
   type PagePicture,
+  type PageSelection,
   type Picker,
   type PickerAnswer,
   readPicture,
@@ -46,6 +47,8 @@ export interface ViewListener {
   showPicture(picture: PagePicture | null): void;
   followField(field: PageField | null): void;
   followCursor(cursor: Cursor): void;
+  /** Null when nothing is selected any more, or the page moves. */
+  followSelection(selection: PageSelection | null): void;
   /** Null when the person has chosen nothing. The page may withdraw its question. */
   ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null>;
   copy(content: ClipboardContent): void;
@@ -98,6 +101,9 @@ export class ViewLink {
           cursor: /^[a-z-]+$/.test(news.cursor) ? news.cursor : "default",
           title: news.title,
         });
+        break;
+      case "selection":
+        this.#listener.followSelection(news.selection);
         break;
       case "ask":
         logFailure(this.#ask(news.request, news.question), "page picker failed: ");

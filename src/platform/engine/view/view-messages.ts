@@ -13,7 +13,9 @@ export type ViewRequest =
   | { type: "taken"; picture: number }
   | TouchInput
   /** A finger rests on the page. */
-  | { type: "hold" }
+  | { type: "hold"; x: number; y: number }
+  | SelectInput
+  | { type: "edit"; command: EditCommand }
   | MouseInput
   | WheelInput
   | KeyInput
@@ -27,6 +29,7 @@ export type ViewNews =
   /** There is no page to show. */
   | { type: "blank" }
   | { type: "cursor"; cursor: string; title: string }
+  | { type: "selection"; selection: PageSelection | null }
   | { type: "field"; field: PageField | null; edits: number }
   | { type: "ask"; request: number; question: Picker }
   /** The page doesn't wait for this answer any more. */
@@ -53,6 +56,18 @@ export interface TouchPoint {
   readonly radiusY: number;
   readonly force: number;
 }
+
+/** One end of the selection is moved. */
+export interface SelectInput {
+  readonly type: "select";
+  readonly edge: "start" | "end";
+  /** Whether a new movement begins: the other end then stays where it is. */
+  readonly begins: boolean;
+  readonly x: number;
+  readonly y: number;
+}
+
+export type EditCommand = "cut" | "copy" | "paste" | "selectAll";
 
 export interface MouseInput {
   readonly type: "mouse";
@@ -154,7 +169,24 @@ export interface PageMenu {
   readonly picture: string;
   readonly selection: string;
   readonly editable: boolean;
-  readonly touch: boolean;
+}
+
+/** Text that was selected with a finger. */
+export interface PageSelection {
+  /** The lower ends of its first and last line; null inside a field, where they can't be seen. */
+  readonly start: SelectionEdge | null;
+  readonly end: SelectionEdge | null;
+  /** Above it there is room for what can be done with it. */
+  readonly place: { readonly x: number; readonly y: number };
+  readonly hasText: boolean;
+  readonly editable: boolean;
+}
+
+export interface SelectionEdge {
+  readonly x: number;
+  readonly y: number;
+  /** Of the line. */
+  readonly height: number;
 }
 
 export type PageMenuAction =

@@ -1,0 +1,74 @@
+import type { AgentNews } from "../agent-news.ts";
+
+/** What the other agents of a document share, under the name `dom`. */
+export type DomAgent = ReturnType<typeof startDomAgent>;
+
+/**
+ * The agents watch a document from a world of their own, which the page's scripts can neither see nor touch. Each
+ * one is a function that is sent to Chromium as text: it can use nothing from outside of it but `dom`.
+ */
+export function startDomAgent(tellHost: (news: string) => void) {
+  const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
+  const TYPED = new Set(["text", "search", "url", "tel", "email", "password", "number", ""]);
+  let hidesNextKey = false;
+
+  function focusedElement(): Element | null {
+    let element = document.activeElement;
+    while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+    return element;
+  }
+
+  function isTextField(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
+    if (element instanceof HTMLTextAreaElement) return !element.readOnly && !element.disabled;
+    return element instanceof HTMLInputElement && TYPED.has(element.type) && !element.readOnly && !element.disabled;
+  }
+
+  function editableRoot(element: Element | null): HTMLElement | null {
+    if (document.designMode === "on") return document.body;
+    if (!(element instanceof HTMLElement) || !element.isContentEditable) return null;
+    let root = element;
+    while (root.parentElement?.isContentEditable) root = root.parentElement;
+    return root;
+  }
+
+  function labelOf(element: Element): string {
+    const named = element.getAttribute("aria-label") ?? (element as HTMLInputElement).labels?.[0]?.textContent;
+    return (named ?? element.getAttribute("placeholder") ?? element.getAttribute("title") ?? "").trim().slice(0, 200);
+  }
+
+  /** Runs after the page's own listeners and what Chromium does about the event. */
+  function after(work: () => void): void {
+    setTimeout(work, 0);
+  }
+
+  function originOf(event: Event): Element {
+    return event.composedPath()[0] as Element;
+  }
+
+  /** The person hasn't pressed the next key, and the page isn't to hear of it. */
+  function hideNextKey(): void {
+    hidesNextKey = true;
+  }
+
+  addEventListener(
+    "keydown",
+    (event) => {
+      // Editing commands come with a key that has no name.
+      if (event.key === "" || hidesNextKey) event.stopImmediatePropagation();
+      hidesNextKey = false;
+    },
+    true,
+  );
+
+  const begin = () => {
+    tell({ type: "begin" });
+    if (window === top) tellZoom();
+  };
+  const tellZoom = () => tell({ type: "zoom", zoom: visualViewport!.scale });
+  if (window === top) visualViewport!.addEventListener("resize", tellZoom);
+  // The page cache brings the document back as it was, its agents included.
+  addEventListener("pageshow", (event) => event.persisted && begin());
+  begin();
+
+  return { after, originOf, focusedElement, isTextField, editableRoot, labelOf, hideNextKey };
+}

@@ -1,0 +1,155 @@
+import type { PageField } from "../../../../src/platform/engine/view/view-messages.ts";
+import type { AgentNews } from "../agent-news.ts";
+import type { DomAgent } from "./dom-agent.ts";
+
+declare const dom: DomAgent;
+
+/** Tells which field has the focus and what it holds, so that the app's keyboard can follow. */
+export interface FieldAgent {
+  /** Changed or not. */
+  tellField(): void;
+  /** Widens the selection in the focused field: what is typed next takes its place. */
+  widen(before: number, after: number): void;
+  /** Whether the keyboard is nowhere in this document. */
+  isUnfocused(): boolean;
+  /** Scrolls to the focused field: the keyboard may have taken its place. */
+  reveal(): void;
+}
+
+export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
+  const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
+  const { after, focusedElement, isTextField, editableRoot, labelOf } = dom;
+  /** More context than an input method looks at. */
+  const CONTEXT = 400;
+  let toldField = "null";
+  let fieldIsDue = false;
+
+  /** The paragraph around the caret of an editable element: its texts, and where the selection lies in them. */
+  function paragraphAtCaret(root: HTMLElement) {
+    const selection = (root.getRootNode() as Document).getSelection?.() ?? getSelection();
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+    if (!range || !root.contains(range.startContainer)) return null;
+    let block: Node = range.commonAncestorContainer;
+    while (block !== root && (!(block instanceof Element) || getComputedStyle(block).display.startsWith("inline"))) {
+      block = block.parentNode!;
+    }
+    const texts: Text[] = [];
+    const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+    while (texts.length < 200 && walker.nextNode()) texts.push(walker.currentNode as Text);
+    const offsetOf = (node: Node, offset: number) => {
+      let length = 0;
+      for (const text of texts) {
+        if (text === node) return length + offset;
+        if (node.childNodes[offset] && node.childNodes[offset]!.compareDocumentPosition(text) & 4) return length;
+        if (!node.contains(text) && node.compareDocumentPosition(text) & 4) return length;
+        length += text.length;
+      }
+      return length;
+    };
+    return {
+      selection: selection!,
+      texts,
+      text: texts.map((text) => text.data).join(""),
+      start: offsetOf(range.startContainer, range.startOffset),
+      end: offsetOf(range.endContainer, range.endOffset),
+    };
+  }
+
+  function describeField(): PageField | null {
+    const element = focusedElement();
+    const isText = isTextField(element);
+    const root = isText ? null : editableRoot(element);
+    if (!element || (!isText && !root)) return null;
+    const type = element instanceof HTMLInputElement ? element.type : "";
+    let content = { text: "", start: 0, end: 0 };
+    if (root) content = paragraphAtCaret(root) ?? content;
+    else if (isText && element.selectionStart !== null) {
+      content = { text: element.value, start: element.selectionStart, end: element.selectionEnd! };
+    }
+    const cut = Math.max(content.start - CONTEXT, 0);
+    const byType: Record<string, string> = {
+      number: "decimal",
+      tel: "tel",
+      email: "email",
+      url: "url",
+      search: "search",
+    };
+    return {
+      kind: type === "password" ? "password" : element instanceof HTMLInputElement ? "line" : "lines",
+      inputMode: (element as HTMLElement).inputMode || (byType[type] ?? "text"),
+      enterKeyHint: (element as HTMLElement).enterKeyHint || (element instanceof HTMLInputElement ? "go" : "enter"),
+      autocapitalize: (element as HTMLElement).autocapitalize || (type === "email" || type === "url" ? "none" : ""),
+      autocorrect: (element as HTMLElement).autocorrect !== false && (element as HTMLElement).spellcheck,
+      label: labelOf(element),
+      text: content.text.slice(cut, content.end + CONTEXT),
+      start: content.start - cut,
+      end: content.end - cut,
+    };
+  }
+
+  function tellField(): void {
+    const field = describeField();
+    toldField = JSON.stringify(field);
+    tell({ type: "field", field });
+  }
+
+  function followField(): void {
+    if (fieldIsDue) return;
+    fieldIsDue = true;
+    after(() => {
+      fieldIsDue = false;
+      if (JSON.stringify(describeField()) !== toldField) tellField();
+    });
+  }
+
+  function widen(before: number, after: number): void {
+    const element = focusedElement();
+    if (isTextField(element)) {
+      if (element.selectionStart === null) return;
+      const start = Math.max(element.selectionStart - before, 0);
+      element.setSelectionRange(start, element.selectionEnd! + after);
+      return;
+    }
+    const root = editableRoot(element);
+    const paragraph = root && paragraphAtCaret(root);
+    if (!paragraph) return;
+    const placeOf = (offset: number): [Text, number] | null => {
+      for (const text of paragraph.texts) {
+        if (offset <= text.length) return [text, offset];
+        offset -= text.length;
+      }
+      return null;
+    };
+    const start = placeOf(Math.max(paragraph.start - before, 0));
+    const end = placeOf(paragraph.end + after);
+    if (start && end) paragraph.selection.setBaseAndExtent(...start, ...end);
+  }
+
+  for (const type of ["focusin", "focusout", "selectionchange", "input", "pageshow"]) {
+    addEventListener(type, followField, true);
+  }
+  // A tap on the field that has the focus already opens the keyboard again.
+  addEventListener("click", () => after(tellField), true);
+
+  function isUnfocused(): boolean {
+    return !document.activeElement || document.activeElement === document.body;
+  }
+
+  function reveal(): void {
+    const element = focusedElement();
+    if (isTextField(element) || editableRoot(element)) element!.scrollIntoView({ block: "nearest" });
+  }
+
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
+      after(() => {
+        if (!event.defaultPrevented && isUnfocused()) tell({ type: "leave", backwards: event.shiftKey });
+      });
+    },
+    true,
+  );
+
+  return { tellField, widen, isUnfocused, reveal };
+}

@@ -1,0 +1,47 @@
+import type { AgentNews } from "../agent-news.ts";
+import type { DomAgent } from "./dom-agent.ts";
+
+declare const dom: DomAgent;
+
+/** Tells which shape the mouse has on the page, and the title of what is under it. */
+export function startMouseAgent(tellHost: (news: string) => void): void {
+  const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
+  const { after, originOf, isTextField, editableRoot } = dom;
+  let toldCursor = "";
+  let cursorIsDue = false;
+
+  function cursorAt(element: Element, x: number, y: number): string {
+    // A page's own picture would be loaded by whoever shows it: the shape that it names besides will do.
+    const named = getComputedStyle(element).cursor.split(",").at(-1)!.trim();
+    if (named !== "auto") return named;
+    if (isTextField(element) || editableRoot(element)) return "text";
+    if (getComputedStyle(element).userSelect === "none") return "default";
+    const node = document.caretPositionFromPoint(x, y)?.offsetNode;
+    if (!(node instanceof Text) || node.parentElement !== element) return "default";
+    const range = new Range();
+    range.selectNodeContents(node);
+    const isOver = [...range.getClientRects()].some(
+      (box) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom,
+    );
+    return isOver ? "text" : "default";
+  }
+
+  addEventListener(
+    "mousemove",
+    (event) => {
+      if (cursorIsDue) return;
+      cursorIsDue = true;
+      const origin = originOf(event);
+      after(() => {
+        cursorIsDue = false;
+        if (!(origin instanceof Element)) return;
+        const cursor = cursorAt(origin, event.clientX, event.clientY);
+        const title = (origin.closest("[title]")?.getAttribute("title") ?? "").slice(0, 500);
+        if (cursor + title === toldCursor) return;
+        toldCursor = cursor + title;
+        tell({ type: "cursor", cursor, title });
+      });
+    },
+    { capture: true, passive: true },
+  );
+}

@@ -1,0 +1,186 @@
+import type { DatePicker, PickerOption } from "../../../../src/platform/engine/view/view-messages.ts";
+import type { AgentNews } from "../agent-news.ts";
+import type { DomAgent } from "./dom-agent.ts";
+
+declare const dom: DomAgent;
+
+/** Tells when a field wants a list or a picker, and puts the person's choice into it. */
+export interface PickerAgent {
+  /**
+   * Brings the list to the neighbour of this option, so that one step down chooses it: the page then hears of
+   * it from Chromium itself, but not of the key. False when there is nothing to change.
+   */
+  aimAt(option: number): boolean;
+  /** Chooses exactly these options of a list that takes several. */
+  choose(options: number[]): void;
+  setValue(value: string): void;
+  /** The picker was closed without a choice. */
+  dismiss(): void;
+}
+
+export function startPickerAgent(tellHost: (news: string) => void): PickerAgent {
+  const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
+  const { after, originOf, focusedElement, labelOf, hideNextKey } = dom;
+  const DATES = new Set(["date", "datetime-local", "month", "week", "time"]);
+  let picked: HTMLSelectElement | HTMLInputElement | null = null;
+  let pickerWatch: ReturnType<typeof setInterval> | undefined;
+
+  /** Chromium opens its own pickers, which nobody sees: that they are open tells that one is wanted. */
+  function lookForPicker(): void {
+    const found = [focusedElement(), document.querySelector(":is(select, input):open")];
+    const element = found.find((candidate) => candidate?.matches(":is(select, input):open"));
+    if (element && element !== picked) ask(element as HTMLSelectElement | HTMLInputElement, true);
+  }
+
+  function ask(element: HTMLSelectElement | HTMLInputElement, native: boolean): void {
+    if (element instanceof HTMLSelectElement) {
+      // Such a list is a part of the page, and so of its picture.
+      if (native && getComputedStyle(element).appearance === "base-select") return;
+      const options = optionsOf(element);
+      tell({ type: "options", label: labelOf(element), multiple: element.multiple, native, options });
+    } else if (element.type === "color") {
+      const suggestions = [...(element.list?.options ?? [])].map((option) => option.value).slice(0, 40);
+      tell({ type: "color", native, label: labelOf(element), value: element.value, suggestions });
+    } else if (DATES.has(element.type)) {
+      const { type, value, min, max, required } = element;
+      const kind = type as DatePicker["kind"];
+      const step =
+        element.step === "any" ? 0 : Number(element.step) || (kind === "time" || kind === "datetime-local" ? 60 : 1);
+      tell({ type: "date", native, picker: { kind, label: labelOf(element), value, min, max, step, required } });
+    } else return;
+    picked = element;
+    clearInterval(pickerWatch);
+    pickerWatch = setInterval(() => {
+      const isOpen =
+        element.isConnected && (!native || !(element instanceof HTMLSelectElement) || element.matches(":open"));
+      if (!isOpen && picked === element) endPicker(true);
+    }, 200);
+  }
+
+  function endPicker(byPage: boolean): void {
+    clearInterval(pickerWatch);
+    picked = null;
+    if (byPage) tell({ type: "closed" });
+  }
+
+  /** The options as they are listed, each group with its headline before them. */
+  function listOf(select: HTMLSelectElement): (HTMLOptionElement | HTMLOptGroupElement)[] {
+    const list = [...select.querySelectorAll<HTMLOptionElement | HTMLOptGroupElement>("option, optgroup")];
+    return list.filter((item) => item instanceof HTMLOptGroupElement || getComputedStyle(item).display !== "none");
+  }
+
+  function isDisabled(item: HTMLOptionElement | HTMLOptGroupElement): boolean {
+    return item.disabled || (item.parentElement instanceof HTMLOptGroupElement && item.parentElement.disabled);
+  }
+
+  function optionsOf(select: HTMLSelectElement): PickerOption[] {
+    return listOf(select)
+      .slice(0, 10_000)
+      .map((item) => ({
+        text: (item instanceof HTMLOptionElement ? item.label || item.text : item.label).slice(0, 1000),
+        isGroup: item instanceof HTMLOptGroupElement,
+        inGroup: item.parentElement instanceof HTMLOptGroupElement,
+        disabled: isDisabled(item),
+        selected: item instanceof HTMLOptionElement && item.selected,
+      }));
+  }
+
+  function aimAt(index: number): boolean {
+    const select = picked;
+    endPicker(false);
+    if (!(select instanceof HTMLSelectElement)) return false;
+    const list = listOf(select);
+    const reachable = list.filter((item) => item instanceof HTMLOptionElement && !isDisabled(item));
+    const wanted = reachable.indexOf(list[index]!);
+    if (wanted < 0 || reachable[wanted] === select.selectedOptions[0]) return false;
+    select.focus();
+    select.selectedIndex = wanted === 0 ? -1 : (reachable[wanted - 1] as HTMLOptionElement).index;
+    hideNextKey();
+    return true;
+  }
+
+  function tellPage(element: HTMLElement): void {
+    element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+    element.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+
+  function choose(chosen: number[]): void {
+    const select = picked;
+    endPicker(false);
+    if (!(select instanceof HTMLSelectElement)) return;
+    const before = JSON.stringify(optionsOf(select));
+    for (const [index, item] of listOf(select).entries()) {
+      if (item instanceof HTMLOptionElement && !isDisabled(item)) item.selected = chosen.includes(index);
+    }
+    if (JSON.stringify(optionsOf(select)) !== before) tellPage(select);
+  }
+
+  function setValue(value: string): void {
+    const input = picked;
+    endPicker(false);
+    if (!(input instanceof HTMLInputElement) || input.value === value) return;
+    input.value = value;
+    tellPage(input);
+  }
+
+  function dismiss(): void {
+    endPicker(false);
+  }
+
+  /** Fields that a finger opens as a whole, while a mouse reaches their parts. */
+  function isOpenedByTouch(element: Element): element is HTMLInputElement {
+    return element instanceof HTMLInputElement && DATES.has(element.type) && !element.disabled && !element.readOnly;
+  }
+
+  addEventListener(
+    "mousedown",
+    (event) => {
+      after(lookForPicker);
+      const isTouch = (event as UIEvent & { sourceCapabilities?: { firesTouchEvents: boolean } }).sourceCapabilities
+        ?.firesTouchEvents;
+      const field = originOf(event);
+      if (!isTouch || !event.isTrusted || !isOpenedByTouch(field)) return;
+      after(() => {
+        if (!event.defaultPrevented && field !== picked) ask(field, field.matches(":open"));
+      });
+    },
+    true,
+  );
+  let touched = { x: 0, y: 0 };
+  addEventListener(
+    "touchstart",
+    ({ changedTouches: [finger] }) => {
+      touched = { x: finger!.clientX, y: finger!.clientY };
+    },
+    { capture: true, passive: true },
+  );
+  // The rows of a list that takes several options are too small for a finger.
+  addEventListener(
+    "touchend",
+    (event) => {
+      const list = originOf(event).closest("select");
+      const { clientX, clientY } = event.changedTouches[0]!;
+      const isTap = event.touches.length === 0 && Math.hypot(clientX - touched.x, clientY - touched.y) < 10;
+      if (!isTap || !list?.multiple || list.disabled || !event.cancelable || event.defaultPrevented) return;
+      event.preventDefault();
+      list.focus();
+      ask(list, false);
+    },
+    { passive: false },
+  );
+  addEventListener("click", () => after(lookForPicker), true);
+  addEventListener("keydown", () => after(lookForPicker), true);
+
+  addEventListener(
+    "invalid",
+    (event) =>
+      after(() => {
+        const field = originOf(event) ?? event.target;
+        if (event.defaultPrevented || focusedElement() !== field) return;
+        tell({ type: "complaint", text: (field as HTMLInputElement).validationMessage.slice(0, 500) });
+      }),
+    true,
+  );
+
+  return { aimAt, choose, setValue, dismiss };
+}
