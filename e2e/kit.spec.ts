@@ -107,3 +107,32 @@ for (const platform of ["android", "windows"]) {
     await expect(log).toHaveText("manage");
   });
 }
+
+test("a toast stands above the bar of its own page, and the newest one takes its place", async ({ page, openDemo }) => {
+  await openDemo("Toasts");
+  const toast = page.locator("[role=status], [role=alert]").filter({ hasText: /toast|removed|Down/ });
+  const below = async () => (await toast.boundingBox())!.y + (await toast.boundingBox())!.height;
+  await page.getByRole("button", { name: "success" }).click();
+  await page.getByRole("button", { name: "error" }).click();
+  await expect(toast).toHaveText(/error/);
+  await expect.poll(below).toBe(900 - 80 - 8);
+
+  await page.getByRole("button", { name: "With an action" }).click();
+  await page.getByRole("button", { name: "Undo" }).click();
+  await expect(page.locator("output")).toHaveText("1");
+  await expect(toast).toHaveCount(0);
+
+  await page.getByRole("button", { name: "Page without a bar" }).click();
+  await page.getByRole("button", { name: "Show one" }).click();
+  await expect.poll(below).toBe(900 - 8);
+});
+
+test("decoration moves for a limited time, and not at all where people ask for calm", async ({ page, openDemo }) => {
+  const endings = () =>
+    page.evaluate(() => document.getAnimations().map((animation) => animation.effect!.getComputedTiming().endTime));
+  await openDemo("Motion");
+  await expect.poll(async () => (await endings()).length).toBeGreaterThan(5);
+  expect((await endings()).every((end) => Number(end) <= 20_000)).toBe(true);
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  await expect.poll(endings).toEqual([]);
+});
