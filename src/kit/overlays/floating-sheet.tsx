@@ -5,7 +5,7 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import type { Glyph } from "../icon.tsx";
-import "../line-width.css";
+import "../kit-variables.css";
 import styles from "./floating-sheet.module.css";
 import { closerOf, type PopupBuilder } from "./popup.ts";
 import { sheetThemeOf } from "./sheet-theme.ts";

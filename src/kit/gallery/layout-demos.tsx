@@ -1,0 +1,91 @@
+import { type ReactNode, useState } from "react";
+import { ValueNotifier } from "../../toolkit/change-notifier.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NInfoRow } from "../content/info-row.tsx";
+import { NListTile } from "../content/list-tile.tsx";
+import { NTextField } from "../content/text-field.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NAdaptiveNavigation } from "../shells/adaptive-navigation.tsx";
+import { NPageScaffold } from "../shells/page-scaffold.tsx";
+import { pushPage } from "../shells/push-page.ts";
+import { NStatusPanel } from "../shells/status-panel.tsx";
+import { NTwoPaneLayout } from "../shells/two-pane-layout.tsx";
+
+export const demos: Readonly<Record<string, () => ReactNode>> = {
+  "Adaptive navigation": () => <Navigation />,
+  "Two panes": () => <Panes />,
+};
+
+const destinations = [
+  { icon: 0xe0f5, label: "Home" },
+  { icon: 0xe0d7, label: "Files" },
+  { icon: 0xe1a5, label: "Videos" },
+  { icon: 0xe37d, label: "Transfers", count: 120 },
+];
+
+function Navigation() {
+  const [selected, setSelected] = useState(0);
+  return (
+    <NAdaptiveNavigation
+      items={destinations}
+      selectedIndex={selected}
+      onSelect={setSelected}
+      floatingAction={<NToolbarButton icon={0xe13d} label="Add" filled onPressed={() => {}} />}
+    >
+      {destinations.map(({ label }, i) => (
+        <div key={label} hidden={i !== selected}>
+          <LongPage title={label} />
+        </div>
+      ))}
+    </NAdaptiveNavigation>
+  );
+}
+
+function LongPage({ title }: { title: string }) {
+  const [text] = useState(() => new ValueNotifier(""));
+  return (
+    <NPageScaffold title={title}>
+      <div style={{ padding: 16 }}>
+        <NTextField controller={text} label="Kept text" />
+      </div>
+      {Array.from({ length: 40 }, (_, i) => `${title} ${i + 1}`).map((row) => (
+        <NListTile key={row} title={row} />
+      ))}
+    </NPageScaffold>
+  );
+}
+
+function Panes() {
+  return (
+    <NTwoPaneLayout
+      list={<Account />}
+      placeholder={<NStatusPanel icon={0xe0f9} message="Pick an item on the left" />}
+    />
+  );
+}
+
+function Account() {
+  const context = useUiContext();
+  const [text] = useState(() => new ValueNotifier(""));
+  const open = (name: string) => pushPage(context, { name, build: () => <Detail title={name} /> });
+  return (
+    <NPageScaffold title="Account">
+      <div style={{ padding: 16 }}>
+        <NTextField controller={text} label="Kept text" />
+      </div>
+      {["Profile", "Security", "Devices"].map((name) => (
+        <NInfoRow key={name} title={name} icon={0xe19f} chevron onTap={() => open(name)} />
+      ))}
+    </NPageScaffold>
+  );
+}
+
+function Detail({ title }: { title: string }) {
+  const context = useUiContext();
+  const open = () => pushPage(context, { build: () => <LongPage title={`${title}: more`} /> });
+  return (
+    <NPageScaffold title={title} actions={<NToolbarButton icon={0xe151} label="Search" onPressed={() => {}} />}>
+      <NInfoRow title="More" icon={0xe19f} chevron onTap={open} />
+    </NPageScaffold>
+  );
+}

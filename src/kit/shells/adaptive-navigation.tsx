@@ -1,0 +1,82 @@
+import { type ReactNode, useRef, useState } from "react";
+import { NCountBadge } from "../content/badges.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { Ink } from "../ink.tsx";
+import type { NNavLayout } from "../kit-enumerations.ts";
+import "../kit-variables.css";
+import { NBottomBar } from "../overlays/bottom-bar.tsx";
+import styles from "./adaptive-navigation.module.css";
+import { useWidth } from "./use-width.tsx";
+
+export interface NTabItem {
+  readonly icon: Glyph;
+  readonly label: string;
+  /** Shown in a badge, from 1 on. */
+  readonly count?: number;
+}
+
+/**
+ * The main parts of a screen, chosen in a bar at the bottom on phones, in a rail or a sidebar where there is room
+ * for it. `children` keep their state through all of it.
+ */
+export function NAdaptiveNavigation(props: {
+  items: readonly NTabItem[];
+  selectedIndex: number;
+  onSelect: (index: number) => void;
+  /** Lies over the page where the items are at the bottom. */
+  floatingAction?: ReactNode;
+  /** The pages of all items, the selected one shown. */
+  children: ReactNode;
+}) {
+  const { items, selectedIndex, onSelect, floatingAction, children } = props;
+  const frame = useRef<HTMLDivElement>(null);
+  const [layout, setLayout] = useState<NNavLayout>("bottom");
+  useWidth(frame, (width) => setLayout(layoutForWidth(width)));
+  const navigation = (
+    <nav className={styles.items}>
+      {items.map((item, i) => (
+        <NNavItem
+          key={item.label}
+          item={item}
+          layout={layout}
+          selected={i === selectedIndex}
+          onTap={() => onSelect(i)}
+        />
+      ))}
+    </nav>
+  );
+  return (
+    <div ref={frame} className={`${styles.frame} ${styles[layout]}`}>
+      {layout === "bottom" ? <NBottomBar>{navigation}</NBottomBar> : navigation}
+      <div className={styles.body}>
+        {children}
+        {layout === "bottom" && floatingAction && <div className={styles.action}>{floatingAction}</div>}
+      </div>
+    </div>
+  );
+}
+
+function layoutForWidth(width: number): NNavLayout {
+  return width < 600 ? "bottom" : width < 1024 ? "rail" : "sidebar";
+}
+
+function NNavItem(props: { item: NTabItem; layout: NNavLayout; selected: boolean; onTap: () => void }) {
+  const { item, layout, selected, onTap } = props;
+  const { icon, label, count = 0 } = item;
+  const wide = layout === "sidebar";
+  const glyph = <NIcon glyph={icon} size={wide ? 18 : 22} />;
+  return (
+    <button type="button" className={styles.item} aria-current={selected ? "page" : undefined} onClick={onTap}>
+      <Ink />
+      {wide ? (
+        glyph
+      ) : (
+        <NCountBadge count={count}>
+          <span className={styles.glyph}>{glyph}</span>
+        </NCountBadge>
+      )}
+      <span className={styles.label}>{label}</span>
+      {wide && <NCountBadge count={count} />}
+    </button>
+  );
+}
