@@ -26,7 +26,10 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
   const database = openDatabaseFile(path, temporaryDirectory);
   onStop(() => database.close());
 
-  const sql = new SqlConnection(database, (subject) => live.changed(subject));
+  const sql = new SqlConnection(database, (subject) => {
+    speedDial.changed(subject);
+    live.changed(subject);
+  });
   const history = new HistoryTable(sql, systemClock);
   const bookmarks = new BookmarksTable(sql, systemClock);
   const speedDial = new SpeedDial(sql);

@@ -14,6 +14,8 @@ const MAX_PINNED = 11;
 /** The home page's list of sites, see `SpeedDialSite`. */
 export class SpeedDial implements SpeedDialCalls {
   readonly #sql: SqlConnection;
+  /** The most visited site of each host. Finding them reads the whole history, and settings change often. */
+  #visited: ReadonlyMap<string, SpeedDialSite> | null = null;
 
   constructor(sql: SqlConnection) {
     this.#sql = sql;
@@ -21,30 +23,29 @@ export class SpeedDial implements SpeedDialCalls {
 
   static readonly reads: readonly Subject[] = ["history_entries", `setting:${PINNED}`, `setting:${HIDDEN}`];
 
+  changed(subject: Subject): void {
+    if (subject === "history_entries") this.#visited = null;
+  }
+
   /** The pinned sites, then the most visited ones: one of each host, and none that was hidden. */
   load(): SpeedDialSite[] {
-    const sites: SpeedDialSite[] = this.#pinned().map((site) => ({ ...site, pinned: true }));
-    const known = new Set([...this.#hidden(), ...sites.map((site) => hostKeyOf(site.url))]);
-    // The first 200 entries are nearly always enough.
-    for (const [limit, offset] of [
-      [200n, 0n],
-      [1800n, 200n],
-    ] as const) {
-      const rows = this.#sql.all<[string, string]>(
-        "SELECT url, title FROM history_entries ORDER BY visit_count DESC, last_visited_at DESC LIMIT ? OFFSET ?",
-        limit,
-        offset,
-      );
-      for (const [url, title] of rows) {
-        if (sites.length >= MAX_SITES) return sites.slice(0, MAX_SITES);
-        const host = hostKeyOf(url);
-        if (known.has(host)) continue;
-        known.add(host);
-        sites.push({ url, title, pinned: false });
-      }
-      if (rows.length < limit) break;
+    const pinned = this.#pinned().map((site) => ({ ...site, pinned: true }));
+    const taken = new Set([...this.#hidden(), ...pinned.map((site) => hostKeyOf(site.url))]);
+    this.#visited ??= this.#findVisited();
+    const visited = this.#visited.entries().filter(([host]) => !taken.has(host));
+    return [...pinned, ...visited.take(MAX_SITES).map(([, site]) => site)].slice(0, MAX_SITES);
+  }
+
+  #findVisited(): Map<string, SpeedDialSite> {
+    const rows = this.#sql.all<[string, string]>(
+      "SELECT url, title FROM history_entries ORDER BY visit_count DESC, last_visited_at DESC LIMIT 2000",
+    );
+    const sites = new Map<string, SpeedDialSite>();
+    for (const [url, title] of rows) {
+      const host = hostKeyOf(url);
+      if (!sites.has(host)) sites.set(host, { url, title, pinned: false });
     }
-    return sites.slice(0, MAX_SITES);
+    return sites;
   }
 
   async pin(url: string, title: string): Promise<PinResult> {
