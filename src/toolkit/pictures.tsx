@@ -120,14 +120,6 @@ async function decodePicture(source: PictureSource): Promise<ImageBitmap> {
   }
 }
 
-/** Whether the bytes are a picture that can be shown. A drawing needs a type to count as one. */
-export async function isDecodableImage(bytes: Uint8Array): Promise<boolean> {
-  return openImage(new Blob([bytes as Uint8Array<ArrayBuffer>])).then(
-    () => true,
-    () => false,
-  );
-}
-
 /** Reads no more than the picture's head: an image element decodes only when it is drawn. */
 async function openImage(bytes: Blob): Promise<HTMLImageElement> {
   const image = new Image();
