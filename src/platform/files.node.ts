@@ -199,10 +199,12 @@ async function realPathOf(file: string): Promise<string> {
     return await realpath(file);
   } catch (error) {
     if (codeOf(error) !== "notFound") throw error;
+    const stats = await lstat(file).catch(() => null);
+    if (!stats) return path.join(await realPathOf(path.dirname(file)), path.basename(file));
     // Writing to a link that leads nowhere would create its target.
-    const isLink = await lstat(file).then(ignore, () => null);
-    if (isLink !== null) throw new PlatformCallError("denied", `a link that leads nowhere: ${file}`);
-    return path.join(await realPathOf(path.dirname(file)), path.basename(file));
+    if (stats.isSymbolicLink()) throw new PlatformCallError("denied", `a link that leads nowhere: ${file}`);
+    // It has come meanwhile.
+    return realPathOf(file);
   }
 }
 

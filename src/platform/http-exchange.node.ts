@@ -39,7 +39,6 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
     signal?.addEventListener("abort", abort);
     this.#stopListening = () => signal?.removeEventListener("abort", abort);
     this.#startTimer(limits.headTimeoutMs, "no answer in time");
-    if (signal?.aborted) abort();
   }
 
   onRequestStart(controller: Dispatcher.DispatchController): void {

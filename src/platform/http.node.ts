@@ -35,6 +35,7 @@ export class NodeHttpClient implements HttpClient {
   }
 
   async send(request: HttpRequest, signal?: AbortSignal): Promise<NodeHttpResponse> {
+    if (signal?.aborted) throw new PlatformCallError("aborted");
     const uri = parseUri(request.url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) {
       throw new PlatformCallError("failed", `not an address for HTTP: ${request.url}`);
