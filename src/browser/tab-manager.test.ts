@@ -3,44 +3,15 @@ import { type TestContext, test } from "node:test";
 import { setLocalPageOrigins } from "../base/local-page-origins.ts";
 import { AppDatabase } from "../data/app-database.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
-import { linkedMessengers } from "../platform/message-link.ts";
 import { PlatformCallError } from "../platform/platform-call-error.ts";
 import { openTestPlatform, type TestPlatform } from "../platform/test-platform.node.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import { FakeEngine } from "./fake-engine.ts";
+import { NotedDatabase, noPictures } from "./fake-tab-storage.ts";
 import { TabManager } from "./tab-manager.ts";
 import { TabThumbnails } from "./tab-thumbnails.ts";
-
-/** A database that only writes down what it is told: it answers at once, as a test's clock needs it. */
-class NotedDatabase {
-  readonly settings = new Map<string, string>();
-  /** "visit URL TITLE" and "title URL TITLE". */
-  readonly history: string[] = [];
-
-  async getSetting(key: string) {
-    return this.settings.get(key) ?? null;
-  }
-  async setSetting(key: string, value: string) {
-    this.settings.set(key, value);
-  }
-  async recordVisit(url: string, title: string) {
-    this.history.push(`visit ${url} ${title}`);
-  }
-  async updateHistoryTitle(url: string, title: string) {
-    this.history.push(`title ${url} ${title}`);
-  }
-}
-
-/** Tabs without pictures: they need no files. */
-const noPictures = new TabThumbnails(
-  { files: null!, directories: null!, pictureAddress: () => "" },
-  linkedMessengers()[0],
-  new FakeClock(),
-);
-noPictures.saveSessionThumbs = async () => {};
-noPictures.loadSessionThumbs = async () => [];
 
 function openTabs(t: TestContext) {
   const engine = new FakeEngine();
