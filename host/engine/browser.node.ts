@@ -73,6 +73,8 @@ export class Browser {
 
   #attached(attached: CdpEvent<"Target.attachedToTarget">): void {
     const { targetId, browserContextId } = attached.targetInfo;
+    // A further session with a page that is known.
+    if (this.#pages.has(targetId)) return;
     const target = new PageTarget(this.#process.connection, attached, browserContextId === this.#incognitoId);
     this.#pages.set(targetId, target);
     target.session.onEnd(() => this.#pages.delete(targetId));

@@ -39,6 +39,7 @@ export class EngineRun {
     createTab: (url, incognito) => this.#createTab(url, incognito),
     closeTab: (id) => this.#closeTab(id),
     showTab: (id) => this.#showTab(id),
+    captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
   };
 
   get shownPage(): TabPage | null {

@@ -13,6 +13,8 @@ export interface PageEngineOptions {
   readonly temporary: string;
   /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly chromium?: string;
+  /** More of Chromium's flags. */
+  readonly flags?: readonly string[];
 }
 
 /** Draws web pages with Chromium, for one run of the app after the other. */
@@ -60,10 +62,10 @@ export class PageEngine implements HostPart {
   /** The running browser; a new one when the last one has crashed. */
   #open(): Promise<Browser> {
     if (this.#browser) return this.#browser;
-    const { profile, chromium } = this.#options;
+    const { profile, chromium: program, flags } = this.#options;
     // Two processes can't share the profile, and a crashed one may take a moment to go.
     const opening = this.#lastEnd.then(() =>
-      Browser.start({ profile, program: chromium }, (target) => this.#prepare(target)),
+      Browser.start({ profile, program, flags }, (target) => this.#prepare(target)),
     );
     this.#browser = opening;
     const forget = () => {

@@ -73,11 +73,16 @@ export class PageFrames {
   /**
    * Starts an agent in every document, before the page's first script: the global `name` becomes what `start`
    * answers. `start` is sent to Chromium as text and can use nothing from outside of it; what it tells with its
-   * argument comes to the listener. To be called before the page begins.
+   * first argument comes to the listener. To be called before the page begins.
    */
-  addAgent(name: string, start: (tell: (text: string) => void) => unknown, listener: AgentListener): void {
-    const tell = `(text) => tell(${JSON.stringify(name)}, text)`;
-    this.#agents.set(name, { script: `globalThis.${name} = (${start})(${tell});`, listener });
+  addAgent<Args extends readonly string[]>(
+    name: string,
+    start: (tell: (text: string) => void, ...args: Args) => unknown,
+    listener: AgentListener,
+    ...args: Args
+  ): void {
+    const values = [`(text) => tell(${JSON.stringify(name)}, text)`, ...args.map((value) => JSON.stringify(value))];
+    this.#agents.set(name, { script: `globalThis.${name} = (${start})(${values.join(", ")});`, listener });
   }
 
   /** Runs an expression in the agents' world of a frame. Null when its document has gone. */

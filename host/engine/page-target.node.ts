@@ -11,6 +11,8 @@ export class PageTarget {
   /** The page that opened this one, whether or not this one may reach it; null when the engine did. */
   readonly openerId: string | null;
   readonly incognito: boolean;
+  /** The storage that the page uses. */
+  readonly contextId: string;
   /** Talks with the page itself and all frames that share its process. */
   readonly session: CdpSession;
   readonly #connection: CdpConnection;
@@ -24,6 +26,7 @@ export class PageTarget {
     this.id = attached.targetInfo.targetId;
     this.openerId = attached.targetInfo.openerId ?? null;
     this.incognito = incognito;
+    this.contextId = attached.targetInfo.browserContextId!;
     this.session = connection.session(attached.sessionId);
   }
 
@@ -55,6 +58,31 @@ export class PageTarget {
   /** For the browser only. */
   infoChanged(): void {
     for (const listener of this.#infoListeners) listener();
+  }
+
+  /** Another session with the page, for work that mustn't meet that of others. */
+  async openSession(): Promise<CdpSession> {
+    const { sessionId } = await this.#connection.browser.send("Target.attachToTarget", {
+      targetId: this.id,
+      flatten: true,
+    });
+    return this.#connection.session(sessionId);
+  }
+
+  async closeSession(session: CdpSession): Promise<void> {
+    if (session.ended) return;
+    await this.#connection.browser.send("Target.detachFromTarget", { sessionId: session.id! }).catch(() => {});
+  }
+
+  /** Lets a site use something that Chromium refuses otherwise, for as long as the browser runs. */
+  async allow(permission: string, origin: string, embeddedOrigin: string): Promise<void> {
+    await this.#connection.browser.send("Browser.setPermission", {
+      permission: { name: permission },
+      setting: "granted",
+      origin,
+      embeddedOrigin,
+      browserContextId: this.contextId,
+    });
   }
 
   /** Ends the page without asking it. */

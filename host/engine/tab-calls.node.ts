@@ -11,6 +11,7 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.page?.navigation.go(-1)),
     goForward: () => tab.inOrder(() => tab.page?.navigation.go(1)),
+    exitFullscreen: () => tab.inOrder(() => tab.page?.fullscreen.exit()),
     evaluateJavascript: (script) => evaluate(tab, script),
   };
 }

@@ -1,8 +1,12 @@
 import type { EngineTab } from "./engine-tab.node.ts";
+import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
+import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { PageHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
+import { askForPermissions } from "./page-permissions.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
+import { captureThumbnail } from "./page-thumbnail.node.ts";
 import { PageSurface } from "./view/page-surface.node.ts";
 
 /**
@@ -19,6 +23,7 @@ export class TabPage {
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly head: PageHead;
+  readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
   /** The address of the window that the page has opened last, as the page wrote it. */
   lastWindowUrl = "";
@@ -30,6 +35,9 @@ export class TabPage {
     this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
     this.head = new PageHead(this);
+    this.fullscreen = new PageFullscreen(this);
+    answerDialogs(this);
+    askForPermissions(this);
     this.surface = new PageSurface(target, this.frames);
     target.onSession((session) => {
       session.on("Page.windowOpen", ({ url }) => {
@@ -39,6 +47,10 @@ export class TabPage {
         if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
       });
     });
+  }
+
+  captureThumbnail(bound: number): Promise<Uint8Array | null> {
+    return captureThumbnail(this.target, bound);
   }
 
   showIn(tab: EngineTab): void {

@@ -31,7 +31,11 @@ export class TestEngine {
 
   static async start(): Promise<TestEngine> {
     const folder = await mkdtemp(path.join(tmpdir(), "page-engine-"));
-    const engine = await PageEngine.start({ profile: path.join(folder, "profile"), temporary: folder });
+    const engine = await PageEngine.start({
+      profile: path.join(folder, "profile"),
+      temporary: folder,
+      flags: ["--use-fake-device-for-media-stream"],
+    });
     return new TestEngine(engine, folder);
   }
 
