@@ -1,4 +1,5 @@
 import path from "node:path";
+import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
@@ -44,6 +45,24 @@ export class PageEngine implements HostPart {
 
   async stop(): Promise<void> {
     await (await this.#browser)?.stop();
+  }
+
+  /** What the app may offer. Each feature is named here once the engine has it. */
+  async capabilities(): Promise<EngineCapabilities> {
+    const { product } = await (await this.#open()).session.send("Browser.getVersion");
+    return new EngineCapabilities({
+      engineName: "Chromium",
+      engineVersion: product.replace(/^.*\//, ""),
+      extensions: false,
+      resourceSniffing: false,
+      forceDark: false,
+      blockImages: false,
+      desktopMode: false,
+      textZoom: false,
+      wifiOnlyDownload: false,
+      siteIconBitmaps: false,
+      sniffBits: null,
+    });
   }
 
   nextTabId(): bigint {
