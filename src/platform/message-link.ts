@@ -5,8 +5,8 @@ import { PlatformCallError } from "./platform-call-error.ts";
 const CALL = 1;
 const REPLY = 2;
 
-/** Answers the messages of channels that have no handler of their own. */
-export type FallbackHandler = (channel: string, message: Uint8Array | null) => Promise<Uint8Array | null>;
+/** Takes the messages of many channels; null stands for a reply without bytes. */
+export type RelayHandler = (channel: string, message: Uint8Array | null) => Promise<Uint8Array | null>;
 
 /**
  * Turns any two-way pipe for byte frames into a `Messenger`.
@@ -18,15 +18,13 @@ export class MessageLink implements Messenger {
   readonly #post: (frame: Uint8Array) => void | Promise<void>;
   readonly #handlers = new Map<string, MessageHandler>();
   readonly #waiting = new Map<number, { resolve: (reply: Uint8Array | null) => void; reject: (e: Error) => void }>();
-  readonly #fallback: FallbackHandler | null;
-  readonly #relays = new Map<string, FallbackHandler>();
+  readonly #relays = new Map<string, RelayHandler>();
   #lastId = 0;
   #closed: string | null = null;
 
   /** Where `post` answers with a promise, its failure fails the call that the frame carried. */
-  constructor(post: (frame: Uint8Array) => void | Promise<void>, fallback: FallbackHandler | null = null) {
+  constructor(post: (frame: Uint8Array) => void | Promise<void>) {
     this.#post = post;
-    this.#fallback = fallback;
   }
 
   send(channel: string, message: Uint8Array | null): Promise<Uint8Array | null> {
@@ -53,10 +51,10 @@ export class MessageLink implements Messenger {
   }
 
   /**
-   * Hands on the messages of every channel that starts with `prefix`, named without it, until the returned
-   * function is called: how a partner of this side talks with the other side.
+   * Hands on the messages of every channel that starts with `prefix` and has no handler of its own, named
+   * without the prefix, until the returned function is called: so a partner of this side talks with the other.
    */
-  relay(prefix: string, handler: FallbackHandler): () => void {
+  relay(prefix: string, handler: RelayHandler): () => void {
     this.#relays.set(prefix, handler);
     return () => this.#relays.delete(prefix);
   }
@@ -108,7 +106,7 @@ export class MessageLink implements Messenger {
     for (const [prefix, relay] of this.#relays) {
       if (channel.startsWith(prefix)) return relay(channel.slice(prefix.length), message);
     }
-    return this.#fallback ? this.#fallback(channel, message) : null;
+    return null;
   }
 }
 

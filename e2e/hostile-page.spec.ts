@@ -1,0 +1,72 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "./app.ts";
+
+interface Targets {
+  readonly page: string;
+  readonly script: string;
+  readonly style: string;
+  readonly picture: string;
+}
+
+/** Tries every way by which a page may reach a server, and tells which of them worked. Runs in a page. */
+async function reach(targets: Targets): Promise<Record<string, boolean>> {
+  const loads = (tag: string, attributes: object) =>
+    new Promise<boolean>((resolve) => {
+      const element = Object.assign(document.createElement(tag), attributes);
+      element.onload = () => resolve(true);
+      element.onerror = () => resolve(false);
+      document.body.append(element);
+    });
+  const connects = new Promise<boolean>((resolve) => {
+    const socket = new WebSocket(`${targets.page.replace("http", "ws")}calls`);
+    socket.onopen = () => resolve(true);
+    socket.onerror = () => resolve(false);
+  });
+  const reads = fetch(targets.page).then(
+    (answer) => answer.ok,
+    () => false,
+  );
+  return {
+    socket: await connects,
+    page: await reads,
+    script: await loads("script", { src: targets.script, type: "module" }),
+    style: await loads("link", { href: targets.style, rel: "stylesheet" }),
+    picture: await loads("img", { src: targets.picture }),
+  };
+}
+
+test("a web page reaches nothing of the host, even if it knew every address", async ({ app, host, site }) => {
+  const picture = path.join(host.dataFolder, "support", "private.svg");
+  await mkdir(path.dirname(picture), { recursive: true });
+  await writeFile(picture, '<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>');
+  const targets = await app.evaluate(() => ({
+    page: location.href,
+    script: document.querySelector<HTMLScriptElement>("script[src]")!.src,
+    style: document.querySelector<HTMLLinkElement>("link[rel=stylesheet]")!.href,
+  }));
+  const all = { ...targets, picture: `${host.address}picture?path=${picture}` };
+
+  site.page(
+    "/",
+    `<body><script>
+      (${reach})(${JSON.stringify(all)}).then((reached) => {
+        location = "/report?" + encodeURIComponent(JSON.stringify(reached));
+      });
+    </script>`,
+  );
+  await host.openElsewhere(site.address);
+  const report = () => site.requests.find((request) => request.startsWith("/report?"))?.slice(8);
+  await expect.poll(report).toBeTruthy();
+  const nothing = { socket: false, page: false, script: false, style: false, picture: false };
+  expect(JSON.parse(decodeURIComponent(report()!))).toEqual(nothing);
+
+  // The addresses are right: the app's own page reaches them all.
+  expect(await app.evaluate(reach, all)).toEqual({
+    socket: true,
+    page: true,
+    script: true,
+    style: true,
+    picture: true,
+  });
+});
