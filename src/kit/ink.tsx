@@ -38,7 +38,8 @@ export function Ink() {
 function startWave(ink: HTMLElement, event: PointerEvent): HTMLElement {
   const box = ink.getBoundingClientRect();
   const [x, y] = [event.clientX - box.left, event.clientY - box.top];
-  const radius = Math.hypot(Math.max(x, box.width - x), Math.max(y, box.height - y));
+  // Its soft edge ends up outside of the farthest corner.
+  const radius = 1.3 * Math.hypot(Math.max(x, box.width - x), Math.max(y, box.height - y));
   const wave = document.createElement("span");
   wave.className = styles.wave!;
   wave.style.cssText = `left: ${x - radius}px; top: ${y - radius}px; width: ${radius * 2}px; height: ${radius * 2}px`;
