@@ -47,9 +47,9 @@ export class HistoryTable implements HistoryCalls {
     const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
     // SQLite refuses longer patterns, and no entry contains such a text.
     if (Buffer.byteLength(pattern) > 50_000) return [];
-    const filter = text === "" ? "?1 IS NOT NULL" : "title LIKE ?1 ESCAPE '\\' OR url LIKE ?1 ESCAPE '\\'";
     return this.#sql.all(
-      `SELECT ${historyColumns} FROM history_entries WHERE ${filter} ORDER BY last_visited_at DESC LIMIT ?2`,
+      `SELECT ${historyColumns} FROM history_entries
+       WHERE title LIKE ?1 ESCAPE '\\' OR url LIKE ?1 ESCAPE '\\' ORDER BY last_visited_at DESC LIMIT ?2`,
       pattern,
       BigInt(limit),
     );
