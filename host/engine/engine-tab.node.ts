@@ -2,7 +2,10 @@ import { type EngineEventSender, engineEventSender, tabSuffix } from "../../src/
 import { type TabEvents, tabEventMethods } from "../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
 import type { EngineRun } from "./engine-run.node.ts";
+import { HostBridges } from "./host-bridges.node.ts";
 import { loadErrorCode } from "./load-errors.ts";
+import { defaultPageSettings, type PageSettings } from "./page-settings.node.ts";
+import { ResourceReports } from "./resource-reports.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
 
 /**
@@ -16,8 +19,11 @@ export class EngineTab {
   readonly incognito: boolean;
   readonly run: EngineRun;
   readonly events: EngineEventSender<TabEvents>;
+  readonly bridges = new HostBridges(this);
+  readonly reports = new ResourceReports(this);
   #page: TabPage | null = null;
   #state = NavigationState.empty;
+  #settings = defaultPageSettings;
   #turn: Promise<unknown> = Promise.resolve();
   #closed = false;
 
@@ -64,6 +70,12 @@ export class EngineTab {
     else if (this.#state.url) await this.load(this.#state.url);
   }
 
+  /** Holds for the page that is there and for all later ones. */
+  changeSettings(changes: Partial<PageSettings>): void {
+    this.#settings = { ...this.#settings, ...changes };
+    this.#page?.settings.apply(this.#settings);
+  }
+
   async close(): Promise<void> {
     this.#closed = true;
     const page = this.#page;
@@ -86,7 +98,10 @@ export class EngineTab {
 
   #show(page: TabPage): void {
     this.#page = page;
+    page.settings.apply(this.#settings);
     page.showIn(this);
+    this.bridges.showIn(page);
+    this.reports.showIn(page);
     page.target.session.onEnd(() => {
       if (this.#page === page) this.#lost(page);
     });

@@ -4,6 +4,7 @@ import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
+import { BODIES, REPORTS } from "./resource-reports.node.ts";
 import { TabPage } from "./tab-page.node.ts";
 import { PageView } from "./view/page-view.node.ts";
 
@@ -49,19 +50,19 @@ export class PageEngine implements HostPart {
 
   /** What the app may offer. Each feature is named here once the engine has it. */
   async capabilities(): Promise<EngineCapabilities> {
-    const { product } = await (await this.#open()).session.send("Browser.getVersion");
+    const { version } = await this.#open();
     return new EngineCapabilities({
       engineName: "Chromium",
-      engineVersion: product.replace(/^.*\//, ""),
+      engineVersion: version,
       extensions: false,
-      resourceSniffing: false,
-      forceDark: false,
-      blockImages: false,
-      desktopMode: false,
-      textZoom: false,
+      resourceSniffing: true,
+      forceDark: true,
+      blockImages: true,
+      desktopMode: true,
+      textZoom: true,
       wifiOnlyDownload: false,
-      siteIconBitmaps: false,
-      sniffBits: null,
+      siteIconBitmaps: true,
+      sniffBits: REPORTS | BODIES,
     });
   }
 
@@ -102,6 +103,7 @@ export class PageEngine implements HostPart {
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
     const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId);
+    if (opener) page.settings.apply(opener.settings.current);
     void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindowUrl, tab));
   }
 }

@@ -12,7 +12,14 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     goBack: () => tab.inOrder(() => tab.page?.navigation.go(-1)),
     goForward: () => tab.inOrder(() => tab.page?.navigation.go(1)),
     exitFullscreen: () => tab.inOrder(() => tab.page?.fullscreen.exit()),
+    setForceDark: (forceDark) => tab.inOrder(() => tab.changeSettings({ forceDark })),
+    setLoadImages: (loadImages) => tab.inOrder(() => tab.changeSettings({ loadImages })),
+    setTextZoom: (textZoom) => tab.inOrder(() => tab.changeSettings({ textZoom })),
+    setPreferredColorScheme: (colorScheme) => tab.inOrder(() => tab.changeSettings({ colorScheme })),
+    setDesktopMode: (desktopMode) => tab.inOrder(() => tab.changeSettings({ desktopMode })),
     evaluateJavascript: (script) => evaluate(tab, script),
+    setHostBridge: (name, origins) => tab.inOrder(() => tab.bridges.set(name, origins)),
+    setRequestReportMask: (mask) => tab.inOrder(() => tab.reports.setMask(mask)),
   };
 }
 

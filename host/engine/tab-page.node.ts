@@ -1,10 +1,12 @@
 import type { EngineTab } from "./engine-tab.node.ts";
+import { hearBridgeCalls } from "./host-bridges.node.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
 import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { PageHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
+import { AppliedSettings } from "./page-settings.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
 import { PageSurface } from "./view/page-surface.node.ts";
@@ -25,6 +27,7 @@ export class TabPage {
   readonly head: PageHead;
   readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
+  readonly settings: AppliedSettings;
   /** The address of the window that the page has opened last, as the page wrote it. */
   lastWindowUrl = "";
   readonly #tab = Promise.withResolvers<EngineTab>();
@@ -38,7 +41,9 @@ export class TabPage {
     this.fullscreen = new PageFullscreen(this);
     answerDialogs(this);
     askForPermissions(this);
+    hearBridgeCalls(this);
     this.surface = new PageSurface(target, this.frames);
+    this.settings = new AppliedSettings(this);
     target.onSession((session) => {
       session.on("Page.windowOpen", ({ url }) => {
         this.lastWindowUrl = url;

@@ -122,6 +122,11 @@ export class TestApp {
     }
   }
 
+  /** All events of that name that nobody has taken yet. */
+  seen<Name extends keyof EngineEvents>(name: Name): Parameters<EngineEvents[Name]>[] {
+    return this.#events.filter((event) => event[0] === name).map((event) => event.slice(1)) as never;
+  }
+
   /** Settles with the next event of any kind. */
   changed(): Promise<void> {
     return new Promise((resolve) => this.#waiting.add(resolve));

@@ -1,0 +1,64 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import type { ResourceReport } from "../../src/platform/engine/engine-messages.ts";
+import { BODIES, REPORTS } from "./resource-reports.node.ts";
+import { servePages, type TestApp, TestEngine } from "./test-engine.node.ts";
+
+const site = await servePages({
+  "/": "<title>Start</title><script>hostNotes?.save({ id: 1 }, 'two')</script><iframe src=/frame></iframe>",
+  "/frame": "<script>fetch('/list.m3u8', { headers: { 'x-note': '1' } }).then((r) => r.text())</script>",
+  "/list.m3u8": (_, response) => {
+    response.writeHead(200, { "content-type": "application/vnd.apple.mpegurl", "content-length": 7 }).end("#EXTM3U");
+  },
+  "/asks": "<title>no</title><script>typeof hostNotes === 'undefined' || (document.title = 'yes')</script>",
+});
+let engine: TestEngine;
+let app: TestApp;
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp();
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+test("only pages of the listed origins reach the app, with the origin that the browser knows", async () => {
+  const tab = await app.openTab();
+  assert.equal(await tab.api.setHostBridge("hostNotes", [site.origin]), true);
+  await tab.load(`${site.origin}/`);
+  await tab.until(() => tab.events.some(([name]) => name === "onHostBridgeCall"));
+  const call = tab.events.find(([name]) => name === "onHostBridgeCall");
+  assert.deepEqual(call, ["onHostBridgeCall", "hostNotes", "save", site.origin, '[{"id":1},"two"]']);
+
+  await tab.load(`${site.otherOrigin}/asks`);
+  assert.equal(tab.state.title, "no");
+  await tab.load(`${site.origin}/asks`);
+  await tab.until(() => tab.state.title === "yes");
+  const incognito = await app.openTab(null, true);
+  assert.equal(await incognito.api.setHostBridge("hostNotes", [site.origin]), false);
+});
+
+test("requests and text bodies are reported, frames included, until the mask is off", async () => {
+  const tab = await app.openTab();
+  await tab.api.setRequestReportMask(REPORTS | BODIES);
+  await tab.load(`${site.origin}/`);
+  const reports: ResourceReport[] = [];
+  while (!reports.some(({ url }) => url.endsWith(".m3u8"))) reports.push((await app.next("onResourceReport"))[1]);
+  assert.deepEqual([reports[0]!.url, reports[0]!.isMainFrame, reports[0]!.statusCode], [`${site.origin}/`, true, 200]);
+  const playlist = reports.at(-1)!;
+  assert.deepEqual(
+    [playlist.mimeType, playlist.contentLength, playlist.isTopFrame, playlist.requestHeaders.get("x-note")],
+    ["application/vnd.apple.mpegurl", 7, false, "1"],
+  );
+  let body = (await app.next("onSniffBody"))[1];
+  while (body.requestId !== playlist.requestId) body = (await app.next("onSniffBody"))[1];
+  assert.deepEqual([body.text, body.truncated], ["#EXTM3U", false]);
+
+  await tab.api.setRequestReportMask(0);
+  await tab.load(`${site.origin}/asks`);
+  assert.ok(!app.seen("onResourceReport").some(([, report]) => report.url.endsWith("/asks")));
+});

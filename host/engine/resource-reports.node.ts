@@ -1,0 +1,157 @@
+import type { Protocol } from "devtools-protocol";
+import { ResourceReport, SniffBody, SniffFrame } from "../../src/platform/engine/engine-messages.ts";
+import type { CdpSession } from "./cdp-connection.node.ts";
+import type { EngineTab } from "./engine-tab.node.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** The two lowest bits of the mask: requests and frames, and the bodies of text responses. */
+export const REPORTS = 1;
+export const BODIES = 2;
+
+const MAX_BODY_LENGTH = 1024 * 1024;
+/** Chromium keeps so much of what a page loads, for bodies that are asked for a moment later. */
+const KEPT_BYTES = 32 * 1024 * 1024;
+/** Playlists and answers that may name media; not the page's own scripts and styles. */
+const textTypes = /mpegurl|dash\+xml|^text\/(plain|html|xml)|json|\/xml/i;
+
+interface Request {
+  readonly sent: Protocol.Network.RequestWillBeSentEvent;
+  response: Protocol.Network.Response | null;
+}
+
+/** Tells the app what a tab's page loads, while it wants to know. Network traffic isn't watched otherwise. */
+export class ResourceReports {
+  readonly #tab: EngineTab;
+  #mask = 0;
+
+  constructor(tab: EngineTab) {
+    this.#tab = tab;
+  }
+
+  setMask(mask: number): void {
+    const wasOn = this.#mask !== 0;
+    this.#mask = mask;
+    const sessions = this.#tab.page?.target.sessions ?? [];
+    if (wasOn !== (mask !== 0)) for (const session of sessions) this.#switch(session);
+  }
+
+  /** The tab has another page. */
+  showIn(page: TabPage): void {
+    page.target.onSession((session) => {
+      this.#listen(page, session);
+      if (this.#mask !== 0) this.#switch(session);
+    });
+  }
+
+  #switch(session: CdpSession): void {
+    if (this.#mask === 0) session.post("Network.disable");
+    else session.post("Network.enable", { maxTotalBufferSize: KEPT_BYTES, maxResourceBufferSize: MAX_BODY_LENGTH * 4 });
+  }
+
+  #listen(page: TabPage, session: CdpSession): void {
+    const requests = new Map<string, Request>();
+    const headers = new Map<string, Protocol.Network.Headers>();
+    const report = (request: Request, failed: boolean) => this.#report(page, request, headers, failed);
+
+    session.on("Network.requestWillBeSent", (sent) => {
+      const previous = requests.get(sent.requestId);
+      // Each step of a redirect is a request of its own.
+      if (previous && sent.redirectResponse) report({ ...previous, response: sent.redirectResponse }, false);
+      requests.set(sent.requestId, { sent, response: null });
+    });
+    session.on("Network.requestWillBeSentExtraInfo", (info) => headers.set(info.requestId, info.headers));
+    session.on("Network.responseReceived", ({ requestId, response }) => {
+      const request = requests.get(requestId);
+      if (!request) return;
+      request.response = response;
+      report(request, false);
+    });
+    session.on("Network.loadingFinished", ({ requestId }) => {
+      const request = requests.get(requestId);
+      requests.delete(requestId);
+      headers.delete(requestId);
+      if (request) void this.#reportBody(session, request);
+    });
+    session.on("Network.loadingFailed", ({ requestId }) => {
+      const request = requests.get(requestId);
+      requests.delete(requestId);
+      // What was answered has been reported; that its reader stopped midway is nothing new.
+      if (request && !request.response) report(request, true);
+      headers.delete(requestId);
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (this.#mask === 0) return;
+      this.#tab.run.events.onSniffFrame(
+        this.#tab.id,
+        new SniffFrame({
+          frameId: frame.id,
+          parentFrameId: frame.parentId ?? null,
+          documentId: frame.loaderId,
+          url: frame.url,
+          isTopFrame: frame.id === page.target.id,
+          event: "navigated",
+          navigationId: null,
+        }),
+      );
+    });
+  }
+
+  #report(page: TabPage, { sent, response }: Request, extra: Map<string, Protocol.Network.Headers>, failed: boolean) {
+    if ((this.#mask & REPORTS) === 0) return;
+    const isTopFrame = sent.frameId === page.target.id;
+    const header = (name: string) => headerOf(response?.headers ?? {}, name);
+    const total = /\/(\d+)$/.exec(header("content-range") ?? "")?.[1];
+    const length = Number(header("content-length") ?? 0);
+    this.#tab.run.events.onResourceReport(
+      this.#tab.id,
+      new ResourceReport({
+        url: sent.request.url,
+        method: sent.request.method,
+        statusCode: response?.status ?? 0,
+        mimeType: response?.mimeType ?? null,
+        contentLength: length,
+        requestHeaders: new Map(Object.entries(extra.get(sent.requestId) ?? sent.request.headers)),
+        isMainFrame: isTopFrame && sent.type === "Document",
+        failed,
+        protectedMedia: false,
+        resourceType: sent.type ?? null,
+        requestId: sent.requestId,
+        initiator: originOf(sent.documentURL),
+        frameId: sent.frameId ?? null,
+        documentId: sent.loaderId,
+        isTopFrame,
+        fromServiceWorker: response?.fromServiceWorker ?? false,
+        totalLength: total ? Number(total) : response?.status === 200 && length > 0 ? length : null,
+        navigationId: null,
+      }),
+    );
+  }
+
+  async #reportBody(session: CdpSession, { sent, response }: Request): Promise<void> {
+    if ((this.#mask & BODIES) === 0 || !response || !textTypes.test(response.mimeType)) return;
+    const { requestId } = sent;
+    // Chromium may have dropped it by now: then there is none.
+    const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
+    if (!answer) return;
+    const text = answer.base64Encoded ? Buffer.from(answer.body, "base64").toString() : answer.body;
+    this.#tab.run.events.onSniffBody(
+      this.#tab.id,
+      new SniffBody({
+        requestId,
+        url: response.url,
+        statusCode: response.status,
+        mimeType: response.mimeType,
+        text: text.slice(0, MAX_BODY_LENGTH),
+        truncated: text.length > MAX_BODY_LENGTH,
+      }),
+    );
+  }
+}
+
+function headerOf(headers: Protocol.Network.Headers, name: string): string | null {
+  return Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1] ?? null;
+}
+
+function originOf(url: string): string | null {
+  return URL.parse(url)?.origin ?? null;
+}
