@@ -1,4 +1,4 @@
-import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
+import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
 import { PageTarget } from "./page-target.node.ts";
 
@@ -34,8 +34,17 @@ export class Browser {
     return browser;
   }
 
+  get connection(): CdpConnection {
+    return this.#process.connection;
+  }
+
+  /** Talks with the browser itself. */
   get session(): CdpSession {
-    return this.#process.connection.browser;
+    return this.connection.browser;
+  }
+
+  get version(): string {
+    return this.#process.version;
   }
 
   get ended(): Promise<void> {
@@ -75,7 +84,7 @@ export class Browser {
     const { targetId, browserContextId } = attached.targetInfo;
     // A further session with a page that is known.
     if (this.#pages.has(targetId)) return;
-    const target = new PageTarget(this.#process.connection, attached, browserContextId === this.#incognitoId);
+    const target = new PageTarget(this, attached, browserContextId === this.#incognitoId);
     this.#pages.set(targetId, target);
     target.session.onEnd(() => this.#pages.delete(targetId));
     this.#prepare(target);

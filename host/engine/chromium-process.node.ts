@@ -1,7 +1,9 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
+import { promisify } from "node:util";
 import { CdpConnection } from "./cdp-connection.node.ts";
+import { userAgentOf } from "./user-agent.ts";
 
 export interface ChromiumOptions {
   /** The folder of cookies, caches and site data. Two processes can't share one. */
@@ -19,9 +21,12 @@ export class ChromiumProcess {
   readonly connection: CdpConnection;
   /** Settles when the process has ended, whatever the reason. */
   readonly ended: Promise<void>;
+  /** "156.0.8078.159" */
+  readonly version: string;
   readonly #child: ChildProcess;
 
-  private constructor(child: ChildProcess, connection: CdpConnection, ended: Promise<void>) {
+  private constructor(version: string, child: ChildProcess, connection: CdpConnection, ended: Promise<void>) {
+    this.version = version;
     this.#child = child;
     this.connection = connection;
     this.ended = ended;
@@ -29,10 +34,16 @@ export class ChromiumProcess {
 
   static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
     const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
+    const version = await versionOf(program);
     mkdirSync(options.profile, { recursive: true });
-    const child = spawn(program, [...FLAGS, ...(options.flags ?? []), `--user-data-dir=${options.profile}`], {
-      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    });
+    const flags = [
+      ...FLAGS,
+      // What no page asks for itself, as service workers do, must not come from another browser.
+      `--user-agent=${userAgentOf(version, false).userAgent}`,
+      `--user-data-dir=${options.profile}`,
+      ...(options.flags ?? []),
+    ];
+    const child = spawn(program, flags, { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {
       complaints = (complaints + text).slice(-4000);
@@ -59,7 +70,7 @@ export class ChromiumProcess {
     }
     // Without its pipe it is of no use, and it must let go of the profile.
     connection.browser.onEnd(() => setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS).unref());
-    return new ChromiumProcess(child, connection, ended);
+    return new ChromiumProcess(version, child, connection, ended);
   }
 
   /** Lets Chromium write its cookies and site data, then ends it. */
@@ -92,6 +103,15 @@ const FLAGS = [
   // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
+
+async function versionOf(program: string): Promise<string> {
+  const { stdout } = await promisify(execFile)(program, ["--version"]).catch((error: NodeJS.ErrnoException) => {
+    throw startError(program, error.code === "ENOENT" ? "ENOENT" : error.message);
+  });
+  const version = /\d+(\.\d+)+/.exec(stdout)?.[0];
+  if (!version) throw startError(program, `it calls itself "${stdout.trim()}"`);
+  return version;
+}
 
 function startError(program: string, reason: string): Error {
   const advice = "Install Debian's package chromium, or name the program in the setting NIMBREL_CHROMIUM.";

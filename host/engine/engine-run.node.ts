@@ -11,10 +11,12 @@ import { tabHostApiMethods } from "../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { EngineTab } from "./engine-tab.node.ts";
+import { coverUntilLoaded } from "./page-background.node.ts";
 import type { PageEngine } from "./page-engine.node.ts";
 import { PopUps } from "./pop-ups.node.ts";
 import { tabCalls } from "./tab-calls.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
+import { VisiblePage } from "./visible-page.node.ts";
 
 /** What one run of the app has in the engine: its tabs, and which of them it shows. */
 export class EngineRun {
@@ -26,11 +28,17 @@ export class EngineRun {
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
   #shownTab: EngineTab | null = null;
   #shownPage: TabPage | null = null;
+  readonly #visiblePage = new VisiblePage();
+  #isAppVisible = true;
+  #backgroundColor = 0xffffffff;
+  readonly #endNetworkNews: () => void;
 
   constructor(engine: PageEngine, messenger: Messenger) {
     this.#engine = engine;
     this.messenger = messenger;
     this.events = engineEventSender(messenger, "EngineEvents", engineEventMethods);
+    const { network } = engine;
+    this.#endNetworkNews = network.onChange(() => this.events.onNetworkChanged(network.isOnline));
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
   }
 
@@ -40,6 +48,15 @@ export class EngineRun {
     createTab: (url, incognito) => this.#createTab(url, incognito),
     closeTab: (id) => this.#closeTab(id),
     showTab: (id) => this.#showTab(id),
+    setAppVisible: (visible) => {
+      this.#isAppVisible = visible;
+      this.#updateVisible();
+    },
+    setBackgroundColor: (color) => {
+      this.#backgroundColor = color;
+    },
+    isOnline: () => this.#engine.network.isOnline,
+    isMeteredNetwork: () => this.#engine.network.isMetered(),
     captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
   };
 
@@ -63,8 +80,10 @@ export class EngineRun {
     return entry.tab;
   }
 
-  openPage(incognito: boolean): Promise<TabPage> {
-    return this.#engine.openPage(incognito);
+  async openPage(incognito: boolean): Promise<TabPage> {
+    const page = await this.#engine.openPage(incognito);
+    coverUntilLoaded(page, this.#backgroundColor);
+    return page;
   }
 
   /** A tab has another page, or none any more. */
@@ -72,8 +91,14 @@ export class EngineRun {
     if (tab === this.#shownTab) this.#updateShown();
   }
 
+  /** A page that opens another one isn't hidden by it: the app decides what is seen. */
+  popUpOpened(): void {
+    this.#updateVisible();
+  }
+
   /** Closes everything that the app has left open. */
   async end(): Promise<void> {
+    this.#endNetworkNews();
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([
@@ -118,7 +143,11 @@ export class EngineRun {
     const page = this.#shownTab?.page ?? null;
     if (page === this.#shownPage) return;
     this.#shownPage = page;
-    page?.target.session.post("Page.bringToFront");
+    this.#updateVisible();
     for (const listener of [...this.#shownListeners]) listener(page);
+  }
+
+  #updateVisible(): void {
+    void this.#visiblePage.show(this.#isAppVisible ? (this.#shownPage?.target ?? null) : null);
   }
 }

@@ -3,6 +3,7 @@ import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
+import { NetworkState } from "./network-state.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { BODIES, REPORTS } from "./resource-reports.node.ts";
 import { TabPage } from "./tab-page.node.ts";
@@ -21,6 +22,7 @@ export interface PageEngineOptions {
 
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
+  readonly network = new NetworkState();
   readonly #options: PageEngineOptions;
   #browser: Promise<Browser> | null = null;
   #lastEnd: Promise<void> = Promise.resolve();
@@ -102,6 +104,7 @@ export class PageEngine implements HostPart {
     const page = new TabPage(target);
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
+    target.onSession((session) => this.network.applyTo(session));
     const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId);
     if (opener) page.settings.apply(opener.settings.current);
     void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindowUrl, tab));

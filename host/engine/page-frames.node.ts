@@ -31,10 +31,12 @@ const BINDING = "tellEngine";
  * refuse to work; so every new document's world is connected here, and what an agent tells before waits inside.
  */
 export class PageFrames {
+  readonly #target: PageTarget;
   readonly #frames = new Map<string, PageFrame>();
   readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
 
   constructor(target: PageTarget) {
+    this.#target = target;
     target.onSession((session) => {
       session.on("Page.frameNavigated", ({ frame, type }) => {
         if (type === "BackForwardCacheRestore") void this.#readTree(session);
@@ -83,6 +85,25 @@ export class PageFrames {
   ): void {
     const values = [`(text) => tell(${JSON.stringify(name)}, text)`, ...args.map((value) => JSON.stringify(value))];
     this.#agents.set(name, { script: `globalThis.${name} = (${start})(${values.join(", ")});`, listener });
+  }
+
+  /** Runs a script in the agents' world of every document, of those that come later too, until that is ended. */
+  runEverywhere(source: string): () => void {
+    const added = new Map<CdpSession, Promise<{ identifier: string } | null>>();
+    const stop = this.#target.onSession((session) => {
+      const script = { source, worldName: WORLD, runImmediately: true };
+      added.set(
+        session,
+        session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => null),
+      );
+    });
+    return async () => {
+      stop();
+      for (const [session, adding] of added) {
+        const script = await adding;
+        if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
+      }
+    };
   }
 
   /** Runs an expression in the agents' world of a frame. Null when its document has gone. */

@@ -1,4 +1,5 @@
-import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
+import type { Browser } from "./browser.node.ts";
+import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 
 /**
  * A living page of Chromium, from before its first script until it has gone.
@@ -15,24 +16,24 @@ export class PageTarget {
   readonly contextId: string;
   /** Talks with the page itself and all frames that share its process. */
   readonly session: CdpSession;
-  readonly #connection: CdpConnection;
+  readonly browser: Browser;
   readonly #sessions = new Set<CdpSession>();
   #running: Promise<unknown> = Promise.resolve();
   readonly #infoListeners: (() => void)[] = [];
   readonly #setUps = new Set<(session: CdpSession) => void>();
 
-  constructor(connection: CdpConnection, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
-    this.#connection = connection;
+  constructor(browser: Browser, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
+    this.browser = browser;
     this.id = attached.targetInfo.targetId;
     this.openerId = attached.targetInfo.openerId ?? null;
     this.incognito = incognito;
     this.contextId = attached.targetInfo.browserContextId!;
-    this.session = connection.session(attached.sessionId);
+    this.session = browser.connection.session(attached.sessionId);
   }
 
   /** The whole browser has ended, and the page with it. */
   get isBrowserGone(): boolean {
-    return this.#connection.closed;
+    return this.browser.connection.closed;
   }
 
   /** The page's own session first, then those of its frames. */
@@ -62,21 +63,21 @@ export class PageTarget {
 
   /** Another session with the page, for work that mustn't meet that of others. */
   async openSession(): Promise<CdpSession> {
-    const { sessionId } = await this.#connection.browser.send("Target.attachToTarget", {
+    const { sessionId } = await this.browser.session.send("Target.attachToTarget", {
       targetId: this.id,
       flatten: true,
     });
-    return this.#connection.session(sessionId);
+    return this.browser.connection.session(sessionId);
   }
 
   async closeSession(session: CdpSession): Promise<void> {
     if (session.ended) return;
-    await this.#connection.browser.send("Target.detachFromTarget", { sessionId: session.id! }).catch(() => {});
+    await this.browser.session.send("Target.detachFromTarget", { sessionId: session.id! }).catch(() => {});
   }
 
   /** Lets a site use something that Chromium refuses otherwise, for as long as the browser runs. */
   async allow(permission: string, origin: string, embeddedOrigin: string): Promise<void> {
-    await this.#connection.browser.send("Browser.setPermission", {
+    await this.browser.session.send("Browser.setPermission", {
       permission: { name: permission },
       setting: "granted",
       origin,
@@ -85,10 +86,19 @@ export class PageTarget {
     });
   }
 
+  /** The number of Chromium's window that holds the page. */
+  async window(): Promise<number> {
+    return (await this.browser.session.send("Browser.getWindowForTarget", { targetId: this.id })).windowId;
+  }
+
+  async setWindowState(windowId: number, windowState: "normal" | "minimized"): Promise<void> {
+    await this.browser.session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  }
+
   /** Ends the page without asking it. */
   async close(): Promise<void> {
     if (this.session.ended) return;
-    await this.#connection.browser.send("Target.closeTarget", { targetId: this.id });
+    await this.browser.session.send("Target.closeTarget", { targetId: this.id });
   }
 
   /** Lets the page begin, once everything that concerns it listens. */
@@ -104,7 +114,10 @@ export class PageTarget {
   #add(session: CdpSession): Promise<unknown> {
     this.#sessions.add(session);
     session.onEnd(() => this.#sessions.delete(session));
-    session.on("Target.attachedToTarget", ({ sessionId }) => void this.#add(this.#connection.session(sessionId)));
+    session.on(
+      "Target.attachedToTarget",
+      ({ sessionId }) => void this.#add(this.browser.connection.session(sessionId)),
+    );
     session.post("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -22,6 +22,7 @@ export class PopUps {
       void page.target.close();
     }, PATIENCE_MS);
     this.#waiting.push({ page, url: name, giveUp });
+    opener.run.popUpOpened();
     opener.run.events.onNewTabRequested(opener.id, name);
   }
 

@@ -88,6 +88,11 @@ export class PageSurface {
     });
   }
 
+  /** Whether it is still the white sheet on which the engine opens each page: nobody wants to see that. */
+  get isEmpty(): boolean {
+    return this.target.openerId === null && this.#frames.get(this.target.id)?.url === "about:blank";
+  }
+
   /** How many of the page's pixels one of the view's is. */
   get scale(): number {
     return this.#isDesktop ? Math.max(DESKTOP_WIDTH / this.#viewport.width, 1) : 1;
@@ -131,7 +136,8 @@ export class PageSurface {
       width: Math.round(width * this.scale),
       height: Math.round(height * this.scale),
       deviceScaleFactor: 0,
-      mobile: !this.#isDesktop,
+      // Desktop sites are zoomed with two fingers, too.
+      mobile: true,
       ...this.#pretended,
     });
   }

@@ -1,0 +1,84 @@
+import { execFile } from "node:child_process";
+import { networkInterfaces } from "node:os";
+import { promisify } from "node:util";
+import type { CdpSession } from "./cdp-connection.node.ts";
+
+/** Nothing tells of a change by itself, and looking costs next to nothing. */
+const LOOK_EVERY_MS = 3_000;
+
+/** Whether there is a network, and whether it costs money by the byte. */
+export class NetworkState {
+  readonly #listeners = new Set<() => void>();
+  #forced: { readonly online: boolean; readonly metered: boolean } | null = null;
+  #wasOnline = hasNetwork();
+  #timer: NodeJS.Timeout | null = null;
+
+  get isOnline(): boolean {
+    return this.#forced?.online ?? hasNetwork();
+  }
+
+  async isMetered(): Promise<boolean> {
+    return this.#forced?.metered ?? (await isSystemMetered());
+  }
+
+  /** Pretends a state, for pages as well; null goes back to the machine's own. */
+  pretend(state: { readonly online: boolean; readonly metered: boolean } | null): void {
+    this.#forced = state;
+    this.#look();
+  }
+
+  /** Runs when the machine goes online or offline. */
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    this.#timer ??= setInterval(() => this.#look(), LOOK_EVERY_MS).unref();
+    return () => {
+      this.#listeners.delete(listener);
+      if (this.#listeners.size > 0 || !this.#timer) return;
+      clearInterval(this.#timer);
+      this.#timer = null;
+    };
+  }
+
+  /** Chromium knows the machine's own state, but not a pretended one. */
+  applyTo(session: CdpSession): void {
+    const update = () => {
+      const offline = this.#forced?.online === false;
+      if (offline === isOffline) return;
+      isOffline = offline;
+      session.post("Network.emulateNetworkConditions", {
+        offline,
+        latency: 0,
+        downloadThroughput: -1,
+        uploadThroughput: -1,
+      });
+    };
+    let isOffline = false;
+    update();
+    session.onEnd(this.onChange(update));
+  }
+
+  #look(): void {
+    const isOnline = this.isOnline;
+    if (isOnline === this.#wasOnline) return;
+    this.#wasOnline = isOnline;
+    for (const listener of [...this.#listeners]) listener();
+  }
+}
+
+function hasNetwork(): boolean {
+  return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
+}
+
+/** NetworkManager knows it; where there is none, no network counts as metered. */
+async function isSystemMetered(): Promise<boolean> {
+  const name = "org.freedesktop.NetworkManager";
+  try {
+    const { stdout } = await promisify(execFile)("busctl", [
+      ...["get-property", name, `/${name.replaceAll(".", "/")}`, name, "Metered"],
+    ]);
+    // 1 is yes, 3 a guess that it is.
+    return /^u [13]\b/.test(stdout);
+  } catch {
+    return false;
+  }
+}

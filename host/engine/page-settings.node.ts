@@ -1,0 +1,84 @@
+import type { CdpSession } from "./cdp-connection.node.ts";
+import type { TabPage } from "./tab-page.node.ts";
+import { userAgentOf } from "./user-agent.ts";
+
+/** How a tab shows its pages. */
+export interface PageSettings {
+  readonly forceDark: boolean;
+  readonly loadImages: boolean;
+  /** Percent. */
+  readonly textZoom: number;
+  /** Null leaves it to the engine. */
+  readonly colorScheme: "dark" | "light" | null;
+  readonly desktopMode: boolean;
+}
+
+export const defaultPageSettings: PageSettings = {
+  forceDark: false,
+  loadImages: true,
+  textZoom: 100,
+  colorScheme: null,
+  desktopMode: false,
+};
+
+/** Applies a tab's settings to all documents of its page; those that come later have them from the start. */
+export class AppliedSettings {
+  readonly #page: TabPage;
+  #settings = defaultPageSettings;
+  #endTextZoom: () => void = () => {};
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    page.frames.addAgent("text", zoomText, () => {});
+    page.target.onSession((session) => {
+      session.on("Fetch.requestPaused", ({ requestId }) => {
+        session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
+      });
+      for (const key of keys) this.#applyTo(session, key);
+    });
+  }
+
+  get current(): PageSettings {
+    return this.#settings;
+  }
+
+  apply(settings: PageSettings): void {
+    const changed = keys.filter((key) => settings[key] !== this.#settings[key]);
+    this.#settings = settings;
+    for (const key of changed) for (const session of this.#page.target.sessions) this.#applyTo(session, key);
+    if (changed.includes("desktopMode")) this.#page.surface.setDesktop(settings.desktopMode);
+    if (changed.includes("textZoom")) {
+      this.#endTextZoom();
+      this.#endTextZoom = this.#page.frames.runEverywhere(`text.zoom(${settings.textZoom})`);
+    }
+  }
+
+  #applyTo(session: CdpSession, key: keyof PageSettings): void {
+    const { forceDark, loadImages, colorScheme, desktopMode } = this.#settings;
+    if (key === "forceDark") {
+      session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
+    } else if (key === "loadImages") {
+      if (loadImages) session.post("Fetch.disable");
+      else session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
+    } else if (key === "colorScheme") {
+      session.post("Emulation.setEmulatedMedia", {
+        features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
+      });
+    } else if (key === "desktopMode") {
+      session.post("Emulation.setUserAgentOverride", userAgentOf(this.#page.target.browser.version, desktopMode));
+    }
+  }
+}
+
+const keys = Object.keys(defaultPageSettings) as (keyof PageSettings)[];
+
+/** Runs in the page: text grows without anything else, as long as the page is laid out for a phone. */
+function zoomText() {
+  const sheet = new CSSStyleSheet();
+  return {
+    zoom(percent: number) {
+      sheet.replaceSync(percent === 100 ? "" : `* { text-size-adjust: ${percent}% !important }`);
+      if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
+    },
+  };
+}
