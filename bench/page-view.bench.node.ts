@@ -10,12 +10,12 @@ import { AppHost, FakeSite } from "../e2e/app.ts";
 import type { CdpSession } from "../host/engine/cdp-connection.node.ts";
 import { ChromiumProcess } from "../host/engine/chromium-process.node.ts";
 import { buildApp } from "./built-app.node.ts";
-import { type Measure, percentile } from "./measure.ts";
+import type { Measure } from "./measure.ts";
 
 const SIZE = { width: 412, height: 780 };
 /** They take turns, so that whatever else the machine does meets both. */
-const ROUNDS = 7;
-const ROUND_MS = 1500;
+const ROUNDS = 20;
+const ROUND_MS = 600;
 
 const movingPage = `<!doctype html><meta name="viewport" content="width=device-width">
   <style>
@@ -55,7 +55,7 @@ async function countShown(app: Page): Promise<{ count: Count }> {
   const shown = () => app.evaluate(() => (globalThis as unknown as { shown: number }).shown);
   while ((await shown()) < 10) await setTimeout(100);
   const setVisible = (visible: boolean) =>
-    app.locator("canvas").evaluate(
+    app.locator("canvas:has(+ textarea)").evaluate(
       (canvas, display) => {
         canvas.parentElement!.style.display = display;
       },
@@ -107,10 +107,10 @@ export default async function bench(): Promise<Measure[]> {
       shown.push((await view.count()) / (ROUND_MS / 1000));
       if (process.env.BENCH_DETAILS) console.log(`    alone ${alone.at(-1)}, shown ${shown.at(-1)}`);
     }
-    const ratio = percentile(shown, 0.5) / percentile(alone, 0.5);
+    const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
     return [
-      { what: "pictures shown", value: percentile(shown, 0.5), unit: "a second", goal: { atLeast: 30 } },
-      { what: "beside the screencast alone", value: ratio, unit: "×", goal: { atLeast: 0.95 } },
+      { what: "pictures shown", value: sum(shown) / ROUNDS, unit: "a second", goal: { atLeast: 30 } },
+      { what: "beside the screencast alone", value: sum(shown) / sum(alone), unit: "×", goal: { atLeast: 0.95 } },
     ];
   } finally {
     await browser.close();

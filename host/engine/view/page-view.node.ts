@@ -85,10 +85,10 @@ export class PageView {
     this.#turn = null;
     this.#isClipboardRead = false;
     this.#startDocument();
+    if (!page?.surface.lastPicture) this.#tell({ type: "blank" });
     this.#screencast.show(page?.surface ?? null);
     if (!page) {
       this.#leavePage = () => {};
-      this.#tell({ type: "blank" });
       return;
     }
     this.#leavePage = page.surface.listen({

@@ -3,7 +3,7 @@ import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import type { CdpEvent } from "../cdp-connection.node.ts";
 import type { PageSurface, Viewport } from "./page-surface.node.ts";
 
-/** So many pictures may be on their way: enough that Chromium draws the next while the last is shown. */
+/** So many pictures may be on their way to the app, and as many more inside Chromium. */
 const PICTURES_UNDER_WAY = 3;
 /** Text stays clean at this quality; more only costs time. */
 const QUALITY = 85;
@@ -11,8 +11,8 @@ const QUALITY = 85;
 /**
  * Sends the pictures of the shown page.
  *
- * Chromium draws the next picture only when an older one has been taken by the app's page, and then always the
- * newest: nothing piles up, whoever is slow. A page that doesn't change sends nothing.
+ * While the app's page hasn't taken the last few, Chromium gets no word to go on, and then it sends only the newest:
+ * nothing piles up, whoever is slow. A page that doesn't change sends nothing.
  */
 export class Screencast {
   readonly #frames: FrameSocket;
@@ -20,8 +20,10 @@ export class Screencast {
   #surface: PageSurface | null = null;
   #stop: (() => void) | null = null;
   #lastNumber = 0;
-  /** What to do when the app's page has taken a picture. */
-  readonly #underWay = new Map<number, () => void>();
+  /** The pictures that the app's page hasn't taken yet. */
+  readonly #underWay = new Set<number>();
+  /** Lets Chromium go on, once the app's page has taken more. */
+  readonly #held: (() => void)[] = [];
 
   constructor(frames: FrameSocket) {
     this.#frames = frames;
@@ -39,9 +41,7 @@ export class Screencast {
   }
 
   taken(picture: number): void {
-    const done = this.#underWay.get(picture);
-    this.#underWay.delete(picture);
-    done?.();
+    if (this.#underWay.delete(picture)) this.#held.shift()?.();
   }
 
   #update(): void {
@@ -54,8 +54,11 @@ export class Screencast {
 
   #start(surface: PageSurface): void {
     const { session } = surface.target;
+    // Whoever showed the last ones may be gone without a word.
+    this.#underWay.clear();
+    this.#held.length = 0;
     // The page needs a moment for its first new picture.
-    if (surface.lastPicture) this.#send(surface.lastPicture, surface, () => {});
+    if (surface.lastPicture) this.#send(surface.lastPicture, surface);
     const endListening = session.on("Page.screencastFrame", (frame) => this.#take(frame, surface));
     session.post("Page.startScreencast", {
       format: "jpeg",
@@ -71,6 +74,11 @@ export class Screencast {
   }
 
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
+    const goOn = () => surface.target.session.post("Page.screencastFrameAck", { sessionId });
+    if (surface.isEmpty) {
+      goOn();
+      return;
+    }
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
     const scale = surface.scale;
@@ -81,13 +89,15 @@ export class Screencast {
       format: "jpeg",
     });
     surface.lastPicture = message;
-    this.#send(message, surface, () => surface.target.session.post("Page.screencastFrameAck", { sessionId }));
+    this.#send(message, surface);
+    if (this.#underWay.size <= PICTURES_UNDER_WAY) goOn();
+    else this.#held.push(goOn);
   }
 
-  #send(message: Uint8Array, surface: PageSurface, taken: () => void): void {
+  #send(message: Uint8Array, surface: PageSurface): void {
     const number = ++this.#lastNumber;
     new DataView(message.buffer).setUint32(4, number, true);
-    this.#underWay.set(number, taken);
+    this.#underWay.add(number);
     const trySending = () => {
       // A newer picture may have taken its place, or another page.
       if (!this.#underWay.has(number)) return;
