@@ -9,6 +9,8 @@ import { NavigatorView } from "../../toolkit/navigator.tsx";
 import { installPageDevice } from "../../toolkit/page-device.tsx";
 import { Provide, useUiContext } from "../../toolkit/ui-context.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
+import { NInfoRow } from "../content/info-row.tsx";
+import { NListGroup } from "../content/list-group.tsx";
 import "./gallery.css";
 
 interface DemoFile {
@@ -16,6 +18,8 @@ interface DemoFile {
 }
 
 /**
+ * Opened with `npx vite src/kit/gallery`.
+ *
  * Every component of the kit in its states, from all files named `…-demos.tsx`. The address chooses what is
  * shown and how: `?demo=Buttons&family=aurora&dark&locale=zh&platform=windows`.
  */
@@ -45,13 +49,11 @@ function Contents() {
   return (
     <main className="page">
       <h1>Kit</h1>
-      <div className="column">
+      <NListGroup>
         {Object.entries(demos).map(([name, build]) => (
-          <button key={name} type="button" onClick={() => navigator.push({ name, build })}>
-            {name}
-          </button>
+          <NInfoRow key={name} title={name} chevron onTap={() => void navigator.push({ name, build })} />
         ))}
-      </div>
+      </NListGroup>
     </main>
   );
 }
