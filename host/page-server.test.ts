@@ -13,6 +13,7 @@ import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { remoteService, serveService } from "../src/platform/remote-service.ts";
+import { setErrorSink } from "../src/toolkit/error-reporter.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { PageSession } from "./page-session.node.ts";
 import { PageSessions } from "./page-sessions.node.ts";
@@ -141,9 +142,11 @@ test("workers answer and call the page, and their end fails the calls that wait"
   assert.equal(await worker.ended, null);
   await assert.rejects(settings.get("a"), { code: "closed" });
 
+  const errorSink = setErrorSink(() => {});
   const broken = await platform.workers.start("database", { ...options, path: "/dev/null/x" });
   await assert.rejects(remoteService<SettingsCalls>(broken.messenger, "settings").get("a"), { code: "closed" });
   assert.match((await broken.ended)!, /\/dev\/null/);
+  setErrorSink(errorSink);
 });
 
 test("only the app's own page gets anything, and foreign bytes only as pictures", async () => {
