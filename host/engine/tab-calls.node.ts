@@ -11,6 +11,10 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.page?.navigation.go(-1)),
     goForward: () => tab.inOrder(() => tab.page?.navigation.go(1)),
+    // Letters are typed faster than long pages are searched: each search ends the one before.
+    find: (query) => tab.page?.find.find(query),
+    findNext: (forward) => tab.page?.find.next(forward),
+    clearFind: () => tab.page?.find.clear(),
     exitFullscreen: () => tab.inOrder(() => tab.page?.fullscreen.exit()),
     setForceDark: (forceDark) => tab.inOrder(() => tab.changeSettings({ forceDark })),
     setLoadImages: (loadImages) => tab.inOrder(() => tab.changeSettings({ loadImages })),

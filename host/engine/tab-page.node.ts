@@ -1,4 +1,5 @@
 import type { EngineTab } from "./engine-tab.node.ts";
+import { FindInPage } from "./find-in-page.node.ts";
 import { hearBridgeCalls } from "./host-bridges.node.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
@@ -25,6 +26,7 @@ export class TabPage {
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly head: PageHead;
+  readonly find: FindInPage;
   readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
   readonly settings: AppliedSettings;
@@ -38,6 +40,7 @@ export class TabPage {
     this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
     this.head = new PageHead(this);
+    this.find = new FindInPage(this);
     this.fullscreen = new PageFullscreen(this);
     answerDialogs(this);
     askForPermissions(this);

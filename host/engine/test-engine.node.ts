@@ -199,6 +199,15 @@ export class TestTab {
     );
   }
 
+  /** What the promise that a script gives comes to. */
+  async outcome(script: string): Promise<unknown> {
+    await this.api.evaluateJavascript(`outcome = null; ${script}.then((result) => { outcome = result })`);
+    for (;;) {
+      const outcome = await this.run("outcome");
+      if (outcome !== null) return outcome;
+    }
+  }
+
   async run(script: string): Promise<unknown> {
     return JSON.parse(await this.api.evaluateJavascript(script));
   }

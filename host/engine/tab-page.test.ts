@@ -1,0 +1,182 @@
+import assert from "node:assert/strict";
+import { after, before, beforeEach, test } from "node:test";
+import { JsDialogResult } from "../../src/platform/engine/engine-messages.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
+
+const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
+
+const site = await servePages({
+  "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
+    <link rel="icon" href="/small.svg" sizes="16x16"><link rel="icon" href="/icon.svg" sizes="any">
+    <body style="height: 600px; background: #fff"><p id="text" style="font-size: 16px">Text</p><img src="/picture.svg">
+    <script>
+      onclick = () => document.body.requestFullscreen();
+      const camera = () => navigator.mediaDevices.getUserMedia({ video: true }).then(() => "allowed", (e) => e.name);
+    </script>`,
+  "/find": `<title>Find</title><p>Fox one, a f<b>ó</b>x <i>and</i> the red
+    fox</p><p>fo<p>x<p hidden>fox</p><iframe src="/inner"></iframe>
+    <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
+    <p style="margin-top: 3000px">the last fox`,
+  "/inner": "a fox in a frame",
+  "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
+  "/icon.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
+});
+let engine: TestEngine;
+let app: TestApp;
+let tab: TestTab;
+/** The app's answers, as a test wants them. */
+let answer: (question: string) => Promise<boolean> = async () => true;
+const questions: string[] = [];
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp({
+    onJsDialog: async (id, { kind, message, defaultText }) => {
+      const question = `tab ${id === tab.id ? "shown" : "other"}: ${kind} ${message} ${defaultText}`.trim();
+      questions.push(question);
+      return new JsDialogResult({ confirmed: await answer(question), text: "typed" });
+    },
+    onPermissionRequest: async (_, origin, permission) => {
+      const question = `${permission} for ${origin}`;
+      questions.push(question);
+      return answer(question);
+    },
+  });
+});
+
+beforeEach(async () => {
+  questions.length = 0;
+  tab = await app.openTab();
+  await app.api.showTab(tab.id);
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+test("a dialog waits for its answer while everything else goes on", async () => {
+  await tab.load(`${site.origin}/`);
+  const decision = Promise.withResolvers<boolean>();
+  answer = () => decision.promise;
+  const result = tab.run("[confirm('sure?'), prompt('name', 'preset')]");
+  while (questions.length === 0) await new Promise(setImmediate);
+  const other = await app.openTab();
+  await other.load(`${site.otherOrigin}/inner`);
+  assert.equal(await other.run("document.body.innerText"), "a fox in a frame");
+  decision.resolve(true);
+  assert.deepEqual(await result, [true, "typed"]);
+  assert.deepEqual(questions, ["tab shown: confirm sure?", "tab shown: prompt name preset"]);
+});
+
+test("the camera is used only after the app has allowed it, and pages see nothing of the question", async () => {
+  await tab.load(`${site.origin}/`);
+  answer = async () => false;
+  assert.equal(await tab.outcome("camera()"), "NotAllowedError");
+  assert.equal(await tab.outcome("camera()"), "NotAllowedError");
+  assert.deepEqual(questions, [`camera for ${site.origin}`], "a page can't ask again and again by itself");
+  answer = async () => true;
+  await tab.load(`${site.origin}/?again`);
+  assert.equal(await tab.outcome("camera()"), "allowed");
+  assert.match(String(await tab.run("String(navigator.mediaDevices.getUserMedia)")), /\[native code\]/);
+});
+
+test("a page fills the screen and leaves it again", async () => {
+  await tab.load(`${site.origin}/`);
+  app.tap(100, 300);
+  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, true]);
+  await tab.api.exitFullscreen();
+  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, false]);
+});
+
+test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
+  const background = await app.openTab(`${site.origin}/`);
+  await background.until(() => background.events.some(([name]) => name === "onSiteIcon"));
+  const [, pageUrl, iconUrl, icon] = background.events.find(([name]) => name === "onSiteIcon")!;
+  assert.deepEqual([pageUrl, iconUrl], [`${site.origin}/`, `${site.origin}/icon.svg`]);
+  assert.equal(Buffer.from(icon as Uint8Array).toString(), picture);
+  const thumbnail = await app.api.captureThumbnail(background.id, 360);
+  assert.deepEqual([...thumbnail!.subarray(0, 2)], [0xff, 0xd8], "a JPEG");
+});
+
+test("text is found across words and frames, in the order of the page", async () => {
+  await tab.load(`${site.origin}/find`);
+  const steps: [what: string, step: () => Promise<void>, active: number, count: number][] = [
+    ["a text", () => tab.api.find("FOX"), 1, 6],
+    ["the next", () => tab.api.findNext(true), 2, 6],
+    ["more letters", () => tab.api.find("fox a"), 1, 1],
+    ["a line break", () => tab.api.find("red fox"), 1, 1],
+    ["inside the frames", () => tab.api.find("a fox"), 1, 3],
+    ["back over the end", () => tab.api.findNext(false), 3, 3],
+    ["nothing", () => tab.api.find("fo(x"), 0, 0],
+  ];
+  for (const [what, step, active, count] of steps) {
+    await step();
+    assert.deepEqual(await app.next("onFindResult"), [tab.id, active, count, true], what);
+  }
+  await tab.api.clearFind();
+  assert.equal(await tab.run("CSS.highlights.size"), 0);
+});
+
+const settings: [what: string, change: () => Promise<void>, script: string, before: unknown, after: unknown][] = [
+  ["without pictures", () => tab.api.setLoadImages(false), "document.images[0].naturalWidth", 40, 0],
+  ["larger text", () => tab.api.setTextZoom(150), "getComputedStyle(text).fontSize", "16px", "24px"],
+  [
+    "dark",
+    () => tab.api.setPreferredColorScheme("dark"),
+    "matchMedia('(prefers-color-scheme: dark)').matches",
+    false,
+    true,
+  ],
+  [
+    "desktop sites",
+    () => tab.api.setDesktopMode(true),
+    "[navigator.userAgentData.mobile, innerWidth]",
+    [true, 412],
+    [false, 980],
+  ],
+];
+for (const [what, change, script, before, changed] of settings) {
+  test(`${what}: a reload right after the change has it, and so has the next page`, async () => {
+    await tab.load(`${site.origin}/`);
+    assert.deepEqual(await tab.run(script), before);
+    tab.events.length = 0;
+    void change();
+    void tab.api.reload();
+    await tab.until(() => tab.events.some(([name]) => name === "onPageLoaded"));
+    assert.deepEqual(await tab.run(script), changed);
+    await tab.load(`${site.otherOrigin}/`);
+    assert.deepEqual(await tab.run(script), changed);
+  });
+}
+
+test("incognito tabs share what they store, until the last one is closed", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("document.cookie = 'ordinary=1'");
+  const first = await app.openTab(null, true);
+  await first.load(`${site.origin}/`);
+  assert.equal(await first.run("document.cookie"), "");
+  await first.run("document.cookie = 'secret=1'");
+  const second = await app.openTab(null, true);
+  await second.load(`${site.origin}/`);
+  await app.api.closeTab(first.id);
+  assert.equal(await second.run("document.cookie"), "secret=1");
+  await app.api.closeTab(second.id);
+  const later = await app.openTab(null, true);
+  await later.load(`${site.origin}/`);
+  assert.equal(await later.run("document.cookie"), "");
+});
+
+test("a pretended loss of the network is told to the app and to the pages", async () => {
+  await tab.load(`${site.origin}/`);
+  assert.equal(await app.api.isOnline(), true);
+  engine.engine.network.pretend({ online: false, metered: true });
+  assert.deepEqual(await app.next("onNetworkChanged"), [false]);
+  assert.equal(await app.api.isMeteredNetwork(), true);
+  tab.events.length = 0;
+  await tab.load(`${site.origin}/find`);
+  assert.deepEqual(tab.events, [["onLoadError", `${site.origin}/find`, -106]]);
+  engine.engine.network.pretend(null);
+  assert.deepEqual(await app.next("onNetworkChanged"), [true]);
+});
