@@ -1,6 +1,7 @@
 /**
- * How quickly settings and suggestions come while the home page's sites are followed and settings are written:
- * at most half as long again as the statements alone, plus the way to the worker and back.
+ * How quickly settings and suggestions come while the home page's sites are followed and settings are written,
+ * beside the same statements alone under the same writes: the way to the worker and back costs what it costs,
+ * and the rest may take half as long again.
  */
 import { copyFile } from "node:fs/promises";
 import path from "node:path";
@@ -18,7 +19,7 @@ import { type Measure, percentile, timed } from "./measure.ts";
 
 const VISITS = 100_000;
 const BOOKMARKS = 10_000;
-const SAMPLES = 400;
+const SAMPLES = 1000;
 const PAUSE_MS = 5;
 const WRITE_EVERY_MS = 50;
 /** Every so many writes change the sites of the home page. */
@@ -44,22 +45,26 @@ export default async function bench(): Promise<Measure[]> {
     const database = new AppDatabase(openAppDatabaseConnection(platform));
     const stopSites = database.watchTableChanges().listen(() => {});
     let writes = 0;
-    const writer = systemClock.every(WRITE_EVERY_MS, () => void database.setSetting(...writeOf(writes++)));
-
-    const settings = await compare(
-      database,
-      (index) => database.getSetting(`setting_${index % 7}`),
-      (index) => statements.getSetting(`setting_${index % 7}`),
-    );
+    const writer = systemClock.every(WRITE_EVERY_MS, () => {
+      const [key, value] = writeOf(writes++);
+      void database.setSetting(key, value);
+      void statements.setSetting(key, value);
+    });
+    const keyOf = (index: number) => `setting_${index % 7}`;
     const searchOf = (index: number) => searches[index % searches.length]!;
-    const suggestions = await compare(
-      database,
-      (index) => database.searchHistory(searchOf(index), 8).first(),
-      (index) => statements.searchHistory(searchOf(index)),
-    );
+    const measures = [
+      ...(await compare("a setting", statements, {
+        app: (index) => database.getSetting(keyOf(index)),
+        alone: (index) => statements.getSetting(keyOf(index)),
+      })),
+      ...(await compare("suggestions", statements, {
+        app: (index) => database.searchHistory(searchOf(index), 8).first(),
+        alone: (index) => statements.searchHistory(searchOf(index)),
+      })),
+    ];
     writer.cancel();
     stopSites();
-    return [...measuresOf("a setting", settings), ...measuresOf("suggestions", suggestions)];
+    return measures;
   } finally {
     await workers.stopAll();
     for (const release of releases) await release();
@@ -91,37 +96,30 @@ function writeOf(index: number): [key: string, value: string] {
     : [`setting_${index % 7}`, `${index}`];
 }
 
-interface Samples {
-  readonly app: number[];
-  /** The statement alone, on a copy of the file. */
-  readonly statement: number[];
-  /** How long it takes to ask the database's worker for nothing at all. */
-  readonly call: number[];
-}
+type Read = (index: number) => Promise<unknown>;
 
-/** They take turns, so that whatever else the machine does meets all of them. */
+/** The reads take turns, so that whatever else the machine does meets all of them. */
 async function compare(
-  database: AppDatabase,
-  read: (index: number) => Promise<unknown>,
-  runStatement: (index: number) => Promise<number>,
-): Promise<Samples> {
-  const samples: Samples = { app: [], statement: [], call: [] };
+  name: string,
+  statements: StatementCalls,
+  reads: { app: Read; alone: Read },
+): Promise<Measure[]> {
+  const app: number[] = [];
+  const alone: number[] = [];
+  const calls: number[] = [];
   for (let index = 0; index < SAMPLES; index++) {
     await setTimeout(PAUSE_MS);
-    samples.app.push(await timed(() => read(index)));
+    app.push(await timed(() => reads.app(index)));
     await setTimeout(PAUSE_MS);
-    samples.statement.push(await runStatement(index));
+    alone.push(await timed(() => reads.alone(index)));
     await setTimeout(PAUSE_MS);
-    samples.call.push(await timed(() => database.updateHistoryTitle("", "")));
+    calls.push(await timed(() => statements.doNothing()));
   }
-  return samples;
-}
-
-function measuresOf(name: string, { app, statement, call }: Samples): Measure[] {
+  const oneCall = percentile(calls, 0.5);
   return [0.5, 0.95].map((share) => ({
     what: `${name}, ${share * 100} % within`,
     value: percentile(app, share),
     unit: "ms",
-    goal: { atMost: percentile(statement, share) * 1.5 + percentile(call, share) },
+    goal: { atMost: (percentile(alone, share) - oneCall) * 1.5 + oneCall },
   }));
 }

@@ -1,15 +1,19 @@
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
+import type { HistoryRow } from "../src/data/history-entry.ts";
 import { HistoryTable } from "../src/data/history-table.node.ts";
-import { readSetting } from "../src/data/settings-table.node.ts";
+import { readSetting, writeSetting } from "../src/data/settings-table.node.ts";
 import { SqlConnection } from "../src/data/sql-connection.node.ts";
 import type { WorkerMain } from "../src/platform/background-workers.node.ts";
 import { serveService } from "../src/platform/remote-service.ts";
 import { systemClock } from "../src/toolkit/clock.ts";
 
-/** Runs the statements alone and answers how many milliseconds they took. */
+/** The same statements as in the app, with nothing around them. */
 export interface StatementCalls {
-  getSetting(key: string): Promise<number>;
-  searchHistory(text: string): Promise<number>;
+  getSetting(key: string): Promise<string | null>;
+  setSetting(key: string, value: string): Promise<void>;
+  searchHistory(text: string): Promise<HistoryRow[]>;
+  /** Only there and back. */
+  doNothing(): Promise<void>;
 }
 
 const main: WorkerMain = ({ messenger, options, onStop }) => {
@@ -18,14 +22,11 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
   onStop(() => database.close());
   const sql = new SqlConnection(database, () => {});
   const history = new HistoryTable(sql, systemClock);
-  const timed = async (read: () => unknown) => {
-    const start = performance.now();
-    read();
-    return performance.now() - start;
-  };
   serveService<StatementCalls>(messenger, "statements", {
-    getSetting: (key) => timed(() => readSetting(sql, key)),
-    searchHistory: (text) => timed(() => history.search(text, 8)),
+    getSetting: async (key) => readSetting(sql, key),
+    setSetting: async (key, value) => writeSetting(sql, key, value),
+    searchHistory: async (text) => history.search(text, 8),
+    doNothing: async () => {},
   });
 };
 
