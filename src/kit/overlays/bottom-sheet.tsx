@@ -6,9 +6,9 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
 import { controlLabelsOf } from "../control-labels.ts";
+import { usePull } from "../pull.tsx";
 import styles from "./bottom-sheet.module.css";
 import { closerOf, type PopupBuilder } from "./popup.ts";
-import { usePull } from "./sheet-pull.tsx";
 
 const TRANSITION_MS = 250;
 

@@ -8,9 +8,9 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useAnimation, useMotion } from "../../toolkit/use-animation.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
 import { controlLabelsOf } from "../control-labels.ts";
+import { usePull } from "../pull.tsx";
 import styles from "./draggable-sheet.module.css";
 import { closerOf, type PopupBuilder } from "./popup.ts";
-import { usePull } from "./sheet-pull.tsx";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 
 /** Shows tall content that scrolls by itself: nearly as high as the screen on phones, a large card on desktops. */

@@ -3,9 +3,9 @@ import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef }
 /** A pull that ends faster than this, in pixels a millisecond, decides by its direction. */
 const FLING = 0.5;
 
-/** What a sheet makes of being pulled. Down is positive. */
+/** What something makes of being pulled. Down is positive. */
 export interface PullTarget {
-  /** Whether the sheet itself can go this way. If not, its content scrolls. */
+  /** Whether it can go this way itself. If not, its content scrolls. */
   canMove(direction: 1 | -1): boolean;
   move(distance: number): void;
   /** 0 when the finger had come to rest. */
@@ -13,17 +13,17 @@ export interface PullTarget {
 }
 
 /**
- * Lets a finger pull a sheet from anywhere on it, unless the content under the finger still has to scroll
- * that way. The mouse selects text there, so it pulls by the handle: spread the result on that.
+ * Lets a finger pull an element up or down from anywhere on it, unless the content under the finger still has to
+ * scroll that way. The mouse selects text there: it pulls by a handle, on which the result is spread.
  */
-export function usePull(sheet: RefObject<HTMLElement | null>, target: PullTarget | null) {
+export function usePull(pulled: RefObject<HTMLElement | null>, target: PullTarget | null) {
   const latest = useRef(target);
   useLayoutEffect(() => {
     latest.current = target;
   });
   const enabled = target !== null;
   useEffect(() => {
-    const element = sheet.current;
+    const element = pulled.current;
     if (!element || !enabled) return;
     let pull: Pull | null = null;
     let start: Touch | null = null;
@@ -36,9 +36,13 @@ export function usePull(sheet: RefObject<HTMLElement | null>, target: PullTarget
         // The browser scrolls unless the very first movement is taken from it.
         const [x, y] = [touch.clientX - start.clientX, touch.clientY - start.clientY];
         const direction = y > 0 ? 1 : -1;
-        const isOurs = Math.abs(y) > Math.abs(x) && latest.current?.canMove(direction);
+        // Something inside of it may have taken it already.
+        const isFree = !event.defaultPrevented && Math.abs(y) > Math.abs(x);
+        const isOurs = isFree && latest.current?.canMove(direction);
         if (isOurs && !scrollsItself(event.target as Element, element, direction)) {
           pull = new Pull(touch.clientY, event.timeStamp);
+          // What the finger has touched isn't pressed.
+          event.target!.dispatchEvent(new PointerEvent("pointercancel", { bubbles: true }));
         }
         start = null;
       }
@@ -61,7 +65,7 @@ export function usePull(sheet: RefObject<HTMLElement | null>, target: PullTarget
       element.removeEventListener("touchend", onEnd);
       element.removeEventListener("touchcancel", onEnd);
     };
-  }, [sheet, enabled]);
+  }, [pulled, enabled]);
 
   const mousePull = useRef<Pull | null>(null);
   return {
@@ -106,9 +110,9 @@ class Pull {
   }
 }
 
-/** Whether something between the finger and the sheet takes the movement: a list, or a control that is dragged. */
-function scrollsItself(touched: Element, sheet: Element, direction: 1 | -1): boolean {
-  for (let element: Element | null = touched; element && element !== sheet; element = element.parentElement) {
+/** Whether something under the finger takes the movement: a list, or a control that is dragged. */
+function scrollsItself(touched: Element, pulled: Element, direction: 1 | -1): boolean {
+  for (let element: Element | null = touched; element && element !== pulled; element = element.parentElement) {
     const style = getComputedStyle(element);
     if (style.touchAction === "none") return true;
     if (direction > 0 && element.scrollTop > 0 && /auto|scroll/.test(style.overflowY)) return true;

@@ -1,0 +1,76 @@
+import { type ReactNode, type RefObject, useRef, useState } from "react";
+import { easeOut } from "../../toolkit/curves.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useAnimation, useMotion } from "../../toolkit/use-animation.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { usePull } from "../pull.tsx";
+import { CircularProgress } from "./circular-progress.tsx";
+import styles from "./refreshable.module.css";
+
+const refresh: Glyph = 0xe145;
+
+/** Scrolls its content, which is read anew when one pulls it down beyond its beginning. */
+export function Refreshable(props: {
+  scroller: RefObject<HTMLDivElement | null>;
+  /** Settles when the content is up to date, or can't be. */
+  onRefresh: () => Promise<void>;
+  children: ReactNode;
+}) {
+  const { scroller, onRefresh, children } = props;
+  const context = useUiContext();
+  const frame = useRef<HTMLDivElement>(null);
+  const indicator = useRef<HTMLDivElement>(null);
+  const [atTop, setAtTop] = useState(true);
+  const [refreshing, setRefreshing] = useState(false);
+  const distance = useRef(0);
+  /** 1 is far enough. */
+  const pulled = useAnimation({ durationMs: 200 });
+  useMotion(indicator, pulled, (value) => ({
+    opacity: Math.min(value, 1),
+    transform: `translateY(${value * 52 - 52}px) rotate(${value * 0.75}turn)`,
+  }));
+
+  async function run() {
+    setRefreshing(true);
+    void pulled.animateTo(1, { durationMs: 120, curve: easeOut });
+    await onRefresh();
+    if (!context.mounted) return;
+    await pulled.animateTo(0, { durationMs: 200 });
+    if (context.mounted) setRefreshing(false);
+  }
+
+  // Only while it can be pulled: whoever listens to touches makes the browser wait with scrolling.
+  usePull(
+    frame,
+    atTop && !refreshing
+      ? {
+          canMove: (direction) => direction > 0,
+          move(by) {
+            distance.current = Math.max(distance.current + by, 0);
+            pulled.value = 1.5 * (1 - Math.exp(-distance.current / 110));
+          },
+          end() {
+            distance.current = 0;
+            if (pulled.value >= 1) void run();
+            else void pulled.animateTo(0, { durationMs: 200, curve: easeOut });
+          },
+        }
+      : null,
+  );
+  return (
+    <div ref={frame} className={styles.frame}>
+      <div
+        ref={scroller}
+        className={styles.scroller}
+        onScroll={(event) => event.target === event.currentTarget && setAtTop(event.currentTarget.scrollTop <= 0)}
+      >
+        {children}
+      </div>
+      <div className={styles.place}>
+        <div ref={indicator} className={styles.indicator} role="status" aria-busy={refreshing}>
+          {refreshing ? <CircularProgress size={24} strokeWidth={2.5} /> : <NIcon glyph={refresh} size={20} />}
+        </div>
+      </div>
+    </div>
+  );
+}
