@@ -5,7 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { test as base, type Page } from "@playwright/test";
+import { test as base, type Locator, type Page } from "@playwright/test";
 import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
 import { askRunningHost } from "../host/control-socket.node.ts";
 
@@ -37,6 +37,11 @@ export const test = base.extend<{ host: AppHost; app: Page; site: FakeSite }>({
     await site.stop();
   },
 });
+
+/** The surface on which the app shows web pages. */
+export function pageViewOf(app: Page): Locator {
+  return app.locator("canvas:has(+ textarea)");
+}
 
 /** A host as `npm start` runs it, on a free port and a temporary data folder. */
 export class AppHost {

@@ -1,5 +1,5 @@
 import type { Locator, Page } from "@playwright/test";
-import { type AppHost, expect, type FakeSite, test } from "./app.ts";
+import { type AppHost, expect, type FakeSite, pageViewOf, test } from "./app.ts";
 
 test.use({ hasTouch: true, permissions: ["clipboard-read", "clipboard-write"] });
 
@@ -13,7 +13,7 @@ class ShownPage {
   private constructor(app: Page, site: FakeSite) {
     this.#app = app;
     this.#site = site;
-    this.view = app.locator("canvas");
+    this.view = pageViewOf(app);
   }
 
   /** Opens the app with an address that another program hands over. */

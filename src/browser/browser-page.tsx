@@ -35,10 +35,12 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
       <NBackdropScaffold>
         <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`}>
           {!fullscreen && (find ? <FindInPageBar page={page} matches={find} /> : <TopBar page={page} />)}
-          <div className={styles.content}>
-            <CurrentPageView page={page} />
-            <TabContent page={page} />
-            {/* The error page of the current tab lies here. */}
+          <div className={styles.middle}>
+            <div className={styles.content} inert={editing !== null}>
+              <CurrentPageView page={page} />
+              <TabContent page={page} />
+              {/* The error page of the current tab lies here. */}
+            </div>
             {editing && <AddressBarSuggestions page={page} editing={editing} />}
           </div>
           {!fullscreen && !editing && <BrowserToolbar page={page} />}

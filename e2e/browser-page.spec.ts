@@ -1,0 +1,93 @@
+import type { Page } from "@playwright/test";
+import { expect, type FakeSite, pageViewOf, test } from "./app.ts";
+
+test.use({ hasTouch: true });
+
+const searchButton = (app: Page) => app.getByRole("button", { name: "Search or type URL" });
+const tabCount = (app: Page) => app.getByRole("button", { name: "Tabs" });
+
+/** Opens what is typed on the new-tab page. */
+async function type(app: Page, text: string): Promise<void> {
+  await searchButton(app).tap();
+  await expect(app.getByLabel("Address bar")).toBeFocused();
+  await app.keyboard.type(text);
+  await app.keyboard.press("Enter");
+}
+
+/** The browser's own button, which the app takes as the phone's. */
+const goBack = (app: Page) => app.evaluate(() => history.back());
+
+function page(site: FakeSite, name: string): string {
+  return site.page(`/${name}`, `<meta name="viewport" content="width=device-width"><title>The ${name} page</title>`);
+}
+
+test("one types an address, finds the page again by its name, and has the same tabs after a restart", async ({
+  app,
+  host,
+  site,
+}) => {
+  await type(app, page(site, "first"));
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+  await expect(pageViewOf(app)).toBeVisible();
+  await app.getByRole("button", { name: "Home" }).tap();
+  await type(app, page(site, "second").replace("http://", ""));
+  await expect.poll(() => site.requests).toContain("/second");
+
+  await app.getByRole("button", { name: "Home" }).tap();
+  await searchButton(app).tap();
+  await app.keyboard.type("FIRST p");
+  await app.getByRole("button", { name: `The first page ${site.address}` }).tap();
+  await expect.poll(() => site.requests.filter((path) => path === "/first")).toHaveLength(2);
+  await expect(tabCount(app)).toHaveText("3");
+
+  await app.goto("about:blank");
+  await host.stop();
+  site.requests.length = 0;
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect(tabCount(app)).toHaveText("3");
+  await expect.poll(() => site.requests).toContain("/first");
+  // The others load only when they are looked at.
+  expect(site.requests).not.toContain("/second");
+});
+
+test("back leads through the page's history and home, and asks before it leaves the app", async ({
+  app,
+  host,
+  site,
+}) => {
+  await host.recordShell("moveToBackground", { result: null });
+  await type(app, site.page("/start", `<a href="${page(site, "next")}" style="position: fixed; inset: 0">Next</a>`));
+  const back = app.getByRole("button", { name: "Back", exact: true });
+  await expect(async () => {
+    await pageViewOf(app).tap();
+    expect(site.requests).toContain("/next");
+  }).toPass();
+  await expect(back).toBeEnabled();
+  await goBack(app);
+  await expect(back).toBeDisabled();
+  await goBack(app);
+  await expect(searchButton(app)).toBeVisible();
+
+  await host.takeShellCalls();
+  await goBack(app);
+  await expect(app.getByText("Press back again to exit")).toBeVisible();
+  await goBack(app);
+  await expect
+    .poll(async () => (await host.takeShellCalls()).map(({ method }) => method))
+    .toContain("moveToBackground");
+});
+
+test("an address from another program opens in a tab of its own, over whatever the person was doing", async ({
+  app,
+  host,
+  site,
+}) => {
+  await type(app, page(site, "own"));
+  await app.getByRole("button", { name: "Address bar: 127.0.0.1" }).tap();
+  await expect(app.getByRole("button", { name: "Cancel" })).toBeVisible();
+  await host.openElsewhere(page(site, "handed"));
+  await expect.poll(() => site.requests).toContain("/handed");
+  await expect(tabCount(app)).toHaveText("2");
+  await expect(app.getByRole("button", { name: "Cancel" })).toBeHidden();
+});
