@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import path from "node:path";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import {
@@ -60,6 +61,8 @@ export class PageView {
     this.#frames = frames;
     this.#uploads = uploads;
     this.#screencast = new Screencast(frames);
+    // An earlier run may have ended without a word.
+    rmSync(uploads, { recursive: true, force: true });
     this.#releases.push(
       frames.listen((message) => this.#receive(message)),
       run.onShownPage((page) => this.#show(page)),
@@ -69,6 +72,7 @@ export class PageView {
   end(): void {
     for (const release of this.#releases.splice(0)) release();
     this.#show(null);
+    rmSync(this.#uploads, { recursive: true, force: true });
   }
 
   readonly #ask: AskAgent = async (frame, ...question) => this.#page?.surface.ask(frame, ...question) ?? null;

@@ -54,17 +54,27 @@ export class Screencast {
 
   #start(surface: PageSurface): void {
     const { session } = surface.target;
+    const { width, height, pixelRatio } = this.#view!;
+    const { scale } = surface;
+    // What is shown smaller than it is needs no more pixels than the view has.
+    const limits = scale > 1 && { maxWidth: Math.ceil(width * pixelRatio), maxHeight: Math.ceil(height * pixelRatio) };
     // Whoever showed the last ones may be gone without a word.
     this.#underWay.clear();
     this.#held.length = 0;
     // The page needs a moment for its first new picture.
     if (surface.lastPicture) this.#send(surface.lastPicture, surface);
-    const endListening = session.on("Page.screencastFrame", (frame) => this.#take(frame, surface));
+    const endListening = session.on("Page.screencastFrame", (frame) => {
+      this.#take(frame, surface);
+      if (surface.scale === scale) return;
+      this.#stop?.();
+      this.#start(surface);
+    });
     session.post("Page.startScreencast", {
       format: "jpeg",
       quality: QUALITY,
       maxFramesInFlight: PICTURES_UNDER_WAY,
       sendLastFrame: true,
+      ...limits,
     });
     this.#stop = () => {
       this.#stop = null;

@@ -1,0 +1,145 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import {
+  decodeViewMessage,
+  encodeViewMessage,
+  readPicture,
+  type ViewNews,
+  type ViewRequest,
+} from "../../../src/platform/engine/view/view-messages.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
+
+const VIEW = { width: 400, height: 800 };
+
+/** A page of squares, 20 pixels wide; it tells which one was tapped. */
+const squares = `<body style="margin: 0; width: 1000px; height: 2000px">
+  <script>addEventListener("click", ({ pageX, pageY }) => {
+    window.hit = [Math.floor(pageX / 20), Math.floor(pageY / 20)].join();
+  })</script>`;
+
+const wide = `<!doctype html>${squares}`;
+const fitting = `<!doctype html><meta name="viewport" content="width=device-width, minimum-scale=1">${squares}`;
+
+let engine: TestEngine;
+let pages: Awaited<ReturnType<typeof servePages>>;
+before(async () => {
+  engine = await TestEngine.start();
+  pages = await servePages({
+    "/wide": wide,
+    "/fitting": fitting,
+    "/outer": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
+      <iframe width="300" height="300" style="border: 0"></iframe><script>
+        onmessage = ({ data }) => { window.typed = data };
+        document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/inner";
+      </script>`,
+    "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
+      oninput="parent.postMessage(this.value, '*')">`,
+  });
+});
+after(async () => {
+  pages.close();
+  await engine.stop();
+});
+
+/** The app's page, with a view that takes every picture. */
+async function openView(t: { after(end: () => Promise<void>): void }, path: string) {
+  const app = engine.openApp();
+  t.after(() => app.close());
+  const send = (request: ViewRequest) => app.frames.send(encodeViewMessage(request));
+  let taken = 0;
+  const taking = setInterval(() => {
+    for (const message of app.frames.sent.slice(taken)) {
+      const picture = readPicture(message);
+      if (picture) send({ type: "taken", picture: picture.number });
+    }
+    taken = app.frames.sent.length;
+  }, 5);
+  t.after(async () => clearInterval(taking));
+  send({ type: "view", ...VIEW, pixelRatio: 1, visible: true });
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(pages.origin + path);
+  return { app, tab, send };
+}
+
+async function tap(send: (request: ViewRequest) => void, x: number, y: number) {
+  const point = { id: 1, x, y, radiusX: 1, radiusY: 1, force: 1 };
+  const touch = { type: "touch", points: [point], modifiers: 0 } as const;
+  send({ ...touch, phase: "start", time: Date.now() });
+  send({ ...touch, phase: "end", time: Date.now() + 30 });
+}
+
+/** Pictures come until the page rests: the newest counts. */
+function newestPicture(app: TestApp) {
+  return app.frames.sent.map(readPicture).findLast((picture) => picture !== null) ?? null;
+}
+
+function newsOf(app: TestApp): ViewNews[] {
+  return app.frames.sent
+    .filter((message) => !readPicture(message))
+    .map((message) => decodeViewMessage<ViewNews>(message));
+}
+
+/** Looks again and again; the last look is the answer when it never becomes what is wanted. */
+async function until<T>(look: () => T | Promise<T>, isWanted: (value: T) => boolean): Promise<T> {
+  for (let tries = 0; ; tries++) {
+    const value = await look();
+    if (isWanted(value) || tries === 500) return value;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+const cases: [what: string, path: string, prepare: (tab: TestTab) => Promise<unknown>, expected: string][] = [
+  ["a page made for phones", "/fitting", async () => {}, "5,10"],
+  ["a page that is zoomed out to fit", "/wide", async () => {}, "13,26"],
+  ["a page laid out for a desktop", "/fitting", (tab) => tab.api.setDesktopMode(true), "13,25"],
+];
+for (const [what, path, prepare, expected] of cases) {
+  test(`a tap hits what is seen under the finger on ${what}`, async (t) => {
+    const { app, tab, send } = await openView(t, path);
+    await prepare(tab);
+    await until(
+      () => newestPicture(app),
+      (picture) => picture !== null,
+    );
+    const hit = await until(
+      async () => {
+        await tap(send, 110, 210);
+        return tab.run("window.hit ?? ''");
+      },
+      (square) => square === expected,
+    );
+    assert.equal(hit, expected);
+    const { width, height } = newestPicture(app)!;
+    assert.deepEqual([Math.round(width), Math.round(height)], [VIEW.width, VIEW.height]);
+  });
+}
+
+test("text reaches a field in a frame of another site, and corrects what was there", async (t) => {
+  const { app, tab, send } = await openView(t, "/outer");
+  const lookAtField = () => {
+    const news = newsOf(app).findLast((told) => told.type === "field");
+    return news ? { edits: news.edits, text: news.field?.text, start: news.field?.start } : null;
+  };
+  const focused = await until(
+    async () => {
+      if (!lookAtField()?.text) await tap(send, 280, 50);
+      // Two quick taps would select the word.
+      await new Promise((resolve) => setTimeout(resolve, 600));
+      return lookAtField();
+    },
+    (field) => field?.start === 3,
+  );
+  assert.deepEqual(focused, { edits: 0, text: "teh", start: 3 });
+  send({ type: "text", before: 2, after: 0, text: "he", composing: null });
+  send({ type: "text", before: 0, after: 0, text: " 你", composing: 2 });
+  send({ type: "text", before: 0, after: 0, text: " 你好", composing: null });
+  assert.equal(
+    await until(
+      () => tab.run("window.typed ?? ''"),
+      (text) => text === "the 你好",
+    ),
+    "the 你好",
+  );
+  assert.deepEqual(await until(lookAtField, (field) => field?.edits === 3), { edits: 3, text: "the 你好", start: 6 });
+});
