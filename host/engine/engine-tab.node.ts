@@ -123,5 +123,9 @@ export class EngineTab {
 
 /** Addresses that run or read something here: whoever hands one over must not reach that. */
 function isForeignToTabs(url: string): boolean {
-  return /^\s*(javascript|data|file|filesystem|chrome|chrome-untrusted|chrome-search|devtools|view-source):/i.test(url);
+  // Chromium leaves out the same characters before it reads an address.
+  const address = url.replace(/[\t\n\r]/g, "").replace(/^[\0- ]+/, "");
+  return /^(javascript|data|file|filesystem|view-source|devtools|chrome(?!-extension:)[a-z-]*|about(?!:blank\b)):/i.test(
+    address,
+  );
 }

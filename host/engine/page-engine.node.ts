@@ -20,6 +20,8 @@ export interface PageEngineOptions {
   readonly flags?: readonly string[];
 }
 
+const SPARE_DELAY_MS = 1000;
+
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
   readonly network = new NetworkState();
@@ -27,7 +29,9 @@ export class PageEngine implements HostPart {
   #browser: Promise<Browser> | null = null;
   #lastEnd: Promise<void> = Promise.resolve();
   readonly #pages = new Map<PageTarget, TabPage>();
+  #spare: Promise<TabPage | null> | null = null;
   #lastTabId = 0n;
+  #isStopped = false;
 
   private constructor(options: PageEngineOptions) {
     this.#options = options;
@@ -36,6 +40,7 @@ export class PageEngine implements HostPart {
   static async start(options: PageEngineOptions): Promise<PageEngine> {
     const engine = new PageEngine(options);
     await engine.#open();
+    engine.#keepSpare();
     return engine;
   }
 
@@ -47,6 +52,7 @@ export class PageEngine implements HostPart {
   }
 
   async stop(): Promise<void> {
+    this.#isStopped = true;
     await (await this.#browser)?.stop();
   }
 
@@ -73,8 +79,23 @@ export class PageEngine implements HostPart {
   }
 
   async openPage(incognito: boolean): Promise<TabPage> {
+    if (incognito) return this.#openPage(true);
+    const taken = this.#spare;
+    this.#spare = null;
+    const spare = await taken;
+    // The page that was asked for loads first.
+    setTimeout(() => this.#keepSpare(), SPARE_DELAY_MS).unref();
+    return spare && !spare.target.session.ended ? spare : this.#openPage(false);
+  }
+
+  async #openPage(incognito: boolean): Promise<TabPage> {
     const browser = await this.#open();
     return this.#pages.get(await browser.openPage(incognito))!;
+  }
+
+  /** Starting a page takes longer than loading most: one is always ready. */
+  #keepSpare(): void {
+    if (!this.#isStopped) this.#spare ??= this.#openPage(false).catch(() => null);
   }
 
   async endIncognito(): Promise<void> {

@@ -67,6 +67,8 @@ const failures: [what: string, url: string, code: number][] = [
   ["a port that nobody should use", "http://127.0.0.1:1/", -312],
   ["an empty answer that is an error", `${site.origin}/empty`, -379],
   ["a script", "javascript:document.title='ran'", -301],
+  ["a script in disguise", " java\nscript:document.title='ran'", -301],
+  ["Chromium's own pages", "about:version", -301],
   ["a document inside its address", "data:text/html,hello", -301],
   ["a file", "FILE:///etc/passwd", -301],
 ];

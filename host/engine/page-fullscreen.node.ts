@@ -3,14 +3,25 @@ import type { TabPage } from "./tab-page.node.ts";
 /** Follows whether an element of the page fills the screen. */
 export class PageFullscreen {
   readonly #page: TabPage;
+  #isOn = false;
 
   constructor(page: TabPage) {
     this.#page = page;
-    page.frames.addAgent("fullscreen", watchFullscreen, async (text, frame) => {
-      if (frame.parentId !== null) return;
-      const tab = await page.tab;
-      tab.run.events.onFullscreenChanged(tab.id, text === "on");
+    const { session, id } = page.target;
+    page.frames.addAgent("fullscreen", watchFullscreen, (text, frame) => {
+      if (frame.id === id) void this.#tell(text === "on");
     });
+    // What filled the screen goes with its document, and has no time to tell.
+    session.on("Page.frameNavigated", ({ frame }) => frame.id === id && void this.#tell(false));
+    session.on("Inspector.targetCrashed", () => void this.#tell(false));
+    session.onEnd(() => void this.#tell(false));
+  }
+
+  async #tell(isOn: boolean): Promise<void> {
+    if (isOn === this.#isOn) return;
+    this.#isOn = isOn;
+    const tab = await this.#page.tab;
+    tab.run.events.onFullscreenChanged(tab.id, isOn);
   }
 
   async exit(): Promise<void> {
@@ -28,7 +39,5 @@ function watchFullscreen(tell: (text: string) => void) {
     tell(isOn ? "on" : "off");
   };
   document.addEventListener("fullscreenchange", update, true);
-  // The page cache keeps the document, but not its place on the screen.
-  addEventListener("pageshow", update);
   return { exit: () => document.exitFullscreen().catch(() => {}) };
 }

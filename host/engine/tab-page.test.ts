@@ -88,6 +88,10 @@ test("a page fills the screen and leaves it again", async () => {
   assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, true]);
   await tab.api.exitFullscreen();
   assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, false]);
+  app.tap(100, 300);
+  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, true]);
+  await tab.load(`${site.origin}/inner`);
+  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, false], "another page ends it as well");
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
