@@ -14,6 +14,7 @@ import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import styles from "./address-overlay.module.css";
 import { MAX_SUGGESTIONS, suggestionsFor } from "./address-suggestions.ts";
 import type { AddressEditing, BrowserPageState } from "./browser-page-state.ts";
+import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
 
 const paste: Glyph = 0xe085;
 const bookmark: Glyph = 0xe060;
@@ -33,6 +34,11 @@ export function AddressBarSuggestions({ page, editing }: { page: BrowserPageStat
     page.endAddressEditing();
     return page.submitAddress(current, url);
   };
+  const marked = useMarkedSuggestion(
+    typed,
+    suggestions.map(({ url }) => url),
+    open,
+  );
   return (
     <NPageBackdrop>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: nobody presses the list itself. */}
@@ -54,15 +60,20 @@ export function AddressBarSuggestions({ page, editing }: { page: BrowserPageStat
         {suggestions.length > 0 && (
           <NListGroup>
             {suggestions.map(({ kind, title, url }) => (
-              <NInfoRow
+              <div
                 key={url}
-                title={title}
-                subtitle={url}
-                subtitleLines={1}
-                icon={kind === "bookmark" ? bookmark : history}
-                trailing={kind === "bookmark" && <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />}
-                onTap={() => open(url)}
-              />
+                id={url === marked ? MARKED_ID : undefined}
+                className={url === marked ? styles.marked : ""}
+              >
+                <NInfoRow
+                  title={title}
+                  subtitle={url}
+                  subtitleLines={1}
+                  icon={kind === "bookmark" ? bookmark : history}
+                  trailing={kind === "bookmark" && <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />}
+                  onTap={() => open(url)}
+                />
+              </div>
             ))}
           </NListGroup>
         )}
@@ -72,7 +83,7 @@ export function AddressBarSuggestions({ page, editing }: { page: BrowserPageStat
 }
 
 /** The names of the usual engines fit in. */
-const ENGINE_WIDTH = 96;
+const ENGINE_WIDTH = 112;
 
 /** Chooses the engine for the next search only. */
 function SearchEngines({ page }: { page: BrowserPageState }) {

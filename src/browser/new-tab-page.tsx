@@ -126,7 +126,7 @@ function SiteIcon({ site }: { site: SpeedDialSite }) {
   const name = nameOf(site);
   const letter = [...name][0]!.toUpperCase();
   return (
-    <NIconTile size={56} hue={hues[name.length % hues.length]!}>
+    <NIconTile size={56} hue={hues[letter.charCodeAt(0) % hues.length]!}>
       {source ? <Picture source={source} fit="contain" className={styles.icon} fallback={letter} /> : letter}
     </NIconTile>
   );

@@ -3,6 +3,7 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import type { Glyph } from "../kit/icon.tsx";
+import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
@@ -72,7 +73,7 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
       busy={state.loading}
       busyLabel={texts.pick("正在加载", "Loading")}
       autofocus={showsNewTabPage}
-      onSubmitted={(text) => page.submitAddress(tab, text)}
+      onSubmitted={(text) => runAction(() => page.submitAddress(tab, text))}
       onChanged={(text) => page.onAddressTyped(text)}
       onFocusChange={(focused) => page.onAddressFocusChanged(focused)}
       onLongPress={url !== "" && !isInternal ? () => page.copyCurrentAddress(url) : undefined}
