@@ -189,6 +189,22 @@ test("a page that found no network loads again when there is one", async (t) => 
   assert.deepEqual(engine.takeCalls("captureThumbnail"), [`1.loadUrl(${page("a")})`]);
 });
 
+test("from an unsafe page one gets back, or home without it", async (t) => {
+  const { state, engine, shown } = await openPage(t, { session: ["a"] });
+  const tab = state.tabs.current!;
+  await engine.load(tab.id, { url: page("bad") }, -202);
+  await engine.show(tab.id, { url: page("bad"), canGoBack: true });
+  engine.takeCalls();
+  await state.backToSafety(tab);
+  assert.deepEqual(engine.takeCalls(), [`${tab.id}.goBack()`]);
+
+  await engine.load(tab.id, { url: page("bad") }, -202);
+  await state.backToSafety(tab);
+  await settle();
+  assert.equal(shown(), "[-]");
+  assert.equal(tab.closed, true);
+});
+
 test("the app's own pages have one tab each, and never a private one", async (t) => {
   const local = "http://127.0.0.1:9/activity/";
   setLocalPageOrigins([local]);

@@ -21,6 +21,7 @@ import { BackPressController } from "./back-press-controller.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { EngineHost } from "./engine-host.ts";
 import { canonicalInternalPageId, InternalPageRegistry } from "./internal-pages.ts";
+import { INTERNET_DISCONNECTED } from "./load-error-kind.ts";
 import { isOpenableFromOutside } from "./outside-urls.ts";
 import { applyEngineSettings } from "./page-settings.ts";
 import { isInternalPageUrl } from "./page-titles.ts";
@@ -309,6 +310,20 @@ export class BrowserPageState {
     }
   }
 
+  /** Leads away from a page that the engine refused to show as unsafe. */
+  async backToSafety(tab: BrowserTab): Promise<void> {
+    const { url, canGoBack } = tab.state.value;
+    const error = tab.loadError.value;
+    if (error && url !== "" && url !== error.url) tab.clearLoadError();
+    else if (canGoBack) await tab.goBack();
+    else logFailure(this.#leaveUnsafeTab(tab), "leave unsafe failed: ");
+  }
+
+  async #leaveUnsafeTab(tab: BrowserTab): Promise<void> {
+    await this.tabs.goHome();
+    if (this.tabs.current !== tab) await this.tabs.closeTab(tab);
+  }
+
   /** Opens every address that other apps have handed over, each in a tab of its own. */
   async drainLaunchUrls(): Promise<void> {
     while (!this.#disposed) {
@@ -383,5 +398,3 @@ export class BrowserPageState {
     return appLocalizationsOf(this.context).pick(chinese, english);
   }
 }
-
-const INTERNET_DISCONNECTED = -106;

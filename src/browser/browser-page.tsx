@@ -8,6 +8,8 @@ import { AddressBarSuggestions } from "./address-overlay.tsx";
 import styles from "./browser-page.module.css";
 import { type BrowserPageServices, BrowserPageState } from "./browser-page-state.ts";
 import { FindInPageBar } from "./find-in-page-bar.tsx";
+import { PageErrorOverlay } from "./page-error-overlay.tsx";
+import { usePagePrompts } from "./page-prompts.tsx";
 import { PageScreen } from "./page-screen.tsx";
 import { PageView } from "./page-view.tsx";
 import { TabContent } from "./tab-content.tsx";
@@ -25,7 +27,7 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => latest.current)));
   useEffect(() => page.start(), [page]);
   useWindowFullscreen(page);
-  // Whoever answers the dialogs, permissions and downloads of pages joins here, for as long as the page is shown.
+  usePagePrompts(page);
 
   const fullscreen = useValue(page.fullscreen);
   const editing = useValue(page.editing);
@@ -39,7 +41,7 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
             <div className={styles.content} inert={editing !== null}>
               <CurrentPageView page={page} />
               <TabContent page={page} />
-              {/* The error page of the current tab lies here. */}
+              <PageErrorOverlay page={page} />
             </div>
             {editing && <AddressBarSuggestions page={page} editing={editing} />}
           </div>

@@ -1,0 +1,81 @@
+import { appLocalizationsOf } from "../base/localizations.ts";
+import type { Glyph } from "../kit/icon.tsx";
+import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
+import { NStatusPanel } from "../kit/shells/status-panel.tsx";
+import { openNetworkSettings } from "../platform/app-shell.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useValue } from "../toolkit/use-value.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
+import type { BrowserTab, TabLoadError } from "./browser-tab.ts";
+import { engineErrorName, loadErrorKind } from "./load-error-kind.ts";
+import { useCurrentPage, useLoadError } from "./use-current-page.tsx";
+
+const noConnection: Glyph = 0xe1af;
+const unsafe: Glyph = 0xe1fe;
+const broken: Glyph = 0xe0cd;
+
+/** Covers the page of the current tab while that couldn't be loaded, says why, and offers the way on. */
+export function PageErrorOverlay({ page }: { page: BrowserPageState }) {
+  const { tab } = useCurrentPage(page);
+  const error = useLoadError(tab);
+  if (!tab || !error) return null;
+  return (
+    <NPageBackdrop>
+      <ErrorPanel page={page} tab={tab} error={error} />
+    </NPageBackdrop>
+  );
+}
+
+function ErrorPanel({ page, tab, error }: { page: BrowserPageState; tab: BrowserTab; error: TabLoadError }) {
+  const texts = appLocalizationsOf(useUiContext());
+  const online = useValue(page.services.engine.onlineNotifier);
+  const reload = () => tab.loadUrl(error.url);
+  switch (loadErrorKind(error.code, online)) {
+    case "offline":
+      return (
+        <NStatusPanel
+          icon={noConnection}
+          mood="sleepy"
+          title={texts.pick("网络睡着了", "No connection")}
+          message={texts.pick(
+            "手机现在没有连上网络, 联网后会自动重新打开这个页面。",
+            "You're offline. This page will reload when you're back online.",
+          )}
+          primaryLabel={texts.pick("打开网络设置", "Network settings")}
+          onPrimary={openNetworkSettings}
+          secondaryLabel={texts.pick("重新加载", "Reload")}
+          onSecondary={reload}
+        />
+      );
+    case "certificate":
+      return (
+        <NStatusPanel
+          icon={unsafe}
+          mood="surprised"
+          title={texts.pick("连接不安全", "Connection not secure")}
+          message={texts.pick(
+            "这个网站的安全证书有问题, 继续访问可能泄露你的信息。",
+            "This site's security certificate has a problem. Continuing could expose your information.",
+          )}
+          detail={engineErrorName(error.code)}
+          primaryLabel={texts.pick("返回安全页面", "Back to safety")}
+          onPrimary={() => page.backToSafety(tab)}
+        />
+      );
+    case "other":
+      return (
+        <NStatusPanel
+          icon={broken}
+          mood="surprised"
+          title={texts.pick("这个网页打不开", "This page can't be opened")}
+          message={texts.pick(
+            "网站暂时没有响应, 或者网址有误。",
+            "The site isn't responding, or the address may be wrong.",
+          )}
+          detail={engineErrorName(error.code)}
+          primaryLabel={texts.pick("重新加载", "Reload")}
+          onPrimary={reload}
+        />
+      );
+  }
+}

@@ -1,0 +1,85 @@
+import { formatByteSize } from "../base/format-size.ts";
+import { appLocalizationsOf } from "../base/localizations.ts";
+import type { BrowserTab } from "../browser/browser-tab.ts";
+import type { PagePromptCoordinator } from "../browser/page-prompt-coordinator.ts";
+import { hostOrSelf } from "../formats/web-addresses.ts";
+import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
+import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+
+/** On mobile data, smaller downloads start without a question about it. */
+const LARGE_DOWNLOAD_BYTES = 500 * 1024 * 1024;
+
+/** Asks whether a download that a page has started is wanted; starts it, or lets the engine drop it. */
+export async function confirmPageDownload(
+  prompts: PagePromptCoordinator,
+  { request }: { request: DownloadRequest; tab: BrowserTab },
+): Promise<void> {
+  const { screen } = prompts;
+  const { engine } = prompts.services;
+  const isMetered = await needsMeteredConfirmation(prompts, request);
+  const wifiOnly = screen.context.mounted ? await askHow(prompts, request, isMetered) : undefined;
+  if (wifiOnly === undefined || !screen.context.mounted) {
+    logFailure(engine.cancelDownload(request), "download not dropped: ");
+    return;
+  }
+  const texts = appLocalizationsOf(screen.context);
+  const { fileName } = request;
+  const started = await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
+    debugPrint(`download not started: ${errorText(error)}`);
+    return false;
+  });
+  const waits = started && wifiOnly && (await engine.isMeteredNetwork());
+  if (!screen.context.mounted) return;
+  if (!started) screen.showToast(texts.pick(`无法下载 ${fileName}`, `Couldn't download ${fileName}`), "error");
+  else if (waits) {
+    const text = texts.pick(
+      `「${fileName}」会在连上 Wi-Fi 后自动开始下载`,
+      `"${fileName}" will start downloading once you are on Wi-Fi`,
+    );
+    screen.showToast(text, "normal");
+  } else screen.showToast(texts.pick(`已开始下载 ${fileName}`, `Downloading ${fileName}`), "normal");
+}
+
+/** Whether the download is to wait for Wi-Fi; undefined when it isn't wanted. */
+async function askHow(
+  { screen }: PagePromptCoordinator,
+  { url, fileName, contentLength }: DownloadRequest,
+  isMetered: boolean,
+): Promise<boolean | undefined> {
+  const texts = appLocalizationsOf(screen.context);
+  const size = contentLength >= 1 ? formatByteSize(contentLength) : null;
+  if (!isMetered) {
+    const from = texts.pick("来自", "from");
+    const what = size ? `${fileName} (${size})` : fileName;
+    const isWanted = await screen.confirm(`${what}\n${from} ${hostOrSelf(url)}`, {
+      title: texts.pick("下载文件", "Download file"),
+      confirmLabel: texts.pick("下载", "Download"),
+    });
+    return isWanted ? false : undefined;
+  }
+  const options = [
+    [true, texts.pick("等连上 Wi-Fi 再下(推荐)", "Wait for Wi-Fi (recommended)")],
+    [false, texts.pick("现在用流量下载", "Download now using mobile data")],
+  ] as const;
+  const title = size
+    ? texts.pick(`「${fileName}」有 ${size}，你正在用移动网络`, `"${fileName}" is ${size} and you are on mobile data`)
+    : texts.pick(
+        `「${fileName}」大小未知，你正在用移动网络`,
+        `"${fileName}" has an unknown size and you are on mobile data`,
+      );
+  return screen.choose<boolean>(options, true, title);
+}
+
+/** Whether to ask about mobile data: only where the engine can wait for Wi-Fi. */
+async function needsMeteredConfirmation(
+  { services: { engine, settings } }: PagePromptCoordinator,
+  { contentLength }: DownloadRequest,
+): Promise<boolean> {
+  const isSmall = contentLength >= 1 && contentLength < LARGE_DOWNLOAD_BYTES;
+  if (isSmall || !settings.meteredDownloadPrompt) return false;
+  try {
+    return (await engine.capabilities()).wifiOnlyDownload && (await engine.isMeteredNetwork());
+  } catch {
+    return false;
+  }
+}
