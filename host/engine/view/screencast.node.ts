@@ -5,8 +5,18 @@ import type { PageSurface, Viewport } from "./page-surface.node.ts";
 
 /** So many pictures may be on their way to the app, and as many more inside Chromium. */
 const PICTURES_UNDER_WAY = 3;
+/** Pictures that follow each other within this time belong to one movement; after it the page rests. */
+const MOVEMENT_MS = 200;
+/** So many pictures tell how fast a movement is; slower ones than this make it jerk. */
+const PICTURES_MEASURED = 5;
+const SLOW_MS = 40;
 /** Text stays clean at this quality; more only costs time. */
 const QUALITY = 85;
+
+interface PictureLimits {
+  readonly maxWidth?: number;
+  readonly maxHeight?: number;
+}
 
 /**
  * Sends the pictures of the shown page.
@@ -19,6 +29,11 @@ export class Screencast {
   #view: (Viewport & { readonly visible: boolean }) | null = null;
   #surface: PageSurface | null = null;
   #stop: (() => void) | null = null;
+  #running: PictureLimits = {};
+  #isCoarse = false;
+  #lastPictureAt = 0;
+  readonly #gaps: number[] = [];
+  #rest: ReturnType<typeof setTimeout> | undefined;
   #lastNumber = 0;
   /** The pictures that the app's page hasn't taken yet. */
   readonly #underWay = new Set<number>();
@@ -54,10 +69,6 @@ export class Screencast {
 
   #start(surface: PageSurface): void {
     const { session } = surface.target;
-    const { width, height, pixelRatio } = this.#view!;
-    const { scale } = surface;
-    // What is shown smaller than it is needs no more pixels than the view has.
-    const limits = scale > 1 && { maxWidth: Math.ceil(width * pixelRatio), maxHeight: Math.ceil(height * pixelRatio) };
     // Whoever showed the last ones may be gone without a word.
     this.#underWay.clear();
     this.#held.length = 0;
@@ -65,22 +76,58 @@ export class Screencast {
     if (surface.lastPicture) this.#send(surface.lastPicture, surface);
     const endListening = session.on("Page.screencastFrame", (frame) => {
       this.#take(frame, surface);
-      if (surface.scale === scale) return;
-      this.#stop?.();
-      this.#start(surface);
+      this.#followPace(surface);
     });
+    const running = this.#limits(surface);
     session.post("Page.startScreencast", {
       format: "jpeg",
       quality: QUALITY,
       maxFramesInFlight: PICTURES_UNDER_WAY,
       sendLastFrame: true,
-      ...limits,
+      ...running,
     });
+    this.#running = running;
     this.#stop = () => {
       this.#stop = null;
+      clearTimeout(this.#rest);
       endListening();
       session.post("Page.stopScreencast");
     };
+  }
+
+  /** What is shown smaller than it is needs no more pixels than the view has; coarse pictures do with fewer. */
+  #limits(surface: PageSurface): PictureLimits {
+    const { width, height, pixelRatio } = this.#view!;
+    const ratio = this.#isCoarse ? 1 : pixelRatio;
+    if (surface.scale <= 1 && ratio === pixelRatio) return {};
+    return { maxWidth: Math.ceil(width * ratio), maxHeight: Math.ceil(height * ratio) };
+  }
+
+  /** On a fine screen a slow machine draws movements coarser, so that they don't jerk, and sharpens what rests. */
+  #followPace(surface: PageSurface): void {
+    const now = performance.now();
+    const gap = now - this.#lastPictureAt;
+    this.#lastPictureAt = now;
+    clearTimeout(this.#rest);
+    if (gap > MOVEMENT_MS) this.#gaps.length = 0;
+    else this.#gaps.push(gap);
+    if (this.#isCoarse) {
+      this.#rest = setTimeout(() => {
+        this.#isCoarse = false;
+        this.#restart(surface);
+      }, MOVEMENT_MS);
+    } else if (this.#gaps.length === PICTURES_MEASURED) {
+      const total = this.#gaps.splice(0).reduce((sum, measured) => sum + measured, 0);
+      this.#isCoarse = this.#view!.pixelRatio > 1 && total / PICTURES_MEASURED > SLOW_MS;
+    }
+    this.#restart(surface);
+  }
+
+  #restart(surface: PageSurface): void {
+    const { maxWidth, maxHeight } = this.#limits(surface);
+    if (!this.#stop || (maxWidth === this.#running.maxWidth && maxHeight === this.#running.maxHeight)) return;
+    this.#stop();
+    this.#start(surface);
   }
 
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
