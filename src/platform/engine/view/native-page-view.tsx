@@ -72,7 +72,8 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
           aria-label={label}
           type="password"
           tabIndex={-1}
-          autoComplete="off"
+          // The browser must not offer to keep the passwords of web pages as the app's own.
+          autoComplete="one-time-code"
         />
       </div>
       {selection && controller && (

@@ -167,10 +167,25 @@ function TimeFields({ value, step, choose }: { value: string; step: number; choo
   const [hour = "00", minute = "00", second = "00"] = value.split(":");
   const hasSeconds = step % 60 !== 0;
   const set = (parts: string[]) => choose(parts.slice(0, hasSeconds ? 3 : 2).join(":"));
+  const setHour = (next: number) => set([digits(next), minute, second]);
   const minuteStep = step >= 60 && 3600 % step === 0 ? step / 60 : 1;
+  const clock = new Intl.DateTimeFormat(pageLanguage(), { hour: "numeric", timeZone: "UTC" });
+  const isHalfDay = clock.resolvedOptions().hour12 === true;
+  const half = Number(hour) < 12 ? 0 : 12;
+  const halfName = clock.formatToParts(Number(hour) * 3_600_000).find(({ type }) => type === "dayPeriod")?.value;
   return (
     <div className={styles.time}>
-      <TimePart label={texts.hour} value={hour} count={24} choose={(part) => set([part, minute, second])} />
+      {isHalfDay ? (
+        <TimePart
+          label={texts.hour}
+          value={digits(Number(hour) % 12 || 12)}
+          first={1}
+          count={12}
+          choose={(part) => setHour((Number(part) % 12) + half)}
+        />
+      ) : (
+        <TimePart label={texts.hour} value={hour} count={24} choose={(part) => setHour(Number(part))} />
+      )}
       <TimePart
         label={texts.minute}
         value={minute}
@@ -181,6 +196,11 @@ function TimeFields({ value, step, choose }: { value: string; step: number; choo
       {hasSeconds && (
         <TimePart label={texts.second} value={second} count={60} choose={(part) => set([hour, minute, part])} />
       )}
+      {isHalfDay && (
+        <button type="button" className={styles.half} onClick={() => setHour((Number(hour) + 12) % 24)}>
+          {halfName}
+        </button>
+      )}
     </div>
   );
 }
@@ -188,15 +208,17 @@ function TimeFields({ value, step, choose }: { value: string; step: number; choo
 function TimePart(props: {
   label: string;
   value: string;
+  /** The values are `count` numbers from `first` on. */
+  first?: number;
   count: number;
   step?: number;
   choose: (value: string) => void;
 }) {
-  const { label, value, count, step = 1, choose } = props;
+  const { label, value, first = 0, count, step = 1, choose } = props;
   const id = useId();
   const turn = (by: number) => {
-    const next = Math.round(Number(value) / step) * step + by * step;
-    choose(digits((next + count) % count));
+    const next = Math.round((Number(value) - first) / step) * step + by * step;
+    choose(digits(((next + count) % count) + first));
   };
   return (
     <div className={styles.timePart}>
@@ -209,8 +231,8 @@ function TimePart(props: {
         value={value}
         onFocus={(event) => event.target.select()}
         onChange={(event) => {
-          const typed = event.target.value.replace(/\D/g, "").slice(-2);
-          if (Number(typed) < count) choose(digits(Number(typed)));
+          const typed = Number(event.target.value.replace(/\D/g, "").slice(-2));
+          if (typed >= first && typed < first + count) choose(digits(typed));
         }}
       />
       <button type="button" aria-label={`${label} −`} onClick={() => turn(-1)}>
