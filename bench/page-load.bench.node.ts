@@ -1,0 +1,79 @@
+/** From the load of a page in a tab to its loaded state, beside the same Chromium driven directly. */
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { CdpSession } from "../host/engine/cdp-connection.node.ts";
+import { ChromiumProcess } from "../host/engine/chromium-process.node.ts";
+import { servePages, TestEngine } from "../host/engine/test-engine.node.ts";
+import { type Measure, percentile, timed } from "./measure.ts";
+
+const ROUNDS = 40;
+const WARM_UP = 5;
+
+const numbers = Array.from({ length: 30 }, (_, index) => index);
+const script = `for (let i = 0; i < 200; i++) document.body.append(document.createElement("p"))`;
+
+async function openAlone(profile: string): Promise<{ load(url: string): Promise<void>; stop(): Promise<void> }> {
+  const chromium = await ChromiumProcess.start({ profile });
+  const { browser } = chromium.connection;
+  const { targetId } = await browser.send("Target.createTarget", { url: "about:blank" });
+  const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
+  const page: CdpSession = chromium.connection.session(sessionId);
+  await page.send("Page.enable");
+  return {
+    async load(url) {
+      const loaded = new Promise<void>((resolve) => {
+        const stop = page.on("Page.frameStoppedLoading", () => {
+          stop();
+          resolve();
+        });
+      });
+      await page.send("Page.navigate", { url });
+      await loaded;
+    },
+    stop: () => chromium.stop(),
+  };
+}
+
+export default async function bench(): Promise<Measure[]> {
+  const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
+  const site = await servePages({
+    "/": `<!doctype html><title>Page</title>${numbers.map((n) => `<img src="/part?${n}"><p>${"text ".repeat(200)}`).join("")}
+      <script>${script}</script>`,
+    "/part": (_, response) =>
+      response.writeHead(200, { "content-type": "image/svg+xml" }).end(`<svg xmlns="http://www.w3.org/2000/svg"/>`),
+  });
+  const alone = await openAlone(path.join(folder, "profile"));
+  const engine = await TestEngine.start();
+  try {
+    const app = engine.openApp();
+    const tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    const times = { alone: [] as number[], tab: [] as number[] };
+    // In turns, so that whatever else the machine does meets both.
+    for (let round = 0; round < ROUNDS + WARM_UP; round++) {
+      const url = `${site.origin}/?${round}`;
+      const direct = await timed(() => alone.load(url));
+      const shown = await timed(() => tab.load(url));
+      if (round < WARM_UP) continue;
+      times.alone.push(direct);
+      times.tab.push(shown);
+    }
+    await app.close();
+    const median = (values: number[]) => percentile(values, 0.5);
+    return [
+      { what: "a page in a tab", value: median(times.tab), unit: "ms" },
+      {
+        what: "beside Chromium alone",
+        value: median(times.tab) / median(times.alone),
+        unit: "×",
+        goal: { atMost: 1.2 },
+      },
+    ];
+  } finally {
+    await alone.stop();
+    await engine.stop();
+    site.close();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
