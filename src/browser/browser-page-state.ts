@@ -1,4 +1,4 @@
-import { trackNavigateToTabs, trackSearchEvent } from "../base/brand-events.ts";
+import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../base/brand-events.ts";
 import { BrandPack } from "../base/brand-pack.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { recordMemberEvent } from "../base/member-events.ts";
@@ -7,7 +7,13 @@ import { reportingSuppression } from "../base/reporting-suppression.ts";
 import type { SearchEngine } from "../base/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { resolveActivityPage } from "../member/internal-addresses.ts";
-import { installAppShellHandler, moveToBackground, setLaunchDrainHook, takeLaunchUrl } from "../platform/app-shell.ts";
+import {
+  installAppShellHandler,
+  moveToBackground,
+  setLaunchDrainHook,
+  share,
+  takeLaunchUrl,
+} from "../platform/app-shell.ts";
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -16,7 +22,7 @@ import type { Clock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import type { AppSections } from "./app-sections.ts";
+import { type AppSections, deviceSections } from "./app-sections.ts";
 import { BackPressController } from "./back-press-controller.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { EngineHost } from "./engine-host.ts";
@@ -44,7 +50,7 @@ export interface BrowserPageServices {
 export interface BrowserScreen {
   /** That of the page itself: where its sheets, dialogs and screens open. */
   readonly context: UiContext;
-  showToast(text: string): void;
+  showToast(text: string, mood?: "proud"): void;
   /** Takes the focus from whatever has it, and the keyboard away with it. */
   dropFocus(): void;
   hasClipboardText(): Promise<boolean>;
@@ -87,6 +93,7 @@ export class BrowserPageState {
   readonly editing = new ValueNotifier<AddressEditing | null>(null);
   /** The search engine for the next submission only. */
   readonly chosenEngine = new ValueNotifier<SearchEngine | null>(null);
+  readonly sections: AppSections;
   /** Whose bookmarks the page shows: those of nobody signed in. */
   readonly accountId = 0n;
 
@@ -100,6 +107,7 @@ export class BrowserPageState {
 
   constructor(services: BrowserPageServices, screen: BrowserScreen) {
     this.services = services;
+    this.sections = { ...deviceSections, ...services.sections };
     this.#screen = screen;
     this.#backPress = new BackPressController(services.clock);
     const { engine, database, thumbnails, clock } = services;
@@ -284,11 +292,31 @@ export class BrowserPageState {
     await this.submitAddress(tab, text);
   }
 
-  /** Opens a section of the app by its id. */
+  /** Opens a section of the app by its id; behind a slash it may name a part of the section. */
   async openInternalRoute(target: string): Promise<void> {
-    const section = Object.entries(this.services.sections).find(([id]) => id === target)?.[1];
+    const [id] = target.split("/");
+    const section = Object.entries(this.sections).find(([name]) => name === id)?.[1];
+    if (id === "downloads") trackAction(this.pageSource, "downloads", { itemType: "download" });
     const url = await section?.(this.context);
-    if (url && !this.#disposed) await this.submitAddress(this.tabs.current, url);
+    const { current } = this.tabs;
+    if (!url || !current || this.#disposed) return;
+    if (resolveActivityPage(InternalPageRegistry.shared, url.trim())) await this.submitAddress(current, url);
+    else await this.tabs.load(current, url);
+  }
+
+  /** Bookmarks a page, or takes its bookmark away. */
+  async toggleCurrentBookmark(url: string, title: string): Promise<void> {
+    const result = await this.services.database.toggleBookmark(url, title, this.accountId);
+    if (this.#disposed) return;
+    if (result === "added") this.#screen.showToast(this.#pick("收藏好了", "Bookmarked"), "proud");
+    else if (result === "removed") this.#screen.showToast(this.#pick("已取消收藏", "Bookmark removed"));
+  }
+
+  /** Hands a tab's page to other apps. */
+  async sharePage(tab: BrowserTab): Promise<void> {
+    const wasShown = await share(this.tabs.urlOf(tab), this.tabs.titleOf(tab));
+    if (wasShown && !tab.incognito) recordMemberEvent("content_shared");
+    else if (!wasShown && !this.#disposed) this.#screen.showToast(this.#pick("没能打开分享", "Couldn't open sharing"));
   }
 
   /**

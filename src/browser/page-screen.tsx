@@ -1,4 +1,4 @@
-import { showToast } from "../kit/overlays/toasts.tsx";
+import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import { readClipboard, writeClipboard } from "../platform/engine/view/app-clipboard.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserScreen } from "./browser-page-state.ts";
@@ -15,8 +15,8 @@ export class PageScreen implements BrowserScreen {
     return this.#context();
   }
 
-  showToast(text: string): void {
-    if (this.context.mounted) showToast(this.context, text);
+  showToast(text: string, mood?: "proud"): void {
+    if (this.context.mounted) toastPresenterOf(this.context).show(text, { mood });
   }
 
   dropFocus(): void {

@@ -7,6 +7,7 @@ import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
+import { showBrowserMenu } from "./browser-menu.tsx";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import styles from "./toolbar.module.css";
 import { useCurrentPage } from "./use-current-page.tsx";
@@ -14,6 +15,7 @@ import { useCurrentPage } from "./use-current-page.tsx";
 const back: Glyph = 0xe048;
 const forward: Glyph = 0xe049;
 const home: Glyph = 0xe0f5;
+const menu: Glyph = 0xe115;
 
 /** The buttons under the page. */
 export function BrowserToolbar({ page }: { page: BrowserPageState }) {
@@ -35,6 +37,7 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
           />
           <NToolbarButton icon={home} label={texts.pick("主页", "Home")} onPressed={() => page.tabs.goHome()} />
           <TabCountButton page={page} label={texts.pick("标签页", "Tabs")} />
+          <NToolbarButton icon={menu} label={texts.pick("菜单", "Menu")} onPressed={() => showBrowserMenu(page, tab)} />
         </div>
       </NBarSurface>
     </NBottomBar>

@@ -1,0 +1,166 @@
+import { trackAction } from "../base/brand-events.ts";
+import { appLocalizationsOf } from "../base/localizations.ts";
+import type { Glyph } from "../kit/icon.tsx";
+import {
+  type NActionSheetHeader,
+  type NMenuEntry,
+  type NStepperRow,
+  type NToggleEntry,
+  showActionSheet,
+} from "../kit/overlays/action-sheet.tsx";
+import { runAction } from "../kit/press.tsx";
+import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
+import { textZooms } from "../settings/settings-store.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import { darkensWebPages } from "./page-settings.ts";
+import { isInternalPageUrl } from "./page-titles.ts";
+import { tabTitleOf } from "./tab-title.ts";
+
+const forward: Glyph = 0xe049;
+const reload: Glyph = 0xe149;
+const share: Glyph = 0xe156;
+const findInPage: Glyph = 0xe5ad;
+const bookmarks: Glyph = 0xe060;
+const history: Glyph = 0xe1f5;
+const downloads: Glyph = 0xe0b2;
+const incognito: Glyph = 0xe683;
+const moon: Glyph = 0xe11e;
+const monitor: Glyph = 0xe11d;
+const noImages: Glyph = 0xe1c0;
+const settings: Glyph = 0xe154;
+
+/** The page that the menu was opened for. */
+interface MenuPage {
+  readonly page: BrowserPageState;
+  readonly tab: BrowserTab | null;
+  readonly url: string;
+  /** An address that others can open: neither a page of the app nor one of an extension. */
+  readonly isShareable: boolean;
+  readonly pick: (chinese: string, english: string) => string;
+}
+
+/** Offers what can be done with the current page, the sections of the app and how pages are shown. */
+export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | null): Promise<void> {
+  const { database, engine } = page.services;
+  const url = tab ? page.tabs.urlOf(tab) : "";
+  const isShareable = isWebAddress(url) && !isInternalPageUrl(url);
+  const [isBookmarked, capabilities] = await Promise.all([
+    isShareable ? database.watchIsBookmarked(url, page.accountId).first() : false,
+    engine.capabilities().catch(() => null),
+  ]);
+  const { context } = page;
+  if (!context.mounted) return;
+  const texts = appLocalizationsOf(context);
+  const menu: MenuPage = { page, tab, url, isShareable, pick: (chinese, english) => texts.pick(chinese, english) };
+  await showActionSheet(context, sectionEntries(menu), {
+    header: headerOf(menu, isBookmarked),
+    quickActions: pageActions(menu),
+    toggles: capabilities ? pageSettings(menu, capabilities) : [],
+    links: page.sections.settings
+      ? [{ icon: settings, label: menu.pick("设置", "Settings"), onTap: () => page.openInternalRoute("settings") }]
+      : [],
+    stepper: capabilities?.textZoom ? textSize(menu) : null,
+  });
+}
+
+function isWebAddress(url: string): boolean {
+  return /^https?:\/\//.test(url);
+}
+
+function headerOf({ page, tab, url, isShareable, pick }: MenuPage, bookmarked: boolean): NActionSheetHeader {
+  const isHome = !tab || page.tabs.isShowingNewTabPage(tab);
+  return {
+    title: isHome ? pick("主页", "Home") : tabTitleOf(page.context, page.tabs, tab),
+    subtitle: isInternalPageUrl(url) ? "" : url,
+    bookmarked,
+    bookmarkLabel: bookmarked ? pick("取消收藏", "Remove bookmark") : pick("收藏", "Bookmark"),
+    onToggleBookmark: isShareable ? () => page.toggleCurrentBookmark(url, tab!.state.value.title) : null,
+  };
+}
+
+function pageActions({ page, tab, url, isShareable, pick }: MenuPage): NMenuEntry[] {
+  return [
+    {
+      icon: forward,
+      label: pick("前进", "Forward"),
+      enabled: tab?.state.value.canGoForward ?? false,
+      onTap: () => tab?.goForward(),
+    },
+    { icon: reload, label: pick("刷新", "Reload"), enabled: url !== "", onTap: () => tab?.reload() },
+    { icon: share, label: pick("分享", "Share"), enabled: isShareable, onTap: () => tab && page.sharePage(tab) },
+    {
+      icon: findInPage,
+      label: pick("页内查找", "Find in page"),
+      enabled: tab !== null,
+      onTap: () => page.openFindBar(),
+    },
+  ];
+}
+
+/** The sections of the app. One that gets a screen joins here, in the place that it shall have. */
+function sectionEntries({ page, pick }: MenuPage): NMenuEntry[] {
+  const sections = [
+    { id: "bookmarks", icon: bookmarks, label: pick("书签", "Bookmarks") },
+    { id: "history", icon: history, label: pick("历史", "History") },
+    { id: "downloads", icon: downloads, label: pick("下载", "Downloads") },
+  ] as const;
+  return [
+    ...sections
+      .filter(({ id }) => page.sections[id])
+      .map(({ id, icon, label }) => ({ icon, label, onTap: () => page.openInternalRoute(id) })),
+    {
+      icon: incognito,
+      label: pick("无痕标签", "Incognito"),
+      onTap: () => {
+        trackAction(page.pageSource, "tab_incognito", { itemType: "tab" });
+        return page.tabs.newTab({ incognito: true });
+      },
+    },
+  ];
+}
+
+/** How pages are shown, as far as the engine can do that. */
+function pageSettings({ page, tab, url, pick }: MenuPage, capabilities: EngineCapabilities): NToggleEntry[] {
+  const store = page.services.settings;
+  const toggles: (NToggleEntry | false)[] = [
+    capabilities.forceDark && {
+      icon: moon,
+      label: pick("网页夜间", "Dark web pages"),
+      value: darkensWebPages(store, deviceFacts.value.brightness),
+      onChanged: (on) => runAction(() => store.setWebDarkMode(on ? "on" : "off")),
+    },
+    capabilities.desktopMode && {
+      icon: monitor,
+      label: pick("桌面版", "Desktop site"),
+      value: tab?.desktopMode.value ?? false,
+      enabled: tab !== null,
+      onChanged: (on) => runAction(() => tab?.setDesktopMode(on)),
+    },
+    capabilities.blockImages && {
+      icon: noImages,
+      label: pick("无图模式", "No images"),
+      value: !store.loadImages,
+      onChanged: (on) =>
+        runAction(async () => {
+          await store.setLoadImages(!on);
+          if (isWebAddress(url)) await tab?.reload();
+        }),
+    },
+  ];
+  return toggles.filter((toggle) => toggle !== false);
+}
+
+function textSize({ page, pick }: MenuPage): NStepperRow {
+  const store = page.services.settings;
+  const names = [pick("标准", "Standard"), pick("大", "Large"), pick("特大", "Extra large")];
+  return {
+    label: pick("网页字号", "Text size"),
+    values: textZooms.map((percent, i) => `${percent}% ${names[i]}`),
+    index: textZooms.indexOf(store.textZoom),
+    decreaseLabel: pick("字号减小", "Smaller text"),
+    increaseLabel: pick("字号增大", "Larger text"),
+    onChanged: (index) => runAction(() => store.setTextZoom(textZooms[index]!)),
+  };
+}
