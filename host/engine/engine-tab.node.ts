@@ -59,7 +59,10 @@ export class EngineTab {
     const waiting = this.run.popUps.take(url, this.incognito);
     if (waiting) return this.#show(waiting);
     this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
-    const page = await this.run.openPage(this.incognito);
+    const page = await this.run.openPage(this.incognito).catch((error: unknown) => {
+      this.refuse(url, "ERR_FAILED");
+      throw error;
+    });
     if (this.#closed) return page.target.close();
     this.#show(page);
     page.navigation.load(url);

@@ -97,8 +97,8 @@ export class PageTarget {
 
   /** Ends the page without asking it. */
   async close(): Promise<void> {
-    if (this.session.ended) return;
-    await this.browser.session.send("Target.closeTarget", { targetId: this.id });
+    // It may have closed itself by then.
+    await this.browser.session.send("Target.closeTarget", { targetId: this.id }).catch(() => {});
   }
 
   /** Lets the page begin, once everything that concerns it listens. */
