@@ -33,13 +33,14 @@ const BINDING = "tellEngine";
 export class PageFrames {
   readonly #target: PageTarget;
   readonly #frames = new Map<string, PageFrame>();
+  readonly #everywhere = new Set<string>();
   readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
 
   constructor(target: PageTarget) {
     this.#target = target;
     target.onSession((session) => {
       session.on("Page.frameNavigated", ({ frame, type }) => {
-        if (type === "BackForwardCacheRestore") void this.#readTree(session);
+        if (type === "BackForwardCacheRestore") void this.#restore(session);
         else void this.#open(session, frame);
       });
       session.on("Page.frameDetached", ({ frameId }) => {
@@ -89,6 +90,7 @@ export class PageFrames {
 
   /** Runs a script in the agents' world of every document, of those that come later too, until that is ended. */
   runEverywhere(source: string): () => void {
+    this.#everywhere.add(source);
     const added = new Map<CdpSession, Promise<{ identifier: string } | null>>();
     const stop = this.#target.onSession((session) => {
       const script = { source, worldName: WORLD, runImmediately: true };
@@ -99,6 +101,7 @@ export class PageFrames {
     });
     return async () => {
       stop();
+      this.#everywhere.delete(source);
       for (const [session, adding] of added) {
         const script = await adding;
         if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
@@ -122,13 +125,17 @@ export class PageFrames {
     }
   }
 
+  /** The page cache brings documents back as they were, and what runs everywhere may have begun since. */
+  async #restore(session: CdpSession): Promise<void> {
+    await this.#readTree(session);
+    for (const frame of this.#frames.values()) for (const source of this.#everywhere) void this.ask(frame, source);
+  }
+
   async #readTree(session: CdpSession): Promise<void> {
     const tree = await session.send("Page.getFrameTree").catch(() => null);
-    const open = ({ frame, childFrames }: Protocol.Page.FrameTree): void => {
-      void this.#open(session, frame);
-      childFrames?.forEach(open);
-    };
-    if (tree) open(tree.frameTree);
+    const open = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): Promise<unknown> =>
+      Promise.all([this.#open(session, frame), ...childFrames.map(open)]);
+    if (tree) await open(tree.frameTree);
   }
 
   async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {

@@ -155,6 +155,16 @@ for (const [what, change, script, before, changed] of settings) {
   });
 }
 
+test("a page that comes back from the page cache has the settings that were changed since", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.load(`${site.origin}/inner`);
+  await tab.api.setTextZoom(125);
+  tab.events.length = 0;
+  await tab.api.goBack();
+  await tab.until(() => tab.events.some(([name]) => name === "onPageLoaded"));
+  while ((await tab.run("getComputedStyle(text).fontSize")) !== "20px");
+});
+
 test("incognito tabs share what they store, until the last one is closed", async () => {
   await tab.load(`${site.origin}/`);
   await tab.run("document.cookie = 'ordinary=1'");
