@@ -1,6 +1,6 @@
 import { PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
-import type { CdpEvent } from "../cdp-connection.node.ts";
+import { CdpError, type CdpEvent } from "../cdp-connection.node.ts";
 import type { PageSurface, Viewport } from "./page-surface.node.ts";
 
 /** So many pictures may be on their way to the app, and as many more inside Chromium. */
@@ -79,20 +79,23 @@ export class Screencast {
       this.#followPace(surface);
     });
     const running = this.#limits(surface);
-    session.post("Page.startScreencast", {
-      format: "jpeg",
-      quality: QUALITY,
-      maxFramesInFlight: PICTURES_UNDER_WAY,
-      sendLastFrame: true,
-      ...running,
-    });
     this.#running = running;
-    this.#stop = () => {
+    const stop = () => {
       this.#stop = null;
       clearTimeout(this.#rest);
       endListening();
       session.post("Page.stopScreencast");
     };
+    this.#stop = stop;
+    const begin = () => {
+      const options = { format: "jpeg", quality: QUALITY, maxFramesInFlight: PICTURES_UNDER_WAY, ...running } as const;
+      session.send("Page.startScreencast", { ...options, sendLastFrame: true }).catch((error: unknown) => {
+        // A page can't be drawn for a moment while it moves to another process.
+        const isTooEarly = error instanceof CdpError && error.kind === "refused";
+        if (isTooEarly && this.#stop === stop) setTimeout(() => this.#stop === stop && begin(), 50);
+      });
+    };
+    begin();
   }
 
   /** What is shown smaller than it is needs no more pixels than the view has; coarse pictures do with fewer. */

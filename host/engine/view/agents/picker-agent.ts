@@ -6,6 +6,8 @@ declare const dom: DomAgent;
 
 /** Tells when a field wants a list or a picker, and puts the person's choice into it. */
 export interface PickerAgent {
+  /** The person has answered: that the field's own picker closes now means nothing any more. */
+  answered(): void;
   /**
    * Brings the list to the neighbour of this option, so that one step down chooses it: the page then hears of
    * it from Chromium itself, but not of the key. False when there is nothing to change.
@@ -55,6 +57,10 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
         element.isConnected && (!native || !(element instanceof HTMLSelectElement) || element.matches(":open"));
       if (!isOpen && picked === element) endPicker(true);
     }, 200);
+  }
+
+  function answered(): void {
+    clearInterval(pickerWatch);
   }
 
   function endPicker(byPage: boolean): void {
@@ -182,5 +188,5 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     true,
   );
 
-  return { aimAt, choose, setValue, dismiss };
+  return { answered, aimAt, choose, setValue, dismiss };
 }
