@@ -1,19 +1,28 @@
-/** Turns the mascot's drawing into a vector animation: its groups become layers that move. */
+/**
+ * Turns the mascot's drawing into a vector animation: its groups become layers that move.
+ *
+ * The layers hang on each other as the parts of a body do, so a hop moves everything and a nod the whole head.
+ */
 
 const FRAMES_PER_SECOND = 30;
-const markers = [
-  { cm: "idle", tm: 0, dr: 120 },
-  { cm: "happy", tm: 120, dr: 60 },
-  { cm: "earFlick", tm: 180, dr: 24 },
-];
-const END = 204;
+const IDLE = 0;
 const HAPPY = 120;
 const FLICK = 180;
+const END = 204;
+const markers = [
+  { cm: "idle", tm: IDLE, dr: HAPPY - IDLE },
+  { cm: "happy", tm: HAPPY, dr: FLICK - HAPPY },
+  { cm: "earFlick", tm: FLICK, dr: END - FLICK },
+];
+/** How much larger than the still pictures the animation's frame is: hops and ears need room. */
+const ROOM = 1.12;
 
 type Vector = readonly number[];
 type Step = readonly [frame: number, value: Vector];
 
 interface Motion {
+  /** The part on which it hangs. */
+  readonly parent?: string;
   /** The point of the drawing around which the layer turns and grows. */
   readonly pivot: readonly [x: number, y: number];
   readonly rotation?: readonly Step[];
@@ -23,107 +32,126 @@ interface Motion {
   readonly shown?: readonly Step[];
 }
 
-const breathing: readonly Step[] = [
-  [0, [100, 100]],
-  [30, [101.2, 98.6]],
-  [60, [100, 100]],
-  [90, [101.2, 98.6]],
-  [HAPPY, [100, 100]],
-];
-const hops: readonly Step[] = [
-  [0, [0, 0]],
-  [30, [0, 2.5]],
-  [60, [0, 0]],
-  [90, [0, 2.5]],
-  [HAPPY, [0, 0]],
-  [128, [0, 5]],
-  [136, [0, -22]],
-  [144, [0, 0]],
-  [150, [0, 4]],
-  [158, [0, -16]],
-  [166, [0, 0]],
-  [FLICK, [0, 0]],
-];
+const HOPS = [HAPPY, HAPPY + 30];
 
 const motions: Readonly<Record<string, Motion>> = {
-  tail: {
-    pivot: [268, 372],
-    rotation: [
-      [0, [0]],
-      [30, [7]],
-      [60, [0]],
-      [90, [7]],
-      [HAPPY, [0]],
-      ...[0, 1, 2, 3, 4].flatMap((wag): Step[] => [
-        [HAPPY + 6 + wag * 11, [14]],
-        [HAPPY + 11 + wag * 11, [-4]],
-      ]),
-      [FLICK, [0]],
-    ],
-    move: hops.map(([frame, [x = 0, y = 0]]) => [frame, [x, Math.min(y, 0)]]),
-  },
   body: {
-    pivot: [200, 402],
-    scale: breathing,
-    move: hops.map(([frame, [x = 0, y = 0]]) => [frame, [x, Math.min(y, 0)]]),
-  },
-  "ear-left": {
-    pivot: [118, 130],
-    rotation: [
-      [0, [0]],
-      [74, [0]],
-      [78, [-7]],
-      [82, [0]],
-      [HAPPY, [0]],
-      [136, [-8]],
-      [146, [0]],
-      [158, [-6]],
-      [168, [0]],
-      [FLICK, [0]],
-    ],
-    move: hops,
-  },
-  "ear-right": {
-    pivot: [282, 130],
-    rotation: [
-      [0, [0]],
-      [HAPPY, [0]],
-      [136, [8]],
-      [146, [0]],
-      [158, [6]],
-      [168, [0]],
-      [FLICK, [0]],
-      [184, [20]],
-      [188, [-6]],
-      [193, [16]],
-      [198, [-3]],
-      [203, [0]],
-    ],
-    move: hops,
-  },
-  head: { pivot: [200, 280], move: hops },
-  "face-default": {
-    pivot: [200, 206],
-    move: hops,
+    pivot: [200, 408],
     scale: [
-      ...[44, 98].flatMap((blink): Step[] => [
-        [blink, [100, 100]],
-        [blink + 2, [100, 12]],
-        [blink + 5, [100, 100]],
+      [IDLE, [100, 100]],
+      [30, [100.8, 98.6]],
+      [60, [100, 100]],
+      [90, [100.8, 98.6]],
+      ...HOPS.flatMap((hop): Step[] => [
+        [hop, [100, 100]],
+        [hop + 5, [104, 94]],
+        [hop + 11, [97, 104]],
+        [hop + 19, [100, 100]],
+        [hop + 23, [103, 95]],
       ]),
       [FLICK, [100, 100]],
     ],
+    move: [
+      [IDLE, [0, 0]],
+      ...HOPS.flatMap((hop): Step[] => [
+        [hop + 5, [0, 0]],
+        [hop + 13, [0, -20]],
+        [hop + 21, [0, 0]],
+      ]),
+    ],
+  },
+  tail: {
+    parent: "body",
+    pivot: [262, 388],
+    rotation: [
+      [IDLE, [0]],
+      [30, [6]],
+      [60, [0]],
+      [90, [6]],
+      [HAPPY, [0]],
+      ...[0, 1, 2, 3, 4].flatMap((wag): Step[] => [
+        [HAPPY + 6 + wag * 11, [9]],
+        [HAPPY + 11 + wag * 11, [-5]],
+      ]),
+      [FLICK, [0]],
+      [FLICK + 12, [4]],
+      [END - 1, [0]],
+    ],
+  },
+  head: {
+    parent: "body",
+    pivot: [200, 290],
+    rotation: [
+      [IDLE, [0]],
+      [36, [0]],
+      [46, [-4]],
+      [72, [-4]],
+      [84, [0]],
+      [HAPPY, [0]],
+      [HAPPY + 12, [-4]],
+      [HAPPY + 30, [0]],
+      [HAPPY + 42, [4]],
+      [FLICK, [0]],
+      [FLICK + 8, [3]],
+      [END - 1, [0]],
+    ],
+  },
+  "ear-left": {
+    parent: "head",
+    pivot: [112, 150],
+    rotation: [
+      [IDLE, [0]],
+      [58, [0]],
+      [62, [-8]],
+      [66, [2]],
+      [70, [0]],
+      ...HOPS.flatMap((hop): Step[] => [
+        [hop, [0]],
+        [hop + 11, [5]],
+        [hop + 21, [-9]],
+      ]),
+      [FLICK, [0]],
+    ],
+  },
+  "ear-right": {
+    parent: "head",
+    pivot: [288, 150],
+    rotation: [
+      [IDLE, [0]],
+      ...HOPS.flatMap((hop): Step[] => [
+        [hop, [0]],
+        [hop + 11, [-5]],
+        [hop + 21, [9]],
+      ]),
+      [FLICK, [0]],
+      [FLICK + 4, [18]],
+      [FLICK + 8, [-6]],
+      [FLICK + 13, [14]],
+      [FLICK + 18, [-3]],
+      [END - 1, [0]],
+    ],
+  },
+  "face-default": {
+    parent: "head",
+    pivot: [200, 218],
+    scale: [
+      ...[32, 88, FLICK + 2].flatMap((blink): Step[] => [
+        [blink, [100, 100]],
+        [blink + 2, [100, 8]],
+        [blink + 5, [100, 100]],
+      ]),
+    ],
     shown: [
-      [0, [100]],
+      [IDLE, [100]],
       [HAPPY, [0]],
       [FLICK, [100]],
     ],
   },
   "face-happy": {
-    pivot: [200, 206],
-    move: hops,
+    parent: "head",
+    pivot: [200, 218],
     shown: [
-      [0, [0]],
+      [IDLE, [0]],
       [HAPPY, [100]],
       [FLICK, [0]],
     ],
@@ -131,40 +159,44 @@ const motions: Readonly<Record<string, Motion>> = {
 };
 
 export function mascotAnimation(svg: string): unknown {
-  const [, top, width, height] = /viewBox="(-?\d+) (-?\d+) (\d+) (\d+)"/.exec(svg)!.slice(1).map(Number) as number[];
+  const [width = 0, height = 0] = /viewBox="0 0 (\d+) (\d+)"/.exec(svg)!.slice(1).map(Number);
+  const margin = [(width * (ROOM - 1)) / 2, (height * (ROOM - 1)) / 2] as const;
   const gradients = readGradients(svg);
-  const layers: unknown[] = [];
-  for (const [, id = "", content = ""] of svg.matchAll(/<g id="([\w-]+)">(.*?)<\/g>/gs)) {
+  const layers: { nm: string; parent?: string }[] = [];
+  for (const [, id = "", content = ""] of svg.matchAll(/<g id="([\w-]+)"[^>]*>(.*?)<\/g>/gs)) {
     const motion = motions[id];
     if (!motion) continue;
     // Only the eyes blink; cheeks, nose and mouth stay.
-    const [cheeks = "", eyes, mouth] = content.split(/<!-- (?:eyes|mouth) -->/);
-    const parts = eyes === undefined ? [content] : [`${cheeks}${mouth}`, eyes];
-    parts.forEach((part, i) => {
-      const still = parts.length > 1 && i === 0;
-      const shapes = readShapes(part, gradients).reverse();
-      layers.unshift(layer(`${id} ${i}`, still ? { ...motion, scale: undefined } : motion, shapes, -top!));
-    });
+    const [still = "", eyes, mouth] = content.split(/<!-- (?:eyes|mouth) -->/);
+    const add = (name: string, part: string, how: Motion) =>
+      layers.unshift(layer(name, how, readShapes(part, gradients).reverse(), how.parent ? [0, 0] : margin));
+    if (eyes === undefined) add(id, content, motion);
+    else {
+      add(id, `${still}${mouth}`, { ...motion, scale: [] });
+      add(`${id} eyes`, eyes, motion);
+    }
   }
+  const numbers = new Map(layers.map(({ nm }, i) => [nm, i + 1]));
   return {
     v: "5.7.0",
     nm: "mascot",
     fr: FRAMES_PER_SECOND,
     ip: 0,
     op: END,
-    w: width,
-    h: height,
+    w: width * ROOM,
+    h: height * ROOM,
     assets: [],
-    layers: layers.map((entry, i) => ({ ...(entry as object), ind: i + 1 })),
+    layers: layers.map((entry, i) => ({ ...entry, ind: i + 1, parent: entry.parent && numbers.get(entry.parent) })),
     markers,
   };
 }
 
-function layer(name: string, motion: Motion, shapes: unknown[], top: number) {
+function layer(name: string, motion: Motion, shapes: unknown[], [left, top]: readonly [number, number]) {
   const [x, y] = motion.pivot;
   return {
     ty: 4,
     nm: name,
+    ...(motion.parent ? { parent: motion.parent } : {}),
     ip: 0,
     op: END,
     st: 0,
@@ -173,8 +205,8 @@ function layer(name: string, motion: Motion, shapes: unknown[], top: number) {
     ks: {
       a: fixed([x, y, 0]),
       p: animated(
-        motion.move?.map(([frame, [dx = 0, dy = 0]]) => [frame, [x + dx, y + top + dy, 0]]),
-        [x, y + top, 0],
+        motion.move?.map(([frame, [dx = 0, dy = 0]]) => [frame, [x + left + dx, y + top + dy, 0]]),
+        [x + left, y + top, 0],
       ),
       r: animated(motion.rotation, [0]),
       s: animated(
@@ -193,7 +225,7 @@ function fixed(value: Vector) {
 
 /** Every step begins and ends softly. */
 function animated(steps: readonly Step[] | undefined, rest: Vector) {
-  if (!steps) return fixed(rest);
+  if (!steps?.length) return fixed(rest);
   const ease = { i: { x: 0.55, y: 1 }, o: { x: 0.45, y: 0 } };
   return {
     a: 1,

@@ -1,5 +1,7 @@
 import { type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { BrandPack } from "../../base/brand-pack.ts";
+import { parseBrandPack } from "../../base/brand-pack-reader.ts";
 import { appLocale } from "../../base/localizations.ts";
 import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
 import type { NStyle } from "../../theme/skin-id.ts";
@@ -61,6 +63,8 @@ function Contents() {
 installPageDevice();
 const platform = query.get("platform");
 if (platform) updateDeviceFacts({ platform: platform as TargetPlatform });
+const brand = await fetch(new URL("../../../assets/brand/brand.json", import.meta.url));
+BrandPack.install(parseBrandPack(await brand.text()));
 createRoot(document.getElementById("root")!).render(
   <StrictMode>
     <Gallery />

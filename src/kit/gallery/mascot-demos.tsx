@@ -1,0 +1,37 @@
+import { type ReactNode, useState } from "react";
+import { NMascotImage } from "../art/mascot-image.tsx";
+import type { NMascotMood } from "../kit-enumerations.ts";
+import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";
+import { DemoPage, State } from "./demo-page.tsx";
+
+export const demos: Readonly<Record<string, () => ReactNode>> = {
+  Mascot: () => <Mascot />,
+};
+
+const moods: readonly NMascotMood[] = ["normal", "happy", "curious", "proud", "sleepy", "surprised"];
+
+function Mascot() {
+  const [moving, setMoving] = useState(0);
+  return (
+    <DemoPage title="Mascot">
+      <State name="In motion" wide>
+        <div style={{ display: "grid", justifyItems: "center" }} data-testid="moving">
+          <NMascotImage mood={moods[moving]!} size={200} animate />
+        </div>
+        <NSegmentedTabs labels={["Normal", "Happy"]} selectedIndex={moving} onChanged={setMoving} />
+      </State>
+      <State name="Moods">
+        {moods.map((mood) => (
+          <NMascotImage key={mood} mood={mood} size={110} />
+        ))}
+      </State>
+      {[64, 30, 24].map((size) => (
+        <State key={size} name={`${size} pixels`}>
+          {moods.map((mood) => (
+            <NMascotImage key={mood} mood={mood} size={size} />
+          ))}
+        </State>
+      ))}
+    </DemoPage>
+  );
+}
