@@ -1,7 +1,7 @@
-import { type AppTheme, themeOf } from "../theme/app-theme.ts";
-import { useUiContext } from "../toolkit/ui-context.tsx";
+import { type AppTheme, ThemeKey } from "../theme/app-theme.ts";
+import { useProvided } from "../toolkit/ui-context.tsx";
 
 /** The theme around the calling component. What a style sheet can read from the theme's variables needs no hook. */
 export function useTheme(): AppTheme {
-  return themeOf(useUiContext());
+  return useProvided(ThemeKey);
 }

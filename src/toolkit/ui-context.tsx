@@ -42,6 +42,11 @@ export function useUiContext(): UiContext {
   return useMemo(() => new ComponentContext(surroundings, life), [surroundings, life]);
 }
 
+/** One provided value, for components of which there are many: cheaper than the whole context. */
+export function useProvided<T>(key: ContextKey<T>): T {
+  return valueIn(useContext(SurroundingsContext), key);
+}
+
 class ComponentContext implements UiContext {
   readonly #surroundings: Surroundings;
   readonly #life: { readonly mounted: boolean };
@@ -76,9 +81,12 @@ class ComponentContext implements UiContext {
   }
 
   read<T>(key: ContextKey<T>): T {
-    const { values } = this.#surroundings;
-    return values.has(key) ? (values.get(key) as T) : key.fallback();
+    return valueIn(this.#surroundings, key);
   }
+}
+
+function valueIn<T>({ values }: Surroundings, key: ContextKey<T>): T {
+  return values.has(key) ? (values.get(key) as T) : key.fallback();
 }
 
 function present<T>(part: T | null, what: string): T {

@@ -2,7 +2,7 @@ import type { CSSProperties, ReactNode } from "react";
 import type { NHue } from "../../base/brand-palette.ts";
 import { type Color, cssColor } from "../../base/color.ts";
 import { cssShadows } from "../../theme/box-shadow.ts";
-import { GradientFill } from "../../theme/theme-provider.tsx";
+import { cssGradient } from "../../theme/gradients.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { NCountBadge } from "./badges.tsx";
@@ -42,7 +42,7 @@ export function NIconTile(props: {
   }
   const tile = (
     <span className={styles.tile} style={{ ...look, width: size, height: size, fontSize: size * 0.5 }}>
-      {gradient && <GradientFill gradient={gradient} className={styles.fill} />}
+      {gradient && <span className={styles.fill} style={{ backgroundImage: cssGradient(gradient, 1, 1) }} />}
       {icon ? <NIcon glyph={icon} /> : <span className={styles.content}>{children}</span>}
     </span>
   );

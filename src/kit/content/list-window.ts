@@ -5,9 +5,6 @@ import { ScrollScale } from "./scroll-scale.ts";
 
 /** How long the list must stand still before what it shows is read. */
 const REST_MS = 120;
-/** Rows that are drawn beyond each edge. */
-const SPARE_ROWS = 3;
-
 /** Where the items of a list with rows of one height stand. All lengths are in pixels. */
 export interface ListLayout {
   readonly count: number;
@@ -151,8 +148,9 @@ export class ListWindow<T> extends ChangeNotifier {
     const { count, columns, rowExtent, viewport } = layout;
     const start = this.#scale.offset - above(layout);
     const lastRow = Math.ceil(count / columns) - 1;
-    const first = clamp(Math.floor(start / rowExtent) - SPARE_ROWS, 0, lastRow);
-    const last = clamp(Math.ceil((start + viewport) / rowExtent) - 1 + SPARE_ROWS, first, lastRow);
+    // One more screen on each side: the browser scrolls by itself, and comes there before we hear of it.
+    const first = clamp(Math.floor((start - viewport) / rowExtent), 0, lastRow);
+    const last = clamp(Math.ceil((start + 2 * viewport) / rowExtent) - 1, first, lastRow);
     const { shift } = this.#scale;
     const old = this.#drawn;
     if (old.first === first && old.last === last && old.shift === shift) return;
