@@ -5,21 +5,18 @@
  */
 import { copyFile } from "node:fs/promises";
 import path from "node:path";
-import type { DatabaseSync } from "node:sqlite";
 import { setTimeout } from "node:timers/promises";
 import { AppDatabase } from "../src/data/app-database.ts";
 import { openAppDatabaseConnection } from "../src/data/database-connection.ts";
-import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
 import { openTestPlatform } from "../src/platform/test-platform.node.ts";
 import { systemClock } from "../src/toolkit/clock.ts";
 import type { StatementCalls } from "./data.worker.ts";
+import { fillDatabase } from "./full-database.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 
-const VISITS = 100_000;
-const BOOKMARKS = 10_000;
-const SAMPLES = 1000;
+const SAMPLES = 800;
 const PAUSE_MS = 5;
 const WRITE_EVERY_MS = 50;
 /** Every so many writes change the sites of the home page. */
@@ -33,9 +30,7 @@ export default async function bench(): Promise<Measure[]> {
   const workers = new NodeBackgroundWorkers();
   try {
     const { support, temporary: temporaryDirectory } = platform.directories;
-    const file = openDatabaseFile(path.join(support, "nimbrel.sqlite"), temporaryDirectory);
-    fill(file);
-    file.close();
+    fillDatabase(platform.directories);
     const copy = path.join(support, "copy.sqlite");
     await copyFile(path.join(support, "nimbrel.sqlite"), copy);
 
@@ -52,15 +47,19 @@ export default async function bench(): Promise<Measure[]> {
     });
     const keyOf = (index: number) => `setting_${index % 7}`;
     const searchOf = (index: number) => searches[index % searches.length]!;
+    // Neither does anything over there: what is left is the way there and back.
+    const calls = [() => database.updateHistoryTitle("", ""), () => statements.doNothing()] as const;
+    const settings = [
+      (index: number) => database.getSetting(keyOf(index)),
+      (index: number) => statements.getSetting(keyOf(index)),
+    ] as const;
+    const suggestions = [
+      (index: number) => database.searchHistory(searchOf(index), 8).first(),
+      (index: number) => statements.searchHistory(searchOf(index)),
+    ] as const;
     const measures = [
-      ...(await compare("a setting", statements, {
-        app: (index) => database.getSetting(keyOf(index)),
-        alone: (index) => statements.getSetting(keyOf(index)),
-      })),
-      ...(await compare("suggestions", statements, {
-        app: (index) => database.searchHistory(searchOf(index), 8).first(),
-        alone: (index) => statements.searchHistory(searchOf(index)),
-      })),
+      ...(await compare("a setting", settings, calls)),
+      ...(await compare("suggestions", suggestions, calls)),
     ];
     writer.cancel();
     stopSites();
@@ -69,23 +68,6 @@ export default async function bench(): Promise<Measure[]> {
     await workers.stopAll();
     for (const release of releases) await release();
   }
-}
-
-function fill(database: DatabaseSync): void {
-  database.exec("BEGIN");
-  const visit = database.prepare(
-    "INSERT INTO history_entries (url, title, last_visited_at, visit_count) VALUES (?, ?, ?, ?)",
-  );
-  for (let i = 0; i < VISITS; i++) {
-    const url = `https://www.site${i % 5000}.example/articles/${i}?from=home`;
-    const count = 1 + Math.floor(1000 / (1 + ((i * 31) % 1000)));
-    visit.run(url, `Article ${i}: what people read in the news today`, 1_700_000_000 + ((i * 7919) % 1_000_000), count);
-  }
-  const bookmark = database.prepare(
-    "INSERT INTO bookmarks (uuid, url, title, created_at, updated_at) VALUES (?, ?, ?, ?, ?)",
-  );
-  for (let i = 0; i < BOOKMARKS; i++) bookmark.run(`b${i}`, `https://site${i}.example/`, `Bookmark ${i}`, i, i);
-  database.exec("COMMIT");
 }
 
 /** What write number `index` stores. */
@@ -98,24 +80,23 @@ function writeOf(index: number): [key: string, value: string] {
 
 type Read = (index: number) => Promise<unknown>;
 
-/** The reads take turns, so that whatever else the machine does meets all of them. */
-async function compare(
-  name: string,
-  statements: StatementCalls,
-  reads: { app: Read; alone: Read },
-): Promise<Measure[]> {
-  const app: number[] = [];
-  const alone: number[] = [];
-  const calls: number[] = [];
+/** Of each pair the first goes to the app's worker and the second to the one with the bare statements. */
+async function compare(name: string, reads: readonly [Read, Read], calls: readonly [Read, Read]): Promise<Measure[]> {
+  const samples = { reads: [[], []] as [number[], number[]], calls: [] as number[] };
   for (let index = 0; index < SAMPLES; index++) {
-    await setTimeout(PAUSE_MS);
-    app.push(await timed(() => reads.app(index)));
-    await setTimeout(PAUSE_MS);
-    alone.push(await timed(() => reads.alone(index)));
-    await setTimeout(PAUSE_MS);
-    calls.push(await timed(() => statements.doNothing()));
+    // They take turns, so that whatever else the machine does meets all of them. A thread that has just worked
+    // answers faster: each gets a call, then a read.
+    for (const side of [0, 1] as const) {
+      await setTimeout(PAUSE_MS);
+      samples.calls.push(await timed(() => calls[side](index)));
+    }
+    for (const side of [0, 1] as const) {
+      await setTimeout(PAUSE_MS);
+      samples.reads[side].push(await timed(() => reads[side](index)));
+    }
   }
-  const oneCall = percentile(calls, 0.5);
+  const [app, alone] = samples.reads;
+  const oneCall = percentile(samples.calls, 0.5);
   return [0.5, 0.95].map((share) => ({
     what: `${name}, ${share * 100} % within`,
     value: percentile(app, share),

@@ -46,9 +46,10 @@ export class AppDatabase {
   }
 
   /** Null for a key that was never written. */
-  async getSetting(key: string): Promise<string | null> {
-    await this.#longWrites.get(key)?.catch(() => {});
-    return this.#settings.get(key);
+  getSetting(key: string): Promise<string | null> {
+    const read = () => this.#settings.get(key);
+    const write = this.#longWrites.get(key);
+    return write ? write.then(read, read) : read();
   }
 
   /** Of several writes to one key the last one stays, also when nobody awaits them. */
