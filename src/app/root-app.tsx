@@ -4,7 +4,7 @@ import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";
-import { appearanceOfBrand } from "../theme/appearance.ts";
+import { NAppearance } from "../theme/appearance.ts";
 import { resolveSkinId, skinStyleFor } from "../theme/skin-id.ts";
 import { ThemeProvider } from "../theme/theme-provider.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
@@ -21,7 +21,7 @@ export function RootApp({ settings, home }: { settings: SettingsStore; home: Rea
 
   const family = skinStyleFor(resolveSkinId(settings.skin));
   const isDark = settings.themeMode === "system" ? brightness === "dark" : settings.themeMode === "dark";
-  const theme = (isDark ? darkThemeFor : lightThemeFor)(appearanceOfBrand(BrandPack.current), family);
+  const theme = (isDark ? darkThemeFor : lightThemeFor)(NAppearance.ofBrand(BrandPack.current), family);
 
   const language = settings.effectiveLanguage;
   const locale = useMemo(() => resolveLocale(language && localeForLanguageTag(language), locales), [language, locales]);

@@ -3,7 +3,7 @@ import { currentPalette, type NBrandPalette } from "../base/brand-palette.ts";
 import { type Color, transparent, withOpacity } from "../base/color.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
-import { emptyAppearance, type NAppearance } from "./appearance.ts";
+import { NAppearance } from "./appearance.ts";
 import { type ColorScheme, colorSchemeFor, lerpColorScheme, surfaceSetFor } from "./color-scheme.ts";
 import type { NStyle } from "./skin-id.ts";
 import { type TextTheme, textThemeFor } from "./text-theme.ts";
@@ -43,11 +43,11 @@ export function tokensOf(context: UiContext): NTokens {
   return themeOf(context).tokens;
 }
 
-export function lightThemeFor(appearance = emptyAppearance, family: NStyle = "nebula"): AppTheme {
+export function lightThemeFor(appearance = NAppearance.empty, family: NStyle = "nebula"): AppTheme {
   return cachedTheme(appearance, family, "light");
 }
 
-export function darkThemeFor(appearance = emptyAppearance, family: NStyle = "nebula"): AppTheme {
+export function darkThemeFor(appearance = NAppearance.empty, family: NStyle = "nebula"): AppTheme {
   return cachedTheme(appearance, family, "dark");
 }
 
@@ -73,7 +73,7 @@ function buildAppTheme(family: NStyle, brightness: Brightness, appearance: NAppe
   const surfaces = surfaceSetFor(family, brightness);
   const colors = colorSchemeFor(surfaces, brightness);
   let tokens = buildTokens(family, brightness, surfaces.card, colors, surfaces.bar);
-  if (appearance !== emptyAppearance) {
+  if (appearance !== NAppearance.empty) {
     tokens = tokens.copyWith({ backdropGrid: appearance.backdrop[brightness], railStretch: appearance.railStretch });
   }
   const isNebula = family === "nebula";

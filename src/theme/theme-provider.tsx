@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { LinearGradient } from "../base/gradient.ts";
 import { Provide } from "../toolkit/ui-context.tsx";
 import { type AppTheme, lerpTheme, ThemeKey } from "./app-theme.ts";
@@ -50,6 +50,21 @@ function applyVariables(theme: AppTheme): void {
   const { style } = document.documentElement;
   for (const [name, value] of themeVariables(theme)) style.setProperty(name, value);
   style.colorScheme = theme.brightness;
+}
+
+/** Gives a part of the screen a theme of its own. What it opens over the whole app keeps the app's. */
+export function ThemedArea(props: { theme: AppTheme; className?: string | undefined; children: ReactNode }) {
+  const { theme, className, children } = props;
+  const style = useMemo(() => {
+    return { ...Object.fromEntries(themeVariables(theme)), colorScheme: theme.brightness } as CSSProperties;
+  }, [theme]);
+  return (
+    <Provide of={ThemeKey} value={theme}>
+      <div className={className} style={style}>
+        {children}
+      </div>
+    </Provide>
+  );
 }
 
 /** A box filled with a gradient that runs between two points of it, whatever its shape. */

@@ -3,7 +3,7 @@ import { beforeEach, test } from "node:test";
 import { BrandPack } from "../base/brand-pack.ts";
 import { type Color, cssColor } from "../base/color.ts";
 import { type AppTheme, darkThemeFor, lerpTheme, lightThemeFor } from "./app-theme.ts";
-import { appearanceFromNames } from "./appearance.ts";
+import { NAppearance } from "./appearance.ts";
 import { cssShadows } from "./box-shadow.ts";
 import { cssGradient } from "./gradients.ts";
 import { allowedSkinIds, resolveSkinId, skinStyleFor } from "./skin-id.ts";
@@ -28,9 +28,9 @@ for (const [what, primary, read, css] of colors) {
 }
 
 test("a theme is built once, and again for another brand", () => {
-  const dots = appearanceFromNames("fine-dots", "elastic");
+  const dots = NAppearance.fromNames("fine-dots", "elastic");
   const first = darkThemeFor(dots, "mono");
-  assert.equal(darkThemeFor(appearanceFromNames("fine-dots", "elastic"), "mono"), first);
+  assert.equal(darkThemeFor(NAppearance.fromNames("fine-dots", "elastic"), "mono"), first);
   assert.deepEqual([first.tokens.backdropGrid.color, first.tokens.railStretch.amount], [0x0fffffff, 0.45]);
   assert.notEqual(darkThemeFor(undefined, "mono"), first);
   BrandPack.install(new BrandPack({ theme: new Map([["primary", "#E53935"]]) }));

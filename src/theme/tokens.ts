@@ -10,7 +10,7 @@ import { type Color, mixColors, withAlphaByte, withOpacity } from "../base/color
 import type { LinearGradient } from "../base/gradient.ts";
 import { recordOf } from "../base/record.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
-import { isGridVisible, type NBackdropGrid, type NRailStretch, noBackdropGrid, noRailStretch } from "./appearance.ts";
+import { NBackdropGrid, type NRailStretch, noRailStretch } from "./appearance.ts";
 import { type BoxShadow, lerpShadows } from "./box-shadow.ts";
 import type { ColorScheme } from "./color-scheme.ts";
 import { horizontalGradient, lerpGradient } from "./gradients.ts";
@@ -148,7 +148,7 @@ export class NTokens extends recordOf<TokenFields>() {
 
   /** Pages then leave their own background transparent. */
   get paintsBackdrop(): boolean {
-    return this.backdropStyle !== "plain" || isGridVisible(this.backdropGrid);
+    return this.backdropStyle !== "plain" || this.backdropGrid.isVisible;
   }
 }
 
@@ -188,7 +188,7 @@ export function buildTokens(
     toastDuration: 4000,
     shortDuration: 200,
     railStretch: noRailStretch,
-    backdropGrid: noBackdropGrid,
+    backdropGrid: NBackdropGrid.none,
   };
   /** What aurora and mono have in common. */
   const solid = {

@@ -1,6 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import { cssColor } from "../../base/color.ts";
-import { opaqueSurfaceOf, skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { cssOuterShadows } from "../art/skin-shadow.ts";
 import { NScrollHints } from "../content/scroll-hints.tsx";
@@ -56,7 +56,7 @@ export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: 
     "--row-radius": `${Math.max(skin.radiusControl - 3, 0)}px`,
     borderColor: cssColor(skin.glassBorder),
     borderRadius: Math.min(skin.radiusControl + 3, skin.radiusCard),
-    background: cssColor(opaqueSurfaceOf(skin)),
+    background: cssColor(skin.opaqueSurface),
     backdropFilter: `blur(${skin.blur2 / 2}px)`,
     boxShadow: cssOuterShadows(skin.cardShadow.shadows),
   } as CSSProperties;

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { isGridVisible, noBackdropGrid } from "../../theme/appearance.ts";
+import { NBackdropGrid } from "../../theme/appearance.ts";
 import { NBackdropGridLayer } from "../art/backdrop-grid.tsx";
 import { NSpaceBackdropPainter } from "../art/space-backdrop.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -13,14 +13,14 @@ import styles from "./page-backdrop.module.css";
 export function NPageBackdrop(props: { horizon?: boolean; quiet?: boolean; children: ReactNode }) {
   const { horizon = false, quiet = false, children } = props;
   const { brightness, tokens } = useTheme();
-  const grid = quiet ? noBackdropGrid : tokens.backdropGrid;
+  const grid = quiet ? NBackdropGrid.none : tokens.backdropGrid;
   return (
     <div className={styles.frame}>
       <div className={styles.backdrop}>
         {tokens.backdropStyle !== "plain" && (
           <NSpaceBackdropPainter dark={quiet || brightness === "dark"} horizon={horizon} quiet={quiet} />
         )}
-        {isGridVisible(grid) && <NBackdropGridLayer grid={grid} />}
+        {grid.isVisible && <NBackdropGridLayer grid={grid} />}
       </div>
       <div className={styles.content}>{children}</div>
     </div>

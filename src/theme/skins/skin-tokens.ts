@@ -12,9 +12,10 @@ import {
   withOpacity,
 } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
+import { recordOf } from "../../base/record.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { themeOf } from "../app-theme.ts";
-import { type NBackdropGrid, noBackdropGrid } from "../appearance.ts";
+import { NBackdropGrid } from "../appearance.ts";
 import { applyBrandToSkin } from "./brand-skin.ts";
 import {
   compositeOver,
@@ -29,7 +30,26 @@ import { type SkinProperties, skinTable } from "./skin-table.ts";
 import { type NSkinBackground, parseCssBackground, solidBackground } from "./svg-background.ts";
 
 /** What panels, menus and the armor's screens draw with, read from a skin's CSS values. */
-export type NSkinTokens = ReturnType<typeof parseSkinTokens>;
+export class NSkinTokens extends recordOf<ReturnType<typeof readSkin>>() {
+  /** Bars that lie over the skin's backdrop. */
+  get barSurface(): Color {
+    return withOpacity(this.modal, 0.85);
+  }
+
+  /** The panel colour where nothing may shine through much. */
+  get opaqueSurface(): Color {
+    return alphaOf(this.modal) >= 0.92 * 255 ? this.modal : withOpacity(this.modal, 0.92);
+  }
+
+  get wallBaseColor(): Color {
+    return wallColors(this.wall, this.isDark)[0]!;
+  }
+
+  /** The panel colour as it looks on the wall: opaque. */
+  get derivedColor(): Color {
+    return compositeOver(this.modal, this.wallBaseColor);
+  }
+}
 
 /** The tokens of the built-in skin for the brightness around the component: always the same object. */
 export function skinTokensOf(context: UiContext): NSkinTokens {
@@ -53,7 +73,11 @@ export function skinTokensFor(id: string, isDark: boolean): NSkinTokens {
 }
 
 /** Never fails: a value that is missing or can't be read gives way to one that follows from the others. */
-export function parseSkinTokens(properties: SkinProperties, isDark: boolean) {
+export function parseSkinTokens(properties: SkinProperties, isDark: boolean): NSkinTokens {
+  return new NSkinTokens(readSkin(properties, isDark));
+}
+
+function readSkin(properties: SkinProperties, isDark: boolean) {
   const css = (name: string) => {
     const value = properties[name];
     return typeof value === "string" ? value : null;
@@ -141,14 +165,14 @@ function readGrid(properties: SkinProperties, text: Color): NBackdropGrid {
   const kind = String(properties["--bg-grid"] ?? "")
     .trim()
     .toLowerCase();
-  if (kind !== "dots" && kind !== "lines") return noBackdropGrid;
+  if (kind !== "dots" && kind !== "lines") return NBackdropGrid.none;
   const numberOr = (name: string, fallback: number) => {
     const value = properties[name];
     return typeof value === "number" ? value : fallback;
   };
   const gap = clamp(numberOr("--bg-grid-gap", 16), 2, 256);
   const color = parseCssColor(String(properties["--bg-grid-color"] ?? "")) ?? withOpacity(text, 0.06);
-  return { kind, gap, weight: clamp(numberOr("--bg-grid-w", 1), 0, gap), color };
+  return new NBackdropGrid(kind, gap, clamp(numberOr("--bg-grid-w", 1), 0, gap), color);
 }
 
 /** The coloured lights behind a page, kept so weak that they never compete with what stands on it. */
@@ -192,16 +216,6 @@ export function contrastRatio(a: Color, b: Color): number {
   return (Math.max(la, lb) + 0.05) / (Math.min(la, lb) + 0.05);
 }
 
-/** How opaque bars are that lie over the skin's backdrop. */
-export function barSurfaceOf(tokens: NSkinTokens): Color {
-  return withOpacity(tokens.modal, 0.85);
-}
-
-/** The panel colour where nothing may shine through much. */
-export function opaqueSurfaceOf(tokens: NSkinTokens): Color {
-  return alphaOf(tokens.modal) >= 0.92 * 255 ? tokens.modal : withOpacity(tokens.modal, 0.92);
-}
-
 /** The wall's own colour first, then every colour of its layers as it looks on it. */
 export function wallColors(wall: NSkinBackground, isDark: boolean): readonly Color[] {
   const layers = [...wall.radials, ...wall.linears, ...(wall.picture?.gradient ? [wall.picture.gradient] : [])];
@@ -209,11 +223,6 @@ export function wallColors(wall: NSkinBackground, isDark: boolean): readonly Col
   const solid = wall.color ?? colors.find((color) => alphaOf(color) >= 0.99 * 255) ?? (isDark ? black : white);
   const base = withAlphaByte(solid, 255);
   return [...new Set([base, ...colors.map((color) => withAlphaByte(compositeOver(color, base), 255))])];
-}
-
-/** The panel colour as it looks on the wall: opaque. */
-export function derivedColorOf(tokens: NSkinTokens): Color {
-  return compositeOver(tokens.modal, wallColors(tokens.wall, tokens.isDark)[0]!);
 }
 
 function faded(color: Color, factor: number): Color {

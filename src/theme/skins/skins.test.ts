@@ -4,7 +4,7 @@ import { BrandPack } from "../../base/brand-pack.ts";
 import { alphaOf, cssColor } from "../../base/color.ts";
 import { emptySkinShadow, parseBoxShadows, parseCssColor, parseFontStack, parseLinearGradient } from "./css-values.ts";
 import { skinTable } from "./skin-table.ts";
-import { contrastRatio, derivedColorOf, opaqueSurfaceOf, parseSkinTokens, skinTokensFor } from "./skin-tokens.ts";
+import { contrastRatio, parseSkinTokens, skinTokensFor } from "./skin-tokens.ts";
 import { parseCssBackground, parseSvgPath } from "./svg-background.ts";
 
 beforeEach(() => BrandPack.install(new BrandPack()));
@@ -68,7 +68,7 @@ test("every skin can be read in both modes", () => {
   for (const { id } of skinTable) {
     for (const isDark of [false, true]) {
       const tokens = skinTokensFor(id, isDark);
-      const panel = derivedColorOf(tokens);
+      const panel = tokens.derivedColor;
       for (const text of [tokens.text, tokens.text3]) assert.ok(contrastRatio(text, panel) > 4.5, `${id} ${isDark}`);
     }
   }
@@ -88,5 +88,5 @@ test("values that can't be read give way to those that can", () => {
   const tokens = parseSkinTokens({ "--grain": 1.5, "--seg-on": "linear-gradient(#000,#fff)", "--sat": 2 }, true);
   assert.deepEqual([tokens.text, tokens.segmentOn, tokens.grain, tokens.saturation], [0xffffffff, 0xffffffff, 1, 1]);
   assert.equal(tokens.cardShadow, emptySkinShadow);
-  assert.equal(alphaOf(opaqueSurfaceOf(parseSkinTokens({ "--modal": "#FFFFFF4D" }, false))), 235);
+  assert.equal(alphaOf(parseSkinTokens({ "--modal": "#FFFFFF4D" }, false).opaqueSurface), 235);
 });
