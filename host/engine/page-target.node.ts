@@ -9,7 +9,9 @@ import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
  */
 export class PageTarget {
   readonly id: string;
-  /** The page that opened this one, whether or not this one may reach it; null when the engine did. */
+  /** The engine has opened it; all others come from pages. */
+  readonly isOwn: boolean;
+  /** The page that has opened this one, whether or not this one may reach it. */
   readonly openerId: string | null;
   readonly incognito: boolean;
   /** The storage that the page uses. */
@@ -26,6 +28,7 @@ export class PageTarget {
     this.browser = browser;
     this.id = attached.targetInfo.targetId;
     this.openerId = attached.targetInfo.openerId ?? null;
+    this.isOwn = this.openerId === null && attached.targetInfo.url === "about:blank";
     this.incognito = incognito;
     this.contextId = attached.targetInfo.browserContextId!;
     this.session = browser.connection.session(attached.sessionId);
