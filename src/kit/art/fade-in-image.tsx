@@ -4,13 +4,16 @@ import { NSkeletonShimmer } from "./skeleton-shimmer.tsx";
 
 /**
  * Fades a picture in when its first frame is there; until then a shimmer holds its place. One that is there
- * from the beginning is simply shown.
+ * from the beginning is simply shown, also where that is only found out while it is drawn for the first time
+ * (`atOnce`).
  */
-export function NFadeInImage({ loaded, children }: { loaded: boolean; children: ReactNode }) {
+export function NFadeInImage(props: { loaded: boolean; atOnce?: boolean; children: ReactNode }) {
+  const { loaded, atOnce, children } = props;
+  const look = [styles.image, !loaded && styles.waiting, atOnce && styles.atOnce].filter(Boolean).join(" ");
   return (
     <span className={styles.frame}>
       {!loaded && <NSkeletonShimmer />}
-      <span className={`${styles.image} ${loaded ? "" : styles.waiting}`}>{children}</span>
+      <span className={look}>{children}</span>
     </span>
   );
 }

@@ -1,0 +1,43 @@
+import { type ReactNode, useMemo, useRef } from "react";
+import { deviceFacts } from "../../toolkit/device-facts.ts";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import { usePicture } from "../../toolkit/pictures.tsx";
+import { useSelected } from "../../toolkit/use-value.ts";
+import { NFadeInImage } from "../art/fade-in-image.tsx";
+import { useBox } from "../use-box.tsx";
+import styles from "./cover-image.module.css";
+import { coverResized } from "./covers.ts";
+
+/**
+ * A picture that covers its parent and fades in when it is there, decoded no larger than that needs.
+ * `fallback` stands in its place when there is none to be had.
+ */
+export function NCoverImage(props: {
+  source: PictureSource;
+  /** How much larger than its box it is drawn at most. */
+  scale?: number;
+  fallback?: ReactNode;
+}) {
+  const frame = useRef<HTMLSpanElement>(null);
+  const box = useBox(frame);
+  const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
+  const { source, scale, fallback } = props;
+  const resized = useMemo(() => box && coverResized(source, box, pixelRatio, scale), [source, box, pixelRatio, scale]);
+  return (
+    <span ref={frame} className={styles.frame}>
+      {resized && <FadingPicture source={resized} fallback={fallback} />}
+    </span>
+  );
+}
+
+function FadingPicture({ source, fallback }: { source: PictureSource; fallback: ReactNode }) {
+  const { canvas, status, wasReady } = usePicture(source);
+  return (
+    <>
+      <NFadeInImage loaded={status !== "loading"} atOnce={wasReady}>
+        <canvas ref={canvas} className={styles.picture} />
+      </NFadeInImage>
+      {status === "failed" && <span className={styles.frame}>{fallback}</span>}
+    </>
+  );
+}

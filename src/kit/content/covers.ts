@@ -1,0 +1,41 @@
+import { currentPalette } from "../../base/brand-palette.ts";
+import { type Color, mixColors } from "../../base/color.ts";
+import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
+
+const STEP = 32;
+
+/**
+ * The picture, decoded no larger than it must be to cover a box of CSS pixels. The size goes in steps, so that
+ * boxes of nearly the same size share one picture in memory. `scale` is for pictures that are drawn enlarged.
+ */
+export function coverResized(source: PictureSource, box: PictureSize, pixelRatio: number, scale = 1): PictureSource {
+  const pixels = (length: number) => Math.ceil((length * pixelRatio * scale) / STEP) * STEP;
+  const cover = { width: pixels(box.width), height: pixels(box.height) };
+  const isBox = [cover.width, cover.height].every((length) => Number.isFinite(length) && length > 0);
+  return isBox ? { ...source, cover } : source;
+}
+
+const NIGHT: Color = 0xff3a0018;
+
+/** The two colours of a title that has no picture: the same ones for the same title, everywhere. */
+export function coverColors(title: string): readonly [Color, Color] {
+  const { primary, secondary, accent } = currentPalette.value;
+  const colors = [
+    primary,
+    secondary,
+    accent,
+    mixColors(primary, secondary, 0.5),
+    mixColors(secondary, accent, 0.5),
+    mixColors(primary, accent, 0.5),
+  ];
+  const hash = fnv1a(title);
+  const first = hash % 6;
+  const second = (Math.floor(hash / 6) + first + 1) % 6;
+  return [colors[first]!, mixColors(mixColors(colors[first]!, colors[second]!, 0.5), NIGHT, 0.22)];
+}
+
+function fnv1a(text: string): number {
+  let hash = 0x811c9dc5;
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
+  return hash >>> 0;
+}

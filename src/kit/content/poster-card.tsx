@@ -1,0 +1,74 @@
+import { cssColor } from "../../base/color.ts";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { Ink } from "../ink.tsx";
+import { sheetThemeOf } from "../overlays/sheet-theme.ts";
+import { type PressAction, usePress } from "../press.tsx";
+import { NCoverImage } from "./cover-image.tsx";
+import styles from "./poster-card.module.css";
+import { NTitleCover } from "./title-cover.tsx";
+
+const star: Glyph = 0xe176;
+
+/** A title that can be watched or read: its cover with what matters about it, and its name below. */
+export function NPosterCard(props: {
+  title: string;
+  subtitle?: string | null;
+  description?: string | null;
+  picture?: PictureSource | null;
+  /** Of the cover: its width to its height. */
+  aspectRatio: number;
+  /** On the cover's upper corners: what it is, and how it is rated. */
+  badge?: string | null;
+  meta?: string | null;
+  /** Along the cover's lower edge. */
+  footnote?: string | null;
+  /** Shown where there is no picture; without one the title gets a cover of its own. */
+  placeholderIcon?: Glyph | null;
+  onTap?: PressAction | null;
+}) {
+  const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon, onTap } = props;
+  const { scrim } = sheetThemeOf(useUiContext());
+  const press = usePress({ onTap });
+  if (onTap) press["aria-label"] = [title, badge, footnote, subtitle].filter(Boolean).join(", ");
+  const pill = { background: cssColor(scrim) };
+  const cover = placeholderIcon ? (
+    <span className={styles.placeholder}>
+      <NIcon glyph={placeholderIcon} />
+    </span>
+  ) : (
+    <NTitleCover title={title} subtitle={badge} reserveTop={Boolean(badge || meta)} reserveBottom={Boolean(footnote)} />
+  );
+  return (
+    <div {...press} className={styles.card}>
+      <div className={styles.cover} style={{ aspectRatio }}>
+        {picture ? <NCoverImage source={picture} fallback={cover} /> : cover}
+        {(badge || meta) && (
+          <span className={styles.top}>
+            {badge && (
+              <span className={styles.pill} style={pill}>
+                {badge}
+              </span>
+            )}
+            {meta && (
+              <span className={`${styles.pill} ${styles.meta}`} style={pill}>
+                <NIcon glyph={star} />
+                {meta}
+              </span>
+            )}
+          </span>
+        )}
+        {footnote && (
+          <span className={`${styles.pill} ${styles.footnote}`} style={pill}>
+            {footnote}
+          </span>
+        )}
+      </div>
+      <div className={styles.title}>{title}</div>
+      {subtitle && <div className={styles.subtitle}>{subtitle}</div>}
+      {description && <div className={styles.description}>{description}</div>}
+      <Ink />
+    </div>
+  );
+}
