@@ -27,7 +27,7 @@ export default async function bench(): Promise<Measure[]> {
       await page.getByText("File 5", { exact: true }).waitFor();
     });
     // Once for the machine, which then has everything at hand; the peer is flung before and after.
-    await fling(list, 1000);
+    await fling(list, FLING_MS);
     const before = await heapOf(list);
     const first = await fling(plain, FLING_MS / 2);
     const flung = await fling(list, FLING_MS);
