@@ -9,6 +9,8 @@ interface ControlLabels {
   readonly back: string;
   readonly dismiss: string;
   readonly search: string;
+  readonly previousPage: string;
+  readonly nextPage: string;
 }
 
 const simplified: ControlLabels = {
@@ -18,6 +20,8 @@ const simplified: ControlLabels = {
   back: "返回",
   dismiss: "关闭",
   search: "搜索",
+  previousPage: "上一页",
+  nextPage: "下一页",
 };
 const traditional: ControlLabels = {
   ok: "確定",
@@ -26,6 +30,8 @@ const traditional: ControlLabels = {
   back: "返回",
   dismiss: "關閉",
   search: "搜尋",
+  previousPage: "上一頁",
+  nextPage: "下一頁",
 };
 const english: ControlLabels = {
   ok: "OK",
@@ -34,6 +40,8 @@ const english: ControlLabels = {
   back: "Back",
   dismiss: "Dismiss",
   search: "Search",
+  previousPage: "Previous page",
+  nextPage: "Next page",
 };
 
 export function controlLabelsOf(context: UiContext): ControlLabels {

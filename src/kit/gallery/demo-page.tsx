@@ -11,7 +11,7 @@ export function DemoPage({ title, children }: { title: string; children: ReactNo
 }
 
 /** Components that show one thing, side by side or, with `wide`, below each other. */
-export function State({ name, wide, children }: { name: string; wide?: boolean; children: ReactNode }) {
+export function State({ name, wide, children }: { name: string; wide?: boolean; children?: ReactNode }) {
   return (
     <section aria-label={name}>
       <h2 className="state">{name}</h2>

@@ -1,11 +1,22 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
+import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { NSkinShadowBox } from "../art/skin-shadow-box.tsx";
+import { NActionButton } from "../content/action-button.tsx";
+import { NContinueCard } from "../content/continue-card.tsx";
+import { NHorizontalStrip } from "../content/horizontal-strip.tsx";
+import { NNoticePill } from "../content/notice-pill.tsx";
 import { NPosterCard } from "../content/poster-card.tsx";
+import { NProgressStrip } from "../content/progress-strip.tsx";
+import { NHeaderPanel, NSurfaceCard } from "../content/surface-card.tsx";
 import { NTitleCover } from "../content/title-cover.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 import { lostPicture, scene } from "./scenes.ts";
 
 export const demos: Readonly<Record<string, () => ReactNode>> = {
   Posters: () => <Posters />,
+  Strips: () => <Strips />,
+  Cards: () => <Cards />,
 };
 
 const tap = () => {};
@@ -60,3 +71,77 @@ function Posters() {
 
 const tall = { aspectRatio: 2 / 3, onTap: tap };
 const pills = { ...tall, badge: "Movie", meta: "8.7", footnote: "Episode 12 of 24" };
+
+function Strips() {
+  const [films, setFilms] = useState(["Harbour lights", "夜行列车", "The Lighthouse Keeper's Daughter", "Up", "River"]);
+  const [opened, setOpened] = useState("");
+  return (
+    <DemoPage title="Strips">
+      <State name="Continue watching" wide />
+      <NHorizontalStrip
+        height={200}
+        itemCount={films.length}
+        itemBuilder={(i) => (
+          <NContinueCard
+            key={films[i]}
+            title={films[i]!}
+            subtitle={`Episode ${i + 1} · 12 min left`}
+            cover={i % 2 ? null : scene(films[i]!, 1280, 720)}
+            progress={0.3 + i * 0.2}
+            onTap={() => setOpened(films[i]!)}
+            onRemove={() => setFilms(films.filter((film) => film !== films[i]))}
+            removeTooltip="Remove"
+          />
+        )}
+      />
+      <State name="Opened">
+        <output>{opened}</output>
+      </State>
+      <State name="One that fits" wide />
+      <NHorizontalStrip
+        height={60}
+        itemCount={2}
+        itemBuilder={(i) => <NActionButton label={`Item ${i}`} onPressed={tap} size="compact" />}
+      />
+    </DemoPage>
+  );
+}
+
+function Cards() {
+  const [count, setCount] = useState(3);
+  const { cardShadow } = skinTokensOf(useUiContext());
+  return (
+    <DemoPage title="Cards">
+      <State name="Surfaces" wide>
+        <NSurfaceCard onTap={tap}>A card that can be pressed</NSurfaceCard>
+        <NSurfaceCard padding={8}>A card with less padding</NSurfaceCard>
+        <NHeaderPanel radius={20} rim={2}>
+          <div style={{ padding: 20, background: "var(--color-container)" }}>In the brand's colours</div>
+        </NHeaderPanel>
+        <NSkinShadowBox shadow={cardShadow} radius={16}>
+          <div style={{ padding: 20, borderRadius: 16, background: "var(--color-container)" }}>
+            A skin's own shadows
+          </div>
+        </NSkinShadowBox>
+      </State>
+      <State name="Notices">
+        <NNoticePill text="Back to the top" onTap={tap} />
+        <NNoticePill text={`${count} videos found`} count={count} onTap={() => setCount(count + 1)} />
+        <div style={{ width: 80 }}>
+          <NNoticePill text={`${count} videos found`} count={count} onTap={tap} />
+        </div>
+      </State>
+      <State name="Watched">
+        {[-0.2, 0.4, 1.7].map((value) => (
+          <div
+            key={value}
+            style={{ position: "relative", width: 110, height: 62, overflow: "hidden", borderRadius: 8 }}
+          >
+            <NTitleCover title={`Watched ${value}`} showText={false} />
+            <NProgressStrip value={value} />
+          </div>
+        ))}
+      </State>
+    </DemoPage>
+  );
+}

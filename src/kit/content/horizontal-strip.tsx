@@ -1,0 +1,93 @@
+import { Fragment, type PointerEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { reducedMotion } from "../../theme/motion.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { controlLabelsOf } from "../control-labels.ts";
+import { type Glyph, NIcon } from "../icon.tsx";
+import { Ink } from "../ink.tsx";
+import { useTheme } from "../use-theme.tsx";
+import styles from "./horizontal-strip.module.css";
+import { useMouseDrag } from "./mouse-drag.tsx";
+
+const chevronLeft: Glyph = 0xe06e;
+const chevronRight: Glyph = 0xe06f;
+
+/** A row of items that scrolls sideways. A mouse can drag it, and gets arrows that page on. */
+export function NHorizontalStrip(props: {
+  height: number;
+  itemCount: number;
+  itemBuilder: (index: number) => ReactNode;
+}) {
+  const { height, itemCount, itemBuilder } = props;
+  const { tokens } = useTheme();
+  const labels = controlLabelsOf(useUiContext());
+  const scroller = useRef<HTMLDivElement>(null);
+  const [isHovered, setHovered] = useState(false);
+  const [more, setMore] = useState({ back: false, forward: false });
+  const drag = useMouseDrag(scroller);
+
+  useLayoutEffect(() => {
+    const element = scroller.current!;
+    const update = () => {
+      // Where texts run from right to left, the offset is negative.
+      const offset = Math.abs(element.scrollLeft);
+      const next = { back: offset > 0.5, forward: element.scrollWidth - element.clientWidth - offset > 0.5 };
+      setMore((old) => (old.back === next.back && old.forward === next.forward ? old : next));
+    };
+    update();
+    element.addEventListener("scroll", update, { passive: true });
+    const sizes = new ResizeObserver(update);
+    sizes.observe(element);
+    sizes.observe(element.firstElementChild!);
+    return () => {
+      element.removeEventListener("scroll", update);
+      sizes.disconnect();
+    };
+  }, []);
+
+  const page = (direction: 1 | -1) => {
+    const element = scroller.current!;
+    const forward = getComputedStyle(element).direction === "rtl" ? -1 : 1;
+    const left = direction * forward * (element.clientWidth - tokens.spaceXl);
+    element.scrollBy({ left, behavior: reducedMotion() ? "instant" : "smooth" });
+  };
+  const follow = (event: PointerEvent) => setHovered(event.pointerType === "mouse");
+  return (
+    <div
+      className={styles.strip}
+      style={{ height }}
+      onPointerEnter={follow}
+      onPointerMove={follow}
+      onPointerLeave={() => setHovered(false)}
+    >
+      <div ref={scroller} className={styles.scroller} {...drag}>
+        <div className={styles.items}>
+          {Array.from({ length: itemCount }, (_, i) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the place is all that is known of an item.
+            <Fragment key={i}>{itemBuilder(i)}</Fragment>
+          ))}
+        </div>
+      </div>
+      {isHovered && more.back && (
+        <Arrow glyph={chevronLeft} label={labels.previousPage} side={styles.back!} onPress={() => page(-1)} />
+      )}
+      {isHovered && more.forward && (
+        <Arrow glyph={chevronRight} label={labels.nextPage} side={styles.forward!} onPress={() => page(1)} />
+      )}
+    </div>
+  );
+}
+
+function Arrow(props: { glyph: Glyph; label: string; side: string; onPress: () => void }) {
+  return (
+    <button
+      type="button"
+      className={`${styles.arrow} ${props.side}`}
+      title={props.label}
+      aria-label={props.label}
+      onClick={props.onPress}
+    >
+      <Ink />
+      <NIcon glyph={props.glyph} size={20} />
+    </button>
+  );
+}
