@@ -45,6 +45,12 @@ export function startDomAgent(tellHost: (news: string) => void) {
     return event.composedPath()[0] as Element;
   }
 
+  /** Whether Chromium has made this event of the mouse out of a tap. */
+  function isFromTouch(event: Event): boolean {
+    const { sourceCapabilities } = event as Event & { sourceCapabilities?: { firesTouchEvents: boolean } | null };
+    return event.isTrusted && sourceCapabilities?.firesTouchEvents === true;
+  }
+
   /** The person hasn't pressed the next key, and the page isn't to hear of it. */
   function hideNextKey(): void {
     hidesNextKey = true;
@@ -70,5 +76,5 @@ export function startDomAgent(tellHost: (news: string) => void) {
   addEventListener("pageshow", (event) => event.persisted && begin());
   begin();
 
-  return { after, originOf, focusedElement, isTextField, editableRoot, labelOf, hideNextKey };
+  return { after, originOf, isFromTouch, focusedElement, isTextField, editableRoot, labelOf, hideNextKey };
 }

@@ -22,7 +22,7 @@ export interface PickerAgent {
 
 export function startPickerAgent(tellHost: (news: string) => void): PickerAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
-  const { after, originOf, focusedElement, labelOf, hideNextKey } = dom;
+  const { after, originOf, isFromTouch, focusedElement, labelOf, hideNextKey } = dom;
   const DATES = new Set(["date", "datetime-local", "month", "week", "time"]);
   let picked: HTMLSelectElement | HTMLInputElement | null = null;
   let pickerWatch: ReturnType<typeof setInterval> | undefined;
@@ -142,10 +142,8 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     "mousedown",
     (event) => {
       after(lookForPicker);
-      const isTouch = (event as UIEvent & { sourceCapabilities?: { firesTouchEvents: boolean } }).sourceCapabilities
-        ?.firesTouchEvents;
       const field = originOf(event);
-      if (!isTouch || !event.isTrusted || !isOpenedByTouch(field)) return;
+      if (!isFromTouch(event) || !isOpenedByTouch(field)) return;
       after(() => {
         if (!event.defaultPrevented && field !== picked) ask(field, field.matches(":open"));
       });

@@ -18,11 +18,12 @@ export interface TouchAgent {
 
 export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
-  const { after, originOf, isTextField, editableRoot } = dom;
+  const { after, originOf, isFromTouch, isTextField, editableRoot } = dom;
   /** Long enough that nothing flickers while the page moves under its selection. */
   const SETTLE_MS = 200;
   let touch = { target: null as Element | null, x: 0, y: 0 };
   let isAsking = false;
+  let ignoresTap = false;
 
   function menuOf(origin: Element): PageMenu {
     const path: Element[] = [];
@@ -57,11 +58,13 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       }),
     );
     isAsking = false;
+    // The finger has rested too long for a tap.
+    ignoresTap = true;
     if (!isFree) return false;
     held = { x: x - touch.x * pixel, y: y - touch.y * pixel, pixel };
     shrink = visualViewport!.scale / pixel;
-    if (target.closest("a[href], area[href], img")) tell({ type: "menu", menu: menuOf(target) });
-    else selectWordAt(touch.x, touch.y);
+    if (!target.closest("a[href], area[href], img")) return selectWordAt(touch.x, touch.y);
+    tell({ type: "menu", menu: menuOf(target) });
     return true;
   }
 
@@ -85,10 +88,11 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     return { x: -offsetLeft * pixel, y: -offsetTop * pixel, pixel };
   }
 
-  function selectWordAt(x: number, y: number): void {
+  /** False when there is nothing to select. */
+  function selectWordAt(x: number, y: number): boolean {
     const caret = document.caretPositionFromPoint(x, y);
     const node = caret?.offsetNode;
-    if (!caret || !node) return;
+    if (!caret || !node) return false;
     if (isTextField(node as Element)) {
       const field = node as HTMLInputElement;
       field.focus();
@@ -102,21 +106,22 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       const isHit = [...range.getClientRects()].some(
         (box) => x >= box.left - 12 && x <= box.right + 12 && y >= box.top - 8 && y <= box.bottom + 8,
       );
-      if (!isHit || range.toString().trim() === "") return;
+      if (!isHit || range.toString().trim() === "") return false;
       editableRoot(node.parentElement)?.focus();
       getSelection()!.setBaseAndExtent(node, start, node, end);
       selected = "page";
     } else {
       const root = editableRoot(node instanceof Element ? node : node.parentElement);
-      if (!root) return;
+      if (!root) return false;
       root.focus();
       selected = "field";
     }
     show();
+    return true;
   }
 
   function isSelectable(element: Element): boolean {
-    return getComputedStyle(element).userSelect !== "none";
+    return getComputedStyle(element).userSelect !== "none" && !element.closest("button");
   }
 
   function wordAt(text: string, offset: number): [start: number, end: number] {
@@ -214,11 +219,23 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     (event) => {
       const { clientX: x, clientY: y } = event.changedTouches[0]!;
       touch = { target: originOf(event), x, y };
+      ignoresTap = false;
       tell({ type: "touched" });
       settle();
     },
     { capture: true, passive: true },
   );
+  for (const type of ["mousedown", "mouseup", "click"]) {
+    addEventListener(
+      type,
+      (event) => {
+        if (!ignoresTap || !isFromTouch(event)) return;
+        event.stopImmediatePropagation();
+        event.preventDefault();
+      },
+      true,
+    );
+  }
   addEventListener("mousedown", () => tell({ type: "touched" }), true);
   addEventListener(
     "contextmenu",

@@ -1,8 +1,8 @@
 import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { PagePicture } from "./view-messages.ts";
 
-/** More at a time wouldn't be faster, only later. */
-const DECODED_TOGETHER = 2;
+/** On a busy machine each one takes long, however small: more at a time keep the movement smooth. */
+const DECODED_TOGETHER = 4;
 
 /** Shows the newest picture. They are decoded beside the page's own thread; those that it can't follow are left out. */
 export class PictureCanvas {
