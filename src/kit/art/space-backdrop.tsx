@@ -1,5 +1,6 @@
 import { brandTinted, currentPalette } from "../../base/brand-palette.ts";
 import { type Color, cssColor, withOpacity } from "../../base/color.ts";
+import { randomSource } from "./random-source.ts";
 import styles from "./space-backdrop.module.css";
 
 /**
@@ -91,15 +92,4 @@ const stars: readonly Star[] = (() => {
 function starlight({ opacity, x, y, radius }: Star, color: Color): string {
   const light = `${cssColor(withOpacity(color, opacity))} ${radius}px, transparent ${radius + 0.6}px`;
   return `radial-gradient(${light}) ${x * 100}% ${y * 100}% / 5px 5px no-repeat`;
-}
-
-/** Numbers from 0 to 1 that are the same in every run. */
-export function randomSource(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
-  };
 }

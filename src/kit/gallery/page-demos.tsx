@@ -1,13 +1,20 @@
 import type { ReactNode } from "react";
-import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { ThemeKey } from "../../theme/app-theme.ts";
+import { NSkinTokens, skinTokensFor } from "../../theme/skins/skin-tokens.ts";
+import { NTokens } from "../../theme/tokens.ts";
+import { Provide, useUiContext } from "../../toolkit/ui-context.tsx";
+import { NParticleField } from "../art/particle-field.tsx";
+import { NSkinBackdrop } from "../art/skin-backdrop.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { NPageBackdrop } from "../shells/page-backdrop.tsx";
 import { NPageScaffold } from "../shells/page-scaffold.tsx";
+import { useTheme } from "../use-theme.tsx";
 
 export const demos: Readonly<Record<string, () => ReactNode>> = {
   Page: () => <Page title="Page" />,
+  Skin: () => <SkinPage />,
   Horizon: () => (
     <NPageBackdrop horizon>
       <span />
@@ -19,6 +26,26 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
     </NPageBackdrop>
   ),
 };
+
+/** What a skin with a wall of its own looks like, whatever the family. */
+function SkinPage() {
+  const theme = useTheme();
+  const tokens = new NTokens({ ...theme.tokens, backdropStyle: "skin" });
+  const skin = new NSkinTokens({ ...skinTokensFor("liquid", theme.brightness === "dark"), motionLevel: 3 });
+  return (
+    <>
+      <div style={{ position: "absolute", inset: "50% 0 0" }}>
+        <NSkinBackdrop skin={skin} />
+        <NParticleField skin={skin} />
+      </div>
+      <div style={{ position: "absolute", inset: "0 0 50%" }}>
+        <Provide of={ThemeKey} value={{ ...theme, tokens }}>
+          <Page title="Skin" />
+        </Provide>
+      </div>
+    </>
+  );
+}
 
 function Page({ title }: { title: string }) {
   const { navigator } = useUiContext();

@@ -1,6 +1,10 @@
 import type { ReactNode } from "react";
 import { NBackdropGrid } from "../../theme/appearance.ts";
+import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NBackdropGridLayer } from "../art/backdrop-grid.tsx";
+import { NParticleField } from "../art/particle-field.tsx";
+import { NSkinBackdrop } from "../art/skin-backdrop.tsx";
 import { NSpaceBackdropPainter } from "../art/space-backdrop.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./page-backdrop.module.css";
@@ -12,14 +16,18 @@ import styles from "./page-backdrop.module.css";
  */
 export function NPageBackdrop(props: { horizon?: boolean; quiet?: boolean; children: ReactNode }) {
   const { horizon = false, quiet = false, children } = props;
+  const skin = skinTokensOf(useUiContext());
   const { brightness, tokens } = useTheme();
-  const grid = quiet ? NBackdropGrid.none : tokens.backdropGrid;
+  const style = quiet && tokens.backdropStyle === "skin" ? "space" : tokens.backdropStyle;
+  const grid = quiet || style === "skin" ? NBackdropGrid.none : tokens.backdropGrid;
   return (
     <div className={styles.frame}>
       <div className={styles.backdrop}>
-        {tokens.backdropStyle !== "plain" && (
+        {style === "space" && (
           <NSpaceBackdropPainter dark={quiet || brightness === "dark"} horizon={horizon} quiet={quiet} />
         )}
+        {style === "skin" && <NSkinBackdrop skin={skin} />}
+        {style === "skin" && <NParticleField skin={skin} />}
         {grid.isVisible && <NBackdropGridLayer grid={grid} />}
       </div>
       <div className={styles.content}>{children}</div>

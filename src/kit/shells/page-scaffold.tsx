@@ -1,4 +1,6 @@
 import type { ReactNode } from "react";
+import { cssColor } from "../../base/color.ts";
+import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
 import { contextKey } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
@@ -40,10 +42,12 @@ export function NPageScaffold(props: {
     />
   );
   const lined = tokens.borderWidth > 0 && !tokens.paintsBackdrop;
+  // A skin's wall may be lively: its panel colour keeps texts readable.
+  const tint = tokens.backdropStyle === "skin" ? cssColor(skinTokensOf(context).barSurface) : undefined;
   const form = embedded ? styles.embedded : `${centersTitles ? styles.centered : ""} ${lined ? styles.lined : ""}`;
   return (
     <NPageBackdrop>
-      <main className={`${styles.page} ${form}`}>
+      <main className={`${styles.page} ${form}`} style={{ background: tint }}>
         {(!embedded || canGoBack || actions) && (
           <header className={styles.bar}>
             <div className={styles.leading}>{back}</div>
