@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
+import { TrackedPage } from "../base/tracked-page.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { PopScope } from "../toolkit/navigator.tsx";
@@ -13,6 +14,7 @@ import { usePagePrompts } from "./page-prompts.tsx";
 import { PageScreen } from "./page-screen.tsx";
 import { PageView } from "./page-view.tsx";
 import { TabContent } from "./tab-content.tsx";
+import { TabSwitcher } from "./tab-switcher.tsx";
 import { BrowserToolbar } from "./toolbar.tsx";
 import { TopBar } from "./top-bar.tsx";
 import { useCurrentPage } from "./use-current-page.tsx";
@@ -32,10 +34,11 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   const fullscreen = useValue(page.fullscreen);
   const editing = useValue(page.editing);
   const find = useValue(page.find);
+  const switcherOpen = useValue(page.switcherOpen);
   return (
     <PopScope canPop={false} onPop={() => runAction(() => page.onBackPressed())}>
       <NBackdropScaffold>
-        <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`}>
+        <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
           {!fullscreen && (find ? <FindInPageBar page={page} matches={find} /> : <TopBar page={page} />)}
           <div className={styles.middle}>
             <div className={styles.content} inert={editing !== null}>
@@ -47,7 +50,11 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
           </div>
           {!fullscreen && !editing && <BrowserToolbar page={page} />}
         </div>
-        {/* The tab switcher covers the whole page while `page.switcherOpen` is set. */}
+        {switcherOpen && (
+          <TrackedPage pageName="tabs">
+            <TabSwitcher page={page} />
+          </TrackedPage>
+        )}
       </NBackdropScaffold>
     </PopScope>
   );

@@ -1,0 +1,117 @@
+/**
+ * The tab switcher with 300 tabs, flung beside a plain page that only has to scroll; and what the page has to do
+ * when it saves them with their pictures.
+ */
+import path from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "@playwright/test";
+import { AppHost, pageViewOf } from "../e2e/app.ts";
+import { openDatabaseFile } from "../src/data/database-file.node.ts";
+import { encodeSessionThumbs } from "../src/data/session-thumbs.ts";
+import { buildApp } from "./built-app.node.ts";
+import type { Measure } from "./measure.ts";
+
+const TABS = 300;
+const SCREEN = { width: 412, height: 900 };
+/** Pixels a second. */
+const SPEED = 6000;
+const FLING_MS = 4000;
+
+export default async function bench(): Promise<Measure[]> {
+  await buildApp();
+  const host = await AppHost.start();
+  const browser = await chromium.launch({
+    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  try {
+    const context = await browser.newContext({ viewport: SCREEN, hasTouch: true });
+    const plain = await context.newPage();
+    await plain.setContent(plainPage());
+    await openTabs(host.dataFolder, await plain.screenshot({ clip: { x: 0, y: 0, width: 190, height: 360 } }));
+
+    const app = await context.newPage();
+    await app.goto(host.address);
+    await pageViewOf(app).waitFor();
+    const longTask = await longestTaskOfSave(app);
+    await app.getByRole("button", { name: "Tabs" }).tap();
+    await app.getByRole("button", { name: "Close: Page 1", exact: true }).waitFor();
+    await fling(browser, app, 1000);
+    const first = await fling(browser, plain, FLING_MS / 2);
+    const cards = await fling(browser, app, FLING_MS);
+    const second = await fling(browser, plain, FLING_MS / 2);
+    const peer = (first.framesPerSecond + second.framesPerSecond) / 2;
+    return [
+      { what: "a plain page", value: peer, unit: "frames a second" },
+      { what: `${TABS} tabs`, value: cards.framesPerSecond, unit: "frames a second" },
+      { what: "the tabs beside the page", value: cards.framesPerSecond / peer, unit: "times", goal: { atLeast: 0.95 } },
+      { what: "cards in the page at most", value: cards.cards, unit: "cards", goal: { atMost: 20 } },
+      { what: "longest task while the tabs are saved", value: longTask, unit: "ms", goal: { atMost: 50 } },
+    ];
+  } finally {
+    await browser.close();
+    await host.dispose();
+  }
+}
+
+/** Leaves a session with pictures for the app's next start. */
+async function openTabs(dataFolder: string, picture: Uint8Array): Promise<void> {
+  const urls = Array.from({ length: TABS }, (_, i) => `http://127.0.0.1:9/${i + 1}`);
+  const session = { active: 0, tabs: urls.map((url, i) => ({ url, title: `Page ${i + 1}` })) };
+  const database = openDatabaseFile(
+    path.join(dataFolder, "support", "nimbrel.sqlite"),
+    path.join(dataFolder, "temporary"),
+  );
+  const write = database.prepare("INSERT OR REPLACE INTO settings_entries (key, value) VALUES (?, ?)");
+  write.run("session", JSON.stringify(session));
+  write.run("session_thumbs", encodeSessionThumbs(urls.map((url) => [picture, url])));
+  database.close();
+}
+
+function plainPage(): string {
+  const rows = Array.from({ length: 1000 }, (_, i) => `<div><b>Page ${i + 1}</b><p>Some text of this page</div>`);
+  return `<style>body{margin:0;font:14px sans-serif}div{height:280px;background:linear-gradient(#def,#fde)}</style>${rows.join("")}`;
+}
+
+/** In ms; 0 when none was worth counting. */
+async function longestTaskOfSave(app: Page): Promise<number> {
+  await app.getByRole("button", { name: "Home" }).tap();
+  // The new tab is there, and the tabs are saved 2 s after this last change.
+  await setTimeout(1500);
+  return app.evaluate(async () => {
+    let longest = 0;
+    const observer = new PerformanceObserver((list) => {
+      for (const { duration } of list.getEntries()) longest = Math.max(longest, duration);
+    });
+    observer.observe({ entryTypes: ["longtask"] });
+    await new Promise((resolve) => window.setTimeout(resolve, 3000));
+    return longest;
+  });
+}
+
+async function fling(browser: Browser, page: Page, durationMs: number) {
+  await page.bringToFront();
+  const devtools = await page.context().newCDPSession(page);
+  await browser.startTracing(page, { categories: ["viz"] });
+  const watching = page.evaluate(async (ms) => {
+    let most = 0;
+    for (const start = performance.now(); performance.now() - start < ms; ) {
+      await new Promise(requestAnimationFrame);
+      most = Math.max(most, document.querySelectorAll("li").length);
+    }
+    return most;
+  }, durationMs);
+  const start = performance.now();
+  await devtools.send("Input.synthesizeScrollGesture", {
+    x: 200,
+    y: 500,
+    yDistance: (-SPEED * durationMs) / 1000,
+    speed: SPEED,
+    gestureSourceType: "mouse",
+  });
+  const seconds = (performance.now() - start) / 1000;
+  const trace = (await browser.stopTracing()).toString();
+  // Counted where they go to the screen: the page's own script doesn't see those that it was too late for.
+  const frames = trace.split('"name":"Display::DrawAndSwap"').length - 1;
+  return { framesPerSecond: frames / seconds, cards: await watching };
+}
