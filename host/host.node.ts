@@ -4,6 +4,7 @@ import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
 import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
 import { AppWindow } from "./app-window.node.ts";
+import { downloadsFolderIn } from "./downloads-folder.node.ts";
 import { PageEngine } from "./engine/page-engine.node.ts";
 import type { HostSettings } from "./host-settings.node.ts";
 import { PageServer } from "./page-server.node.ts";
@@ -44,7 +45,12 @@ export async function startHost(settings: HostSettings): Promise<Host> {
   const shell = new AppShell({ filesDirectory: directories.support, secureStore });
   const files = new NodeFiles({ roots: appFolders });
   const services = new PlatformServices({ files, secureStore, http: settings.http });
-  const engine = PageEngine.start({ profile: settings.engineProfile, temporary: directories.temporary });
+  const engine = PageEngine.start({
+    profile: settings.engineProfile,
+    temporary: directories.temporary,
+    downloads: downloadsFolderIn(directories.support),
+    http: settings.http,
+  });
   const parts: HostPart[] = [services, shell, onceStarted(engine)];
 
   const sessions = new PageSessions(parts, directories);

@@ -1,5 +1,4 @@
 import { hostname } from "node:os";
-import path from "node:path";
 import { APP_SHELL_CHANNEL } from "../../src/platform/app-shell.ts";
 import { NodeFiles } from "../../src/platform/files.node.ts";
 import type { Messenger } from "../../src/platform/messenger.ts";
@@ -7,6 +6,7 @@ import { MethodChannel } from "../../src/platform/method-channel.ts";
 import { MissingHandlerError, PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import type { SecureStore } from "../../src/platform/secure-store.ts";
 import { StandardCodec } from "../../src/platform/standard-codec.ts";
+import { downloadsFolderIn } from "../downloads-folder.node.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { onNetworkChange } from "./network-watch.node.ts";
 import { openDownloadedFile, openFolder, openNetworkSettings, writeMail } from "./system-opener.node.ts";
@@ -107,7 +107,7 @@ export class AppShell implements HostPart {
   };
 
   get #downloads(): string {
-    return path.join(this.#filesDirectory, "downloads");
+    return downloadsFolderIn(this.#filesDirectory);
   }
 
   /**

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
 import { PageTarget } from "./page-target.node.ts";
@@ -11,6 +12,7 @@ export class Browser {
   /** The storage that all incognito pages share, while there is one. */
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
+  #downloads: string | null = null;
 
   private constructor(process: ChromiumProcess, prepare: (target: PageTarget) => void) {
     this.#process = process;
@@ -69,6 +71,22 @@ export class Browser {
     return opening;
   }
 
+  /**
+   * Has Chromium put what pages download into a folder, under the id that "Browser.downloadWillBegin" tells. Until then
+   * it refuses all downloads.
+   */
+  async receiveDownloads(folder: string): Promise<void> {
+    this.#downloads = folder;
+    await this.#receiveDownloads(null);
+  }
+
+  /** All cookies of the ordinary pages, or of the incognito ones. */
+  async cookies(incognito: boolean): Promise<Protocol.Network.Cookie[]> {
+    if (incognito && !this.#incognito) return [];
+    const storage = incognito ? { browserContextId: await this.#incognito! } : {};
+    return (await this.session.send("Storage.getCookies", storage)).cookies;
+  }
+
   /** Closes all incognito pages and forgets everything that they stored. */
   async endIncognito(): Promise<void> {
     const context = this.#incognito;
@@ -94,10 +112,21 @@ export class Browser {
   #openIncognito(): Promise<string> {
     this.#incognito ??= this.session
       .send("Target.createBrowserContext", { disposeOnDetach: true })
-      .then(({ browserContextId }) => {
+      .then(async ({ browserContextId }) => {
         this.#incognitoId = browserContextId;
+        await this.#receiveDownloads(browserContextId);
         return browserContextId;
       });
     return this.#incognito;
+  }
+
+  async #receiveDownloads(browserContextId: string | null): Promise<void> {
+    if (this.#downloads === null) return;
+    await this.session.send("Browser.setDownloadBehavior", {
+      behavior: "allowAndName",
+      downloadPath: this.#downloads,
+      eventsEnabled: true,
+      ...(browserContextId && { browserContextId }),
+    });
   }
 }

@@ -13,6 +13,7 @@ import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { EngineTab } from "./engine-tab.node.ts";
 import { coverUntilLoaded } from "./page-background.node.ts";
 import type { PageEngine } from "./page-engine.node.ts";
+import type { PageFrame } from "./page-frames.node.ts";
 import { PopUps } from "./pop-ups.node.ts";
 import { tabCalls } from "./tab-calls.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
@@ -55,6 +56,11 @@ export class EngineRun {
     setBackgroundColor: (color) => {
       this.#backgroundColor = color;
     },
+    startDownload: (request, wifiOnly) => {
+      // Nothing says where the person has found it: most likely on the page in front.
+      return this.#engine.downloads.start(request, wifiOnly, this.#shownTab?.incognito ?? false);
+    },
+    cancelDownload: (request) => this.#engine.downloads.cancel(request),
     isOnline: () => this.#engine.network.isOnline,
     isMeteredNetwork: () => this.#engine.network.isMetered(),
     captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
@@ -80,6 +86,11 @@ export class EngineRun {
     return entry.tab;
   }
 
+  /** Announces as a download what a person wants to keep of a page. */
+  offerDownload(url: string, page: TabPage, place: PageFrame): Promise<void> {
+    return this.#engine.downloads.offer(url, page, place);
+  }
+
   async openPage(incognito: boolean): Promise<TabPage> {
     const page = await this.#engine.openPage(incognito);
     coverUntilLoaded(page, this.#backgroundColor);
@@ -102,6 +113,7 @@ export class EngineRun {
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([
+      this.#engine.downloads.dropAnnounced(),
       ...this.popUps.end().map((page) => page.target.close()),
       ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
     ]);

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { networkInterfaces } from "node:os";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { CdpSession } from "./cdp-connection.node.ts";
 
@@ -12,6 +13,8 @@ export class NetworkState {
   #forced: { readonly online: boolean; readonly metered: boolean } | null = null;
   #wasOnline = hasNetwork();
   #timer: NodeJS.Timeout | null = null;
+  /** Settles when a state is pretended. */
+  #pretended = Promise.withResolvers<void>();
 
   get isOnline(): boolean {
     return this.#forced?.online ?? hasNetwork();
@@ -24,7 +27,26 @@ export class NetworkState {
   /** Pretends a state, for pages as well; null goes back to the machine's own. */
   pretend(state: { readonly online: boolean; readonly metered: boolean } | null): void {
     this.#forced = state;
+    this.#pretended.resolve();
+    this.#pretended = Promise.withResolvers();
     this.#look();
+  }
+
+  /** Whether the machine says what its network costs: else none ever counts as metered. */
+  async canTellMetered(): Promise<boolean> {
+    return this.#forced !== null || (await readMetered()) !== null;
+  }
+
+  /** Whether there is a network; with `unmetered` only one that costs nothing by the byte counts. */
+  async isUsable({ unmetered }: { readonly unmetered: boolean }): Promise<boolean> {
+    return this.isOnline && !(unmetered && (await this.isMetered()));
+  }
+
+  /** Settles when the network is usable in that sense, or isn't any more. */
+  async until(usable: boolean, need: { readonly unmetered: boolean }, signal: AbortSignal): Promise<void> {
+    while ((await this.isUsable(need)) !== usable) {
+      await Promise.race([this.#pretended.promise, sleep(LOOK_EVERY_MS, null, { signal, ref: false })]);
+    }
   }
 
   /** Runs when the machine goes online or offline. */
@@ -71,14 +93,19 @@ function hasNetwork(): boolean {
 
 /** NetworkManager knows it; where there is none, no network counts as metered. */
 async function isSystemMetered(): Promise<boolean> {
+  // 1 is yes, 3 a guess that it is.
+  return [1, 3].includes((await readMetered()) ?? 0);
+}
+
+async function readMetered(): Promise<number | null> {
   const name = "org.freedesktop.NetworkManager";
   try {
     const { stdout } = await promisify(execFile)("busctl", [
       ...["get-property", name, `/${name.replaceAll(".", "/")}`, name, "Metered"],
     ]);
-    // 1 is yes, 3 a guess that it is.
-    return /^u [13]\b/.test(stdout);
+    const value = /^u (\d+)/.exec(stdout)?.[1];
+    return value === undefined ? null : Number(value);
   } catch {
-    return false;
+    return null;
   }
 }

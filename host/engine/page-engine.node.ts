@@ -1,7 +1,9 @@
 import path from "node:path";
 import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
+import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
+import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
@@ -14,6 +16,10 @@ export interface PageEngineOptions {
   readonly profile: string;
   /** For files on their way. */
   readonly temporary: string;
+  /** The folder of finished downloads. */
+  readonly downloads: string;
+  /** Asks servers for what Chromium doesn't load itself. */
+  readonly http?: NodeHttpOptions;
   /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly chromium?: string;
   /** More of Chromium's flags. */
@@ -25,7 +31,9 @@ const SPARE_DELAY_MS = 1000;
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
   readonly network = new NetworkState();
+  readonly downloads: Downloads;
   readonly #options: PageEngineOptions;
+  readonly #http: NodeHttpClient;
   #browser: Promise<Browser> | null = null;
   #lastEnd: Promise<void> = Promise.resolve();
   readonly #pages = new Map<PageTarget, TabPage>();
@@ -35,10 +43,19 @@ export class PageEngine implements HostPart {
 
   private constructor(options: PageEngineOptions) {
     this.#options = options;
+    this.#http = new NodeHttpClient(options.http);
+    this.downloads = new Downloads({
+      folder: options.downloads,
+      http: this.#http,
+      network: this.network,
+      browser: () => this.#open(),
+      pageWith: (frameId) => [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null,
+    });
   }
 
   static async start(options: PageEngineOptions): Promise<PageEngine> {
     const engine = new PageEngine(options);
+    await engine.downloads.resume();
     await engine.#open();
     engine.#keepSpare();
     return engine;
@@ -53,7 +70,9 @@ export class PageEngine implements HostPart {
 
   async stop(): Promise<void> {
     this.#isStopped = true;
+    await this.downloads.stop();
     await (await this.#browser)?.stop();
+    await this.#http.close();
   }
 
   /** What the app may offer. Each feature is named here once the engine has it. */
@@ -68,7 +87,7 @@ export class PageEngine implements HostPart {
       blockImages: true,
       desktopMode: true,
       textZoom: true,
-      wifiOnlyDownload: false,
+      wifiOnlyDownload: await this.network.canTellMetered(),
       siteIconBitmaps: true,
       sniffBits: REPORTS | BODIES,
     });
@@ -107,9 +126,11 @@ export class PageEngine implements HostPart {
     if (this.#browser) return this.#browser;
     const { profile, chromium: program, flags } = this.#options;
     // Two processes can't share the profile, and a crashed one may take a moment to go.
-    const opening = this.#lastEnd.then(() =>
-      Browser.start({ profile, program, flags }, (target) => this.#prepare(target)),
-    );
+    const opening = this.#lastEnd.then(async () => {
+      const browser = await Browser.start({ profile, program, flags }, (target) => this.#prepare(target));
+      await this.downloads.receiveFrom(browser);
+      return browser;
+    });
     this.#browser = opening;
     const forget = () => {
       if (this.#browser === opening) this.#browser = null;
@@ -122,11 +143,11 @@ export class PageEngine implements HostPart {
   }
 
   #prepare(target: PageTarget): void {
-    const page = new TabPage(target);
+    const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId) ?? null;
+    const page = new TabPage(target, opener);
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
     target.onSession((session) => this.network.applyTo(session));
-    const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId);
     if (opener) page.settings.apply(opener.settings.current);
     void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindowUrl, tab));
   }

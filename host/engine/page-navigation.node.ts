@@ -33,12 +33,10 @@ export class PageNavigation {
 
   constructor(page: TabPage) {
     this.#page = page;
-    this.#beginsEmpty = page.target.openerId === null;
+    this.#beginsEmpty = page.target.isOwn;
     const { session, id: mainFrame } = page.target;
     session.post("Page.enable");
     session.post("Page.setLifecycleEventsEnabled", { enabled: true });
-    // Only the reasons of failures count here: no bodies need to be kept.
-    session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
 
     session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
@@ -61,8 +59,8 @@ export class PageNavigation {
       if (frameId !== mainFrame || name !== "DOMContentLoaded") return;
       if (this.#awaited?.loader === loaderId) {
         // The first document of a page isn't always announced.
-        const { frameTree } = await session.send("Page.getFrameTree");
-        this.#arrived(frameTree.frame);
+        const tree = await session.send("Page.getFrameTree").catch(() => null);
+        if (tree) this.#arrived(tree.frameTree.frame);
       }
       if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
       void this.look();

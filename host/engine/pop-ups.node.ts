@@ -1,6 +1,8 @@
 import type { EngineTab } from "./engine-tab.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
 
+/** A slow page gets its tab before it is there. */
+const DOCUMENT_MS = 500;
 /** The app makes a tab within moments, or never: then the page is closed. */
 const PATIENCE_MS = 30_000;
 
@@ -13,7 +15,10 @@ const PATIENCE_MS = 30_000;
 export class PopUps {
   readonly #waiting: { readonly page: TabPage; readonly url: string; readonly giveUp: NodeJS.Timeout }[] = [];
 
-  offer(page: TabPage, url: string, opener: EngineTab): void {
+  async offer(page: TabPage, url: string, opener: EngineTab): Promise<void> {
+    opener.run.popUpOpened();
+    // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
+    if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
     // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.
     const name = /^(https?|blob):/i.test(url) ? url : "about:blank";
     const giveUp = setTimeout(() => {
@@ -22,13 +27,13 @@ export class PopUps {
       void page.target.close();
     }, PATIENCE_MS);
     this.#waiting.push({ page, url: name, giveUp });
-    opener.run.popUpOpened();
     opener.run.events.onNewTabRequested(opener.id, name);
   }
 
   take(url: string, incognito: boolean): TabPage | null {
     const index = this.#waiting.findIndex(({ page, url: name }) => {
-      return name === url && page.target.incognito === incognito && !page.target.session.ended;
+      // One that has closed itself leaves its tab empty: loading it again isn't what it wanted.
+      return name === url && page.target.incognito === incognito;
     });
     if (index < 0) return null;
     const [popUp] = this.#waiting.splice(index, 1);
@@ -43,4 +48,18 @@ export class PopUps {
       return page;
     });
   }
+}
+
+/** False when the page closes without having shown anything. */
+function hasDocument({ target }: TabPage): Promise<boolean> {
+  return new Promise((resolve) => {
+    const late = setTimeout(() => resolve(true), DOCUMENT_MS);
+    target.session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === target.id && frame.url !== "about:blank") resolve(true);
+    });
+    target.session.onEnd(() => {
+      clearTimeout(late);
+      resolve(false);
+    });
+  });
 }

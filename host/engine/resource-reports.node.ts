@@ -19,7 +19,7 @@ interface Request {
   response: Protocol.Network.Response | null;
 }
 
-/** Tells the app what a tab's page loads, while it wants to know. Network traffic isn't watched otherwise. */
+/** Tells the app what a tab's page loads, while it wants to know. */
 export class ResourceReports {
   readonly #tab: EngineTab;
   #mask = 0;
@@ -44,8 +44,11 @@ export class ResourceReports {
   }
 
   #switch(session: CdpSession): void {
-    if (this.#mask === 0) session.post("Network.disable");
-    else session.post("Network.enable", { maxTotalBufferSize: KEPT_BYTES, maxResourceBufferSize: MAX_BODY_LENGTH * 4 });
+    // Others hear of the requests all the time: only the bodies are kept or not.
+    session.post("Network.enable", {
+      maxTotalBufferSize: this.#mask === 0 ? 0 : KEPT_BYTES,
+      maxResourceBufferSize: this.#mask === 0 ? 0 : MAX_BODY_LENGTH * 4,
+    });
   }
 
   #listen(page: TabPage, session: CdpSession): void {

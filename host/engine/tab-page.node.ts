@@ -7,6 +7,7 @@ import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { PageHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
+import { PageRequests } from "./page-requests.node.ts";
 import { AppliedSettings } from "./page-settings.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
@@ -23,6 +24,9 @@ export class TabPage {
    * the app has made one: what has to be told or asked waits for it.
    */
   readonly tab: Promise<EngineTab>;
+  /** The page that has opened this one; null when the engine did. */
+  readonly opener: TabPage | null;
+  readonly requests: PageRequests;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly head: PageHead;
@@ -34,9 +38,11 @@ export class TabPage {
   lastWindowUrl = "";
   readonly #tab = Promise.withResolvers<EngineTab>();
 
-  constructor(target: PageTarget) {
+  constructor(target: PageTarget, opener: TabPage | null) {
     this.target = target;
+    this.opener = opener;
     this.tab = this.#tab.promise;
+    this.requests = new PageRequests(target);
     this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
     this.head = new PageHead(this);
@@ -55,6 +61,11 @@ export class TabPage {
         if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
       });
     });
+  }
+
+  /** Whether a frame is the page's own, or was before it has gone elsewhere. */
+  hasFrame(frameId: string): boolean {
+    return frameId === this.target.id || this.frames.get(frameId) !== null || this.requests.lastOf(frameId) !== null;
   }
 
   captureThumbnail(bound: number): Promise<Uint8Array | null> {

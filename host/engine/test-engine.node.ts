@@ -21,22 +21,36 @@ import { PageEngine } from "./page-engine.node.ts";
 
 /** The app's side of the engine, for tests: it writes down what is reported and answers as it is told. */
 export class TestEngine {
-  readonly engine: PageEngine;
+  engine!: PageEngine;
   readonly #folder: string;
 
-  private constructor(engine: PageEngine, folder: string) {
-    this.engine = engine;
+  private constructor(folder: string) {
     this.#folder = folder;
   }
 
   static async start(): Promise<TestEngine> {
-    const folder = await mkdtemp(path.join(tmpdir(), "page-engine-"));
-    const engine = await PageEngine.start({
-      profile: path.join(folder, "profile"),
-      temporary: folder,
+    const engine = new TestEngine(await mkdtemp(path.join(tmpdir(), "page-engine-")));
+    await engine.#start();
+    return engine;
+  }
+
+  /** Ends it in good order and starts it on what it has left. */
+  async restart(): Promise<void> {
+    await this.engine.stop();
+    await this.#start();
+  }
+
+  get downloads(): string {
+    return path.join(this.#folder, "downloads");
+  }
+
+  async #start(): Promise<void> {
+    this.engine = await PageEngine.start({
+      profile: path.join(this.#folder, "profile"),
+      temporary: this.#folder,
+      downloads: this.downloads,
       flags: ["--use-fake-device-for-media-stream"],
     });
-    return new TestEngine(engine, folder);
   }
 
   /** Begins a run of the app. */
@@ -138,8 +152,8 @@ export class TestApp {
   }
 
   /** Taps the page that is shown, as a person does. */
-  tap(x: number, y: number): void {
-    const mouse = { type: "mouse", x, y, button: "left", clickCount: 1, modifiers: 0 } as const;
+  tap(x: number, y: number, button: "left" | "middle" | "right" = "left"): void {
+    const mouse = { type: "mouse", x, y, button, clickCount: 1, modifiers: 0 } as const;
     this.frames.send(encodeViewMessage({ ...mouse, phase: "down", buttons: 1 }));
     this.frames.send(encodeViewMessage({ ...mouse, phase: "up", buttons: 0 }));
   }

@@ -1,6 +1,5 @@
 import { rmSync } from "node:fs";
 import path from "node:path";
-import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import {
   type ClipboardContent,
   decodeViewMessage,
@@ -246,7 +245,7 @@ export class PageView {
         this.#askPerson({ kind: "complaint", text: news.text }, () => {});
         break;
       case "menu":
-        this.#askPerson(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu));
+        this.#askPerson(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu, place));
         break;
       case "selection":
       case "cursor":
@@ -272,16 +271,22 @@ export class PageView {
   #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: PageFrame): void {
     const { label, multiple, options, native } = news;
     this.#askPerson({ kind: "options", label, multiple, options }, async (answer) => {
-      if (native) await this.#input?.escape();
+      if (native) await this.#closePicker(place);
       if (answer?.kind !== "options") await this.#ask(place, "picker", "dismiss");
       else if (multiple) await this.#ask(place, "picker", "choose", [...answer.chosen]);
       else if (await this.#ask(place, "picker", "aimAt", answer.chosen[0] ?? -1)) await this.#input?.stepDown();
     });
   }
 
+  /** Closes the picker that Chromium has opened itself. */
+  async #closePicker(place: PageFrame): Promise<void> {
+    await this.#ask(place, "picker", "answered");
+    await this.#input?.escape();
+  }
+
   #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: PageFrame): void {
     this.#askPerson(picker, async (answer) => {
-      if (native) await this.#input?.escape();
+      if (native) await this.#closePicker(place);
       if (answer?.kind === "value") await this.#ask(place, "picker", "setValue", answer.value);
       else await this.#ask(place, "picker", "dismiss");
     });
@@ -332,24 +337,19 @@ export class PageView {
     }
   }
 
-  async #act(action: Extract<PickerAnswer, { kind: "menu" }>["action"], menu: PageMenu): Promise<void> {
+  async #act(
+    action: Extract<PickerAnswer, { kind: "menu" }>["action"],
+    menu: PageMenu,
+    place: PageFrame,
+  ): Promise<void> {
     const page = this.#page;
     const tab = await page?.tab;
-    if (!tab) return;
+    if (!page || !tab) return;
     if (action === "openLink") this.#run.events.onNewTabRequested(tab.id, menu.link);
     else if (action === "openPicture") this.#run.events.onNewTabRequested(tab.id, menu.picture);
-    else if (action === "saveLink") await this.#save(tab.id, menu.link);
-    else if (action === "savePicture") await this.#save(tab.id, menu.picture);
+    else if (action === "saveLink") await this.#run.offerDownload(menu.link, page, place);
+    else if (action === "savePicture") await this.#run.offerDownload(menu.picture, page, place);
     else await this.#input?.command(action);
-  }
-
-  async #save(tabId: bigint, url: string): Promise<void> {
-    const { userAgent } = await this.#page!.target.session.send("Browser.getVersion");
-    const fileName = decodeURIComponent(new URL(url).pathname.split("/").at(-1) ?? "");
-    this.#run.events.onDownloadRequested(
-      tabId,
-      new DownloadRequest({ url, userAgent, contentDisposition: "", mimeType: "", contentLength: -1, fileName }),
-    );
   }
 
   #passOn(content: ClipboardContent): void {

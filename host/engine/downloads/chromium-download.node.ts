@@ -1,0 +1,76 @@
+import { link, rename, rm } from "node:fs/promises";
+import type { Browser } from "../browser.node.ts";
+import type { CdpEvent } from "../cdp-connection.node.ts";
+import type { DownloadFolder } from "./download-folder.node.ts";
+
+/** A file that Chromium loads for a page, also one that no second request would give. */
+export class ChromiumDownload {
+  readonly id: string;
+  /** True when the whole file is there; else its part has what came. */
+  readonly ended: Promise<boolean>;
+  readonly #browser: Browser;
+  readonly #contextId: string | null;
+  readonly #folder: DownloadFolder;
+  readonly #end = Promise.withResolvers<boolean>();
+  readonly #listeners = new Set<(received: number) => void>();
+  readonly #begin = Promise.withResolvers<void>();
+  #length = 0;
+
+  /** `contextId` names the storage that the page uses, null for the ordinary one. */
+  constructor(browser: Browser, id: string, contextId: string | null, folder: DownloadFolder) {
+    this.id = id;
+    this.#browser = browser;
+    this.#contextId = contextId;
+    this.#folder = folder;
+    this.ended = this.#end.promise.then(async (isWhole) => {
+      if (!isWhole) await this.#keepPart();
+      return isWhole;
+    });
+    browser.session.onEnd(() => {
+      this.#begin.resolve();
+      this.#end.resolve(false);
+    });
+  }
+
+  /** Settles when the length is known, if the server tells it. */
+  get begun(): Promise<void> {
+    return this.#begin.promise;
+  }
+
+  /** 0 when nobody knows. */
+  get length(): number {
+    return this.#length;
+  }
+
+  /** Hears how many bytes have come. */
+  onProgress(listener: (received: number) => void): void {
+    this.#listeners.add(listener);
+  }
+
+  /** For whoever hears Chromium. */
+  progress({ state, receivedBytes, totalBytes }: CdpEvent<"Browser.downloadProgress">): void {
+    this.#length = totalBytes;
+    this.#begin.resolve();
+    for (const listener of this.#listeners) listener(receivedBytes);
+    if (state !== "inProgress") this.#end.resolve(state === "completed");
+  }
+
+  /** Ends the transfer early. Chromium would delete what has come: a second name keeps it. */
+  async leave(): Promise<boolean> {
+    await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).catch(() => {});
+    const { session } = this.#browser;
+    session
+      .send("Browser.cancelDownload", {
+        guid: this.id,
+        ...(this.#contextId && { browserContextId: this.#contextId }),
+      })
+      .catch(() => {});
+    return this.ended;
+  }
+
+  async #keepPart(): Promise<void> {
+    const file = this.#folder.path(this.id, ".crdownload");
+    await rename(file, this.#folder.path(this.id, ".part")).catch(() => {});
+    await rm(file, { force: true });
+  }
+}

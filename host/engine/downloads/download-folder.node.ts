@@ -1,0 +1,75 @@
+import { chmod, mkdir, readdir } from "node:fs/promises";
+import path from "node:path";
+import { NodeFiles } from "../../../src/platform/files.node.ts";
+import { downloadFileName } from "./file-name.ts";
+import type { UnfinishedDownload } from "./unfinished-download.ts";
+
+/**
+ * The folder of finished downloads. What is on its way lies in a hidden folder inside, on the same disk, so that a
+ * file appears under its name only when it is whole.
+ *
+ * There "ID.part" has the bytes so far, "ID.json" says how to go on, and Chromium writes "ID.crdownload" until it has
+ * the whole file, which is then called "ID".
+ */
+export class DownloadFolder {
+  readonly arriving: string;
+  readonly #folder: string;
+  readonly #files = new NodeFiles();
+
+  constructor(folder: string) {
+    this.#folder = folder;
+    this.arriving = path.join(folder, ".arriving");
+  }
+
+  path(id: string, ending: "" | ".part" | ".json" | ".crdownload"): string {
+    return path.join(this.arriving, id + ending);
+  }
+
+  async remember(download: UnfinishedDownload): Promise<void> {
+    await this.#files.writeAtomic(this.path(download.id, ".json"), JSON.stringify(download));
+  }
+
+  /** What the last run has left to be done; all else there is deleted. */
+  async restore(): Promise<UnfinishedDownload[]> {
+    await mkdir(this.arriving, { recursive: true, mode: 0o700 });
+    const names = await readdir(this.arriving);
+    const found = await Promise.all(names.filter((name) => name.endsWith(".json")).map((name) => this.#read(name)));
+    const downloads = found.filter((download) => download !== null);
+    const isWanted = (name: string) => downloads.some(({ id }) => name === id || name.startsWith(`${id}.`));
+    for (const name of names) {
+      const file = path.join(this.arriving, name);
+      if (!isWanted(name)) await this.#files.remove(file);
+      // Chromium and the host have ended without a word.
+      else if (name.endsWith(".crdownload")) await this.#files.rename(file, file.replace(/crdownload$/, "part"));
+    }
+    return downloads;
+  }
+
+  /** Whether Chromium had the whole file when it or the host ended. */
+  async isWhole({ id }: UnfinishedDownload): Promise<boolean> {
+    return (await this.#files.info(this.path(id, ""))) !== null;
+  }
+
+  /** Moves a whole file to its name, or to one beside it when that is taken. */
+  async finish({ id, fileName, contentType }: UnfinishedDownload, ending: "" | ".part"): Promise<void> {
+    const file = this.path(id, ending);
+    // Whatever it is, nobody runs it by a mere click.
+    await chmod(file, 0o600);
+    await this.#files.rename(file, await this.#files.reserve(this.#folder, downloadFileName(fileName, contentType)));
+    await this.drop(id);
+  }
+
+  async drop(id: string): Promise<void> {
+    for (const ending of [".json", ".part", ".crdownload", ""] as const)
+      await this.#files.remove(this.path(id, ending));
+  }
+
+  async #read(name: string): Promise<UnfinishedDownload | null> {
+    try {
+      const download = JSON.parse((await this.#files.readText(path.join(this.arriving, name)))!) as UnfinishedDownload;
+      return `${download.id}.json` === name ? download : null;
+    } catch {
+      return null;
+    }
+  }
+}

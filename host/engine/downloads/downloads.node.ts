@@ -1,0 +1,337 @@
+import { randomUUID } from "node:crypto";
+import { parseUri } from "../../../src/formats/uri.ts";
+import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
+import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
+import { type HttpClient, type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import { reportError } from "../../../src/toolkit/error-reporter.ts";
+import { contentTypeOf } from "../../content-types.ts";
+import type { Browser } from "../browser.node.ts";
+import { cookieHeader } from "../browser-cookies.ts";
+import type { CdpEvent } from "../cdp-connection.node.ts";
+import type { EngineTab } from "../engine-tab.node.ts";
+import { askUpstream } from "../media/upstream.node.ts";
+import type { NetworkState } from "../network-state.node.ts";
+import type { PageFrame } from "../page-frames.node.ts";
+import type { TabPage } from "../tab-page.node.ts";
+import { ChromiumDownload } from "./chromium-download.node.ts";
+import { DownloadFolder } from "./download-folder.node.ts";
+import { downloadFileName, fileNameIn } from "./file-name.ts";
+import { loadRest } from "./load-rest.node.ts";
+import { type UnfinishedDownload, validatorOf } from "./unfinished-download.ts";
+
+/** So much may come before the app has answered, when it can be left and fetched later. */
+const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
+const HEAD_PATIENCE_MS = 5000;
+
+export interface DownloadsOptions {
+  /** The folder of finished downloads. */
+  readonly folder: string;
+  readonly http: HttpClient;
+  readonly network: NetworkState;
+  browser(): Promise<Browser>;
+  pageWith(frameId: string): TabPage | null;
+}
+
+interface Announced {
+  readonly request: DownloadRequest;
+  readonly download: UnfinishedDownload;
+  /** Null when nothing has been loaded yet. */
+  readonly chromium: ChromiumDownload | null;
+}
+
+interface Running {
+  readonly request: DownloadRequest | null;
+  readonly abort: AbortController;
+  readonly ended: Promise<void>;
+}
+
+/**
+ * What pages and the app download.
+ *
+ * Chromium begins to load whatever a page downloads, since a second request may give something else: after a form was
+ * sent, or for an address that works once. It loads into a hidden folder while the app is asked, and goes on when the
+ * app agrees. All else is loaded by the host itself, which can wait for Wi-Fi and go on after a restart: what never
+ * was a page's download, and what Chromium was left with half of it.
+ *
+ * A download that was begun belongs to the engine, and goes on when the app's page closes.
+ */
+export class Downloads {
+  readonly #options: DownloadsOptions;
+  readonly #folder: DownloadFolder;
+  readonly #announced = new Set<Announced>();
+  readonly #running = new Map<string, Running>();
+
+  constructor(options: DownloadsOptions) {
+    this.#options = options;
+    this.#folder = new DownloadFolder(options.folder);
+  }
+
+  /** Goes on with what the last run of the host has left. Before the first browser. */
+  async resume(): Promise<void> {
+    for (const download of await this.#folder.restore()) void this.#run(download, null, null);
+  }
+
+  /** Takes the downloads of a browser, before its first page. */
+  async receiveFrom(browser: Browser): Promise<void> {
+    const arriving = new Map<string, ChromiumDownload>();
+    browser.session.on("Browser.downloadWillBegin", (event) => {
+      const page = this.#options.pageWith(event.frameId);
+      const contextId = page?.target.incognito ? page.target.contextId : null;
+      const chromium = new ChromiumDownload(browser, event.guid, contextId, this.#folder);
+      arriving.set(event.guid, chromium);
+      void chromium.ended.then(() => arriving.delete(event.guid));
+      if (page) void this.#announce(chromium, event, page);
+      else void this.#drop(chromium);
+    });
+    browser.session.on("Browser.downloadProgress", (event) => arriving.get(event.guid)?.progress(event));
+    await browser.receiveDownloads(this.#folder.arriving);
+  }
+
+  /** Announces what a person wants to keep of a page: a picture, or what a link leads to. */
+  async offer(url: string, page: TabPage, place: PageFrame): Promise<void> {
+    if (!/^https?:/i.test(url)) {
+      // Only the page has it, and it comes as if the page had offered it.
+      const link = `Object.assign(document.createElement("a"), { href: ${JSON.stringify(url)}, download: "" })`;
+      await page.frames.ask(place, `${link}.click()`, true);
+      return;
+    }
+    const { incognito } = page.target;
+    const { userAgent } = page.requests;
+    const download = newDownload({ url, incognito, headers: headersOf(userAgent, refererFor(url, place.url)) });
+    const header = await this.#askHead(download);
+    const contentDisposition = header("content-disposition") ?? "";
+    const mimeType = header("content-type") ?? "";
+    const request = new DownloadRequest({
+      url,
+      userAgent,
+      contentDisposition,
+      mimeType,
+      contentLength: Number(header("content-length")) || -1,
+      fileName: downloadFileName(fileNameIn(contentDisposition) || lastPathSegment(parseUri(url)), mimeType),
+    });
+    this.#tell(await page.tab, { request, download, chromium: null });
+  }
+
+  /**
+   * Begins or goes on with a download that was announced, or with any other one; `incognito` says whose cookies the
+   * latter has. False when there is nothing to be had.
+   */
+  async start(request: DownloadRequest, wifiOnly: boolean, incognito: boolean): Promise<boolean> {
+    const announced = this.#take(request);
+    const { url, userAgent, mimeType } = request;
+    if (!announced && !/^https?:/i.test(url)) return false;
+    const download = {
+      ...(announced?.download ?? newDownload({ url, incognito, headers: headersOf(userAgent, "") })),
+      fileName: request.fileName || lastPathSegment(parseUri(url)),
+      contentType: mimeType,
+      wifiOnly,
+    };
+    if (!download.incognito) await this.#folder.remember(download);
+    return this.#run(download, request, announced?.chromium ?? null);
+  }
+
+  /** Drops a download, whether it waits for an answer or has begun. */
+  async cancel(request: DownloadRequest): Promise<void> {
+    const announced = this.#take(request);
+    if (announced) return this.#drop(announced.chromium);
+    for (const [id, running] of this.#running) {
+      if (!running.request?.equals(request)) continue;
+      running.abort.abort();
+      await running.ended;
+      return this.#folder.drop(id);
+    }
+  }
+
+  /** Drops what the app won't answer any more. */
+  async dropAnnounced(): Promise<void> {
+    const announced = [...this.#announced];
+    this.#announced.clear();
+    await Promise.all(announced.map(({ chromium }) => this.#drop(chromium)));
+  }
+
+  /** Leaves everything so that the next run can go on with it. */
+  async stop(): Promise<void> {
+    for (const { abort } of this.#running.values()) abort.abort();
+    await Promise.all([this.dropAnnounced(), ...[...this.#running.values()].map(({ ended }) => ended)]);
+  }
+
+  async #announce(
+    chromium: ChromiumDownload,
+    { frameId, url, suggestedFilename }: CdpEvent<"Browser.downloadWillBegin">,
+    page: TabPage,
+  ): Promise<void> {
+    const last = page.requests.lastOf(frameId);
+    // A link with the attribute "download" isn't asked for as a document.
+    const exchange = last?.response?.url === url.replace(/#.*/, "") ? last : null;
+    const { headers = {}, mimeType = null } = exchange?.response ?? {};
+    const header = (name: string) => headerOf(Object.entries(headers), name);
+    const isOnWeb = /^https?:/i.test(url);
+    const isRepeatable = isOnWeb && (exchange?.request.method ?? "GET") === "GET";
+    const place = last?.request.url ?? url;
+    const { userAgent } = page.requests;
+    await (isOnWeb ? chromium.begun : chromium.ended);
+    const download = newDownload({
+      id: chromium.id,
+      url,
+      incognito: page.target.incognito,
+      isRepeatable,
+      headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
+      // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
+      validator: header("content-encoding") ? null : validatorOf(header),
+    });
+    const request = new DownloadRequest({
+      url: isRepeatable || url.startsWith("blob:") ? url : `blob:${URL.parse(place)?.origin}/${chromium.id}`,
+      userAgent,
+      contentDisposition: header("content-disposition") ?? "",
+      mimeType: mimeType ?? /^data:([^;,]+)/i.exec(url)?.[1] ?? contentTypeOf(suggestedFilename) ?? "",
+      contentLength: chromium.length || -1,
+      fileName: suggestedFilename,
+    });
+    const announced = { request, download, chromium };
+    if (isRepeatable) void this.#saveBytes(announced);
+    this.#tell(await tabOf(page), announced);
+  }
+
+  /** What the server says of a file without giving it. */
+  async #askHead({ url, headers, incognito }: UnfinishedDownload): Promise<(name: string) => string | null> {
+    const cookiesFor = await this.#cookies(incognito);
+    const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
+    try {
+      const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
+      response.close();
+      return (name) => (response.status < 400 ? headerOf(response.headers, name) : null);
+    } catch {
+      return () => null;
+    }
+  }
+
+  #tell(tab: EngineTab, announced: Announced): void {
+    this.#announced.add(announced);
+    void tab.run.events.onDownloadRequested(tab.id, announced.request);
+  }
+
+  /** Nothing large comes before the app has agreed, and where bytes cost money nothing at all. */
+  async #saveBytes(announced: Announced): Promise<void> {
+    const { chromium, download } = announced;
+    const limit = (await this.#options.network.isMetered())
+      ? 0
+      : download.validator
+        ? MOST_UNASKED_BYTES
+        : Number.POSITIVE_INFINITY;
+    chromium?.onProgress((received) => {
+      if (received > limit && this.#announced.has(announced)) void chromium.leave();
+    });
+  }
+
+  #take(request: DownloadRequest): Announced | null {
+    const announced = [...this.#announced].find((other) => other.request.equals(request)) ?? null;
+    if (announced) this.#announced.delete(announced);
+    return announced;
+  }
+
+  async #drop(chromium: ChromiumDownload | null): Promise<void> {
+    if (!chromium) return;
+    await chromium.leave();
+    await this.#folder.drop(chromium.id);
+  }
+
+  /** Answers as soon as it is clear whether the file comes, or when that takes its time. */
+  #run(
+    download: UnfinishedDownload,
+    request: DownloadRequest | null,
+    chromium: ChromiumDownload | null,
+  ): Promise<boolean> {
+    const abort = new AbortController();
+    const accepted = Promise.withResolvers<boolean>();
+    const accept = () => accepted.resolve(true);
+    const ended = this.#load(download, chromium, accept, abort.signal)
+      .then(accepted.resolve, (error: unknown) => {
+        accepted.resolve(false);
+        if (!abort.signal.aborted) reportError(error, "download");
+      })
+      .finally(() => this.#running.delete(download.id));
+    this.#running.set(download.id, { request, abort, ended });
+    return accepted.promise;
+  }
+
+  async #load(
+    download: UnfinishedDownload,
+    chromium: ChromiumDownload | null,
+    onAccepted: () => void,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const { id, incognito, isRepeatable, wifiOnly } = download;
+    const cookiesFor = await this.#cookies(incognito);
+    if (chromium) {
+      onAccepted();
+      signal.addEventListener("abort", () => void chromium.leave());
+      await (wifiOnly && isRepeatable ? chromium.leave() : chromium.ended);
+      signal.throwIfAborted();
+    }
+    if (await this.#folder.isWhole(download)) {
+      await this.#folder.finish(download, "");
+      return true;
+    }
+    let known = download;
+    const isWhole =
+      isRepeatable &&
+      (await loadRest(
+        download,
+        {
+          ...this.#options,
+          file: this.#folder.path(id, ".part"),
+          cookiesFor,
+          onWait: onAccepted,
+          onAnswer: async (news) => {
+            known = news;
+            if (!incognito) await this.#folder.remember(news);
+            onAccepted();
+          },
+        },
+        signal,
+      ));
+    if (isWhole) await this.#folder.finish(known, ".part");
+    else await this.#folder.drop(id);
+    return isWhole;
+  }
+
+  /** Those of incognito tabs are gone with the last tab, so they are taken now. */
+  async #cookies(incognito: boolean): Promise<(url: string) => Promise<string>> {
+    const read = async () => (await this.#options.browser()).cookies(incognito);
+    const taken = incognito ? await read() : null;
+    return async (url) => cookieHeader(taken ?? (await read()), url);
+  }
+}
+
+function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownload, "url" | "headers">) {
+  return {
+    id: randomUUID(),
+    fileName: "",
+    contentType: "",
+    isRepeatable: true,
+    wifiOnly: false,
+    incognito: false,
+    validator: null,
+    ...known,
+  } satisfies UnfinishedDownload;
+}
+
+function headersOf(userAgent: string, referer: string): HttpHeaders {
+  return Object.entries({ "user-agent": userAgent, referer }).filter(([, value]) => value !== "");
+}
+
+/** What browsers tell a server of the page that leads to it. */
+function refererFor(url: string, pageUrl: string): string {
+  const [to, from] = [URL.parse(url), URL.parse(pageUrl)];
+  if (!to || !from || !/^https?:$/.test(from.protocol)) return "";
+  if (from.protocol === "https:" && to.protocol === "http:") return "";
+  return to.origin === from.origin ? from.href.replace(/#.*/, "") : `${from.origin}/`;
+}
+
+/** A window that was opened for a download closes itself: the download then belongs to the page that opened it. */
+async function tabOf(page: TabPage): Promise<EngineTab> {
+  const { opener } = page;
+  if (!opener) return page.tab;
+  const gone = new Promise<void>((resolve) => page.target.session.onEnd(resolve));
+  return Promise.race([page.tab, gone.then(() => tabOf(opener))]);
+}

@@ -1,0 +1,206 @@
+import assert from "node:assert/strict";
+import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import path from "node:path";
+import { after, before, beforeEach, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
+import {
+  decodeViewMessage,
+  encodeViewMessage,
+  readPicture,
+  type ViewNews,
+} from "../../../src/platform/engine/view/view-messages.ts";
+import { setLineSink } from "../../../src/toolkit/error-reporter.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
+
+const content = Buffer.from("0123456789");
+/** So much is sent before the connection breaks or stands still. */
+let sent = content.length;
+const ranges: unknown[] = [];
+
+function sendFile(request: IncomingMessage, response: ServerResponse): void {
+  ranges.push(request.headers.range);
+  const start = Number(/bytes=(\d+)-/.exec(request.headers.range ?? "")?.[1] ?? 0);
+  response.writeHead(request.headers.range ? 206 : 200, {
+    "content-type": "application/x-notes",
+    "content-disposition": `attachment; filename*=UTF-8''n%C3%B6tes.bin`,
+    "content-length": content.length - start,
+    "accept-ranges": "bytes",
+    etag: '"1"',
+    ...(request.headers.range && { "content-range": `bytes ${start}-9/10` }),
+  });
+  if (sent === content.length) response.end(content.subarray(start));
+  else response.write(content.subarray(start, sent));
+}
+
+const site = await servePages({
+  "/": `<title>Start</title><body style="height: 600px"><a id="plain" href="/file">file</a><a id="apart" href="/file?window" target="_blank">file</a>
+    <a id="named" href="/text" download="my text.txt">text</a><form method="post" action="/sent"></form><script>
+      const save = (href, download) => Object.assign(document.createElement("a"), { href, download }).click();
+    </script>`,
+  "/file": sendFile,
+  "/text": (_, response) => response.writeHead(200, { "content-type": "text/plain", "content-length": 4 }).end("text"),
+  "/sent": ({ method }, response) => {
+    response
+      .writeHead(200, { "content-disposition": "attachment; filename=sent.txt", "content-length": 4 })
+      .end(method);
+  },
+  "/private": ({ headers }, response) => response.writeHead(headers.cookie === "id=7" ? 200 : 403).end("secret"),
+});
+let engine: TestEngine;
+let app: TestApp;
+let tab: TestTab;
+
+before(async () => {
+  // Refusals are wanted here.
+  setLineSink(() => {});
+  engine = await TestEngine.start();
+  app = engine.openApp();
+  await writeFile(path.join(engine.downloads, "my text.txt"), "older");
+});
+
+beforeEach(async () => {
+  sent = content.length;
+  ranges.length = 0;
+  tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(`${site.origin}/`);
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+/** Waits for a finished download and takes it away. */
+async function finished(name: string): Promise<string> {
+  while (!(await readdir(engine.downloads)).includes(name)) await sleep(20);
+  const file = path.join(engine.downloads, name);
+  assert.equal((await stat(file)).mode & 0o111, 0, "nothing can be run");
+  const text = await readFile(file, "utf8");
+  await rm(file);
+  return text;
+}
+
+/** Waits for the page's menu, and answers the number of its question. */
+async function menuOpened(): Promise<number> {
+  for (;;) {
+    const news = app.frames.sent.filter((message) => !readPicture(message)).map(decodeViewMessage<ViewNews>);
+    const menu = news.find((one) => one.type === "ask");
+    if (menu) return menu.request;
+    await sleep(20);
+  }
+}
+
+const cases: [what: string, script: string, type: string, length: number, name: string, content: string][] = [
+  ["a file", "plain.click()", "application/x-notes", 10, "nötes.bin", "0123456789"],
+  ["a file for a new window", "onclick = () => apart.click()", "application/x-notes", 10, "nötes.bin", "0123456789"],
+  ["what a page wants kept", "named.click()", "text/plain; charset=utf-8", 4, "my text (1).txt", "text"],
+  ["the answer to a form", "document.forms[0].submit()", "text/plain", 4, "sent.txt", "POST"],
+  [
+    "what a page has made",
+    "save(URL.createObjectURL(new Blob(['blob'])), 'made.txt')",
+    "text/plain; charset=utf-8",
+    4,
+    "made.txt",
+    "blob",
+  ],
+  ["a file in its address", "save('data:text/csv,1;2', 'list.csv')", "text/csv", 3, "list.csv", "1;2"],
+];
+for (const [what, script, type, length, name, content] of cases) {
+  test(`${what} is announced and kept when the app agrees`, async () => {
+    await tab.run(`${script}; 0`);
+    app.tap(200, 400);
+    const [id, request] = await app.next("onDownloadRequested");
+    assert.equal(id, tab.id);
+    assert.deepEqual(
+      [request.fileName, request.mimeType, request.contentLength],
+      [name.replace(" (1)", ""), type, length],
+    );
+    assert.match(request.userAgent, /Mobile/);
+    assert.equal(await app.api.startDownload(request, false), true);
+    assert.equal(await finished(name), content);
+  });
+}
+
+const notes = new DownloadRequest({
+  url: `${site.origin}/file?notes`,
+  userAgent: "",
+  contentDisposition: "",
+  mimeType: "",
+  contentLength: -1,
+  fileName: "../notes.bin",
+});
+
+test("a download waits for a network that costs nothing, with what came before the app was asked", async () => {
+  sent = 4;
+  await tab.run("plain.search = 1; plain.click()");
+  const [, request] = await app.next("onDownloadRequested");
+  engine.engine.network.pretend({ online: true, metered: true });
+  assert.equal(await app.api.startDownload(request, true), true);
+  sent = content.length;
+  assert.deepEqual(ranges, [undefined]);
+  engine.engine.network.pretend({ online: true, metered: false });
+  assert.equal(await finished("nötes.bin"), "0123456789");
+  assert.deepEqual(ranges, [undefined, "bytes=4-"]);
+  engine.engine.network.pretend(null);
+});
+
+test("what a page or the app has begun to download goes on after a restart", async () => {
+  sent = 4;
+  await tab.run("plain.search = 2; plain.click()");
+  const [, request] = await app.next("onDownloadRequested");
+  await app.api.startDownload(request, false);
+  assert.equal(await app.api.startDownload(notes, false), true);
+  await app.close();
+  await sleep(500);
+  assert.ok(!(await readdir(engine.downloads)).includes("_notes.bin"), "nothing looks finished before it is");
+  sent = content.length;
+  await engine.restart();
+  app = engine.openApp();
+  assert.equal(await finished("_notes.bin"), "0123456789");
+  assert.equal(await finished("nötes.bin"), "0123456789");
+  assert.deepEqual(ranges.slice(2), ["bytes=4-", "bytes=4-"]);
+});
+
+test("the app's own downloads have the cookies of the page in front, and a refusal is told", async () => {
+  const secret = new DownloadRequest({ ...notes, url: `${site.origin}/private`, fileName: "secret.txt" });
+  assert.equal(await app.api.startDownload(secret, false), false);
+  await tab.run("document.cookie = 'id=7'");
+  assert.equal(await app.api.startDownload(secret, false), true);
+  assert.equal(await finished("secret.txt"), "secret");
+  const incognito = await app.openTab(null, true);
+  await app.api.showTab(incognito.id);
+  await incognito.load(`${site.origin}/`);
+  assert.equal(await app.api.startDownload(secret, false), false);
+});
+
+test("a person keeps pictures and what links lead to", async () => {
+  await tab.run(`document.body.innerHTML = '<a href="/file?4" style="position: fixed; inset: 0">' +
+    '<img width=300 height=300 src="data:image/svg+xml,<svg xmlns=%22http://www.w3.org/2000/svg%22/>"></a>'; 0`);
+  for (const [action, type, name] of [
+    ["savePicture", "image/svg+xml", "download.svg"],
+    ["saveLink", "application/x-notes", "nötes.bin"],
+  ] as const) {
+    app.frames.sent.length = 0;
+    app.tap(100, 100, "right");
+    const request = await menuOpened();
+    app.frames.send(encodeViewMessage({ type: "answer", request, answer: { kind: "menu", action } }));
+    const [, download] = await app.next("onDownloadRequested");
+    assert.deepEqual([download.mimeType, download.fileName], [type, name]);
+    await app.api.startDownload(download, false);
+    await finished(name);
+  }
+});
+
+test("a download that isn't wanted leaves nothing behind, before its start and after", async () => {
+  sent = 4;
+  await tab.run("plain.search = 3; plain.click()");
+  const [, request] = await app.next("onDownloadRequested");
+  await app.api.cancelDownload(request);
+  await app.api.startDownload(notes, false);
+  await app.api.cancelDownload(notes);
+  assert.deepEqual(await readdir(path.join(engine.downloads, ".arriving")), []);
+});

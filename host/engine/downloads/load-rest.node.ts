@@ -1,0 +1,122 @@
+import { open, stat, truncate } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type HttpClient, headerOf } from "../../../src/platform/http.ts";
+import { hasCode } from "../../../src/platform/platform-call-error.ts";
+import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
+import { askUpstream } from "../media/upstream.node.ts";
+import type { NetworkState } from "../network-state.node.ts";
+import { type UnfinishedDownload, validatorOf } from "./unfinished-download.ts";
+
+const PATIENCE_MS = 60_000;
+const FIRST_PAUSE_MS = 1000;
+/** With pauses that double, so many take more than half an hour. */
+const MOST_FAILURES = 12;
+
+export interface LoadOptions {
+  readonly http: HttpClient;
+  readonly network: NetworkState;
+  /** Holds the bytes so far. */
+  readonly file: string;
+  cookiesFor(url: string): Promise<string>;
+  /** Hears what an answer says of the file, before its first byte is written. */
+  onAnswer(download: UnfinishedDownload): Promise<void>;
+  /** Hears that the rest will take its time. */
+  onWait(): void;
+}
+
+/** The server won't give the file, however often it is asked. */
+class RefusedError extends Error {}
+
+/**
+ * Loads what is missing of a file, over every break of the connection, as soon as there is a network that may be used.
+ * Answers false when the server doesn't give it. An aborted load fails, and can go on another time.
+ */
+export async function loadRest(
+  download: UnfinishedDownload,
+  options: LoadOptions,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const { network, file } = options;
+  const need = { unmetered: download.wifiOnly };
+  let known = download;
+  const load: LoadOptions = {
+    ...options,
+    onAnswer: (news) => {
+      known = news;
+      return options.onAnswer(news);
+    },
+  };
+  for (let failures = 0; failures < MOST_FAILURES; ) {
+    if (!(await network.isUsable(need))) options.onWait();
+    await network.until(true, need, signal);
+    const attempt = new AbortController();
+    const stop = AbortSignal.any([signal, attempt.signal]);
+    const endAttempt = () => attempt.abort();
+    network.until(false, need, stop).then(endAttempt, endAttempt);
+    const before = await lengthOf(file);
+    try {
+      await loadOnce(known, load, stop);
+      return true;
+    } catch (error) {
+      signal.throwIfAborted();
+      const isFinal = error instanceof RefusedError || hasCode(error, "refused") || hasCode(error, "insecure");
+      debugPrint(`download ${isFinal ? "ended" : "interrupted"}: ${errorText(error)}`);
+      if (isFinal) return false;
+      options.onWait();
+      // The network has gone: that is no failure of the server.
+      if (attempt.signal.aborted) continue;
+      failures = (await lengthOf(file)) > before ? 1 : failures + 1;
+      await sleep(FIRST_PAUSE_MS * 2 ** (failures - 1), null, { signal, ref: false });
+    } finally {
+      attempt.abort();
+    }
+  }
+  return false;
+}
+
+async function loadOnce(download: UnfinishedDownload, options: LoadOptions, signal: AbortSignal): Promise<void> {
+  const { http, file, cookiesFor } = options;
+  const { url, validator, contentType } = download;
+  let have = validator ? await lengthOf(file) : 0;
+  const range = validator && have > 0 ? { range: `bytes=${have}-`, "if-range": validator } : {};
+  const headers = [...download.headers, ...Object.entries({ "accept-encoding": "identity", ...range })];
+  const request = { url, method: "GET", headers, cookiesFor, publicOnly: false, patienceMs: PATIENCE_MS };
+  const { response } = await askUpstream(http, request, signal);
+  const header = (name: string) => headerOf(response.headers, name);
+  try {
+    const { status } = response;
+    const [, start, total] = /^bytes (?:(\d+)-\d+|\*)\/(\d+)/.exec(header("content-range") ?? "") ?? [];
+    if (status === 416 && have > 0 && Number(total) === have) return;
+    if (status === 416 || (status === 206 && Number(start) !== have)) {
+      await truncate(file);
+      throw new Error("the server has another part than the one that is missing");
+    }
+    if ([408, 425, 429].includes(status) || status >= 500) throw new Error(`the server is busy: ${status}`);
+    if (status !== 200 && status !== 206) throw new RefusedError(`the server answers ${status}`);
+    const type = header("content-type") ?? "";
+    // Sites answer with a page when the person isn't signed in any more.
+    if (/^text\/html/i.test(type) && contentType && !/html/i.test(contentType)) {
+      throw new RefusedError("the server gives a page in place of the file");
+    }
+    if (status === 200) have = 0;
+    const length = header("content-length");
+    await options.onAnswer({ ...download, contentType: contentType || type, validator: validatorOf(header) });
+    await using output = await open(file, have === 0 ? "w" : "a", 0o600);
+    for (let piece = await response.read(); piece !== null; piece = await response.read()) {
+      await output.writeFile(piece);
+      have += piece.length;
+    }
+    const whole = status === 206 ? Number(total) : length === null ? have : Number(length);
+    if (have < whole) throw new Error(`${whole - have} bytes are missing`);
+    await output.datasync();
+  } finally {
+    response.close();
+  }
+}
+
+async function lengthOf(file: string): Promise<number> {
+  return stat(file).then(
+    ({ size }) => size,
+    () => 0,
+  );
+}

@@ -1,0 +1,22 @@
+import type { HttpHeaders } from "../../../src/platform/http.ts";
+
+/** What it takes to go on with a download, also after a restart. */
+export interface UnfinishedDownload {
+  readonly id: string;
+  readonly url: string;
+  readonly fileName: string;
+  readonly contentType: string;
+  readonly headers: HttpHeaders;
+  /** Whether the address alone gives the file again: not so after a form was sent, or when a page has made it. */
+  readonly isRepeatable: boolean;
+  readonly wifiOnly: boolean;
+  readonly incognito: boolean;
+  /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
+  readonly validator: string | null;
+}
+
+/** A weak "etag" allows files that only look the same, and parts of two such files don't fit together. */
+export function validatorOf(header: (name: string) => string | null): string | null {
+  const etag = header("etag");
+  return etag && !etag.startsWith("W/") ? etag : header("last-modified");
+}
