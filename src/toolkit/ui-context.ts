@@ -71,6 +71,7 @@ export interface MotionStyle {
   readonly opacity?: number;
   readonly transform?: string;
   readonly filter?: string;
+  readonly "mask-image"?: string;
 }
 
 /** What lies between a popup and the page below it, over the whole navigator. */

@@ -1,0 +1,102 @@
+import { type ReactNode, useState } from "react";
+import type { NHue } from "../../base/brand-palette.ts";
+import { NActionButton } from "../content/action-button.tsx";
+import { NLauncherTile } from "../content/launcher-tile.tsx";
+import { NSurfaceCard } from "../content/surface-card.tsx";
+import type { NEntryArt } from "../kit-enumerations.ts";
+import { DemoPage, State } from "./demo-page.tsx";
+import { lostPicture, scene } from "./scenes.ts";
+
+export const demos: Readonly<Record<string, () => ReactNode>> = {
+  Launcher: () => <Launcher />,
+};
+
+const arts: readonly (readonly [title: string, icon: number, art: NEntryArt])[] = [
+  ["AI search", 0xe412, "sparkle"],
+  ["Check-in", 0xe0e1, "gift"],
+  ["Downloads", 0xe0b2, "download"],
+  ["Activities", 0xe176, "star"],
+  ["History", 0xe1f5, "history"],
+];
+const sites = ["Wikipedia", "GitHub", "OpenStreetMap", "News", "Weather", "Recipes", "Chess", "Letters"];
+const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
+const globe = 0xe0e8;
+const plus = 0xe13d;
+
+function Launcher() {
+  const [busy, setBusy] = useState(false);
+  const [editing, setEditing] = useState(false);
+  const [taps, setTaps] = useState(0);
+  const [run, setRun] = useState(0);
+  const tap = () => setTaps(taps + 1);
+  const grid = { display: "grid", gridTemplateColumns: "repeat(auto-fill, minmax(76px, 1fr))", gap: 4 };
+  return (
+    <DemoPage title="Launcher">
+      <State name="Home" wide>
+        <div style={grid} key={run}>
+          {arts.map(([title, icon, art], i) => (
+            <NLauncherTile
+              key={title}
+              icon={icon}
+              title={title}
+              art={art}
+              entranceIndex={i}
+              onTap={tap}
+              badgeText={i === 0 ? "AI" : null}
+              hoverCard={<NSurfaceCard padding={12}>{`${title}: open it`}</NSurfaceCard>}
+            />
+          ))}
+          {sites.map((title, i) => (
+            <NLauncherTile
+              key={title}
+              icon={globe}
+              title={title}
+              colorSeed={i}
+              entranceIndex={i + arts.length}
+              picture={i === 1 ? scene("icon", 96, 96) : i === 2 ? lostPicture : null}
+              onTap={tap}
+              onRemove={editing ? tap : null}
+              removeLabel="Delete"
+            />
+          ))}
+          <NLauncherTile icon={plus} title="Add" placeholder onTap={tap} />
+          <NLauncherTile icon={plus} title="Full" placeholder disabled />
+        </div>
+      </State>
+      <State name="What tiles tell" wide>
+        <div style={grid}>
+          <NLauncherTile icon={0xe0e1} title="Check-in" art="gift" statusLabel="+20" onTap={tap} />
+          <NLauncherTile icon={0xe0b2} title="Many" art="download" count={150} onTap={tap} />
+          <NLauncherTile icon={0xe0b2} title="Loading" art="download" progress={0.3} progressText="30%" onTap={tap} />
+          <NLauncherTile icon={0xe0b2} title="Busy" art="download" busy={busy} progress={0.6} onTap={tap} />
+        </div>
+      </State>
+      <State name="Flat" wide>
+        <div style={grid}>
+          {sites.slice(0, 4).map((title, i) => (
+            <NLauncherTile
+              key={title}
+              icon={globe}
+              title={title}
+              hue={hues[i]!}
+              count={i * 50}
+              badgeText={i === 3 ? "Sponsored" : null}
+              picture={i === 1 ? scene("icon", 96, 96) : null}
+              editing={editing}
+              onTap={tap}
+              onLongPress={() => setEditing(!editing)}
+              onRemove={editing ? tap : null}
+              removeLabel="Delete"
+            />
+          ))}
+        </div>
+      </State>
+      <State name="Try">
+        <NActionButton label="Appear" size="compact" onPressed={() => setRun(run + 1)} />
+        <NActionButton label={busy ? "Ready" : "Busy"} size="compact" onPressed={() => setBusy(!busy)} />
+        <NActionButton label="Edit" size="compact" onPressed={() => setEditing(!editing)} />
+        <output>{taps}</output>
+      </State>
+    </DemoPage>
+  );
+}
