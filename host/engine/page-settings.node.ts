@@ -1,4 +1,5 @@
 import type { CdpSession } from "./cdp-connection.node.ts";
+import type { Identity } from "./identity/identity-document.ts";
 import type { TabPage } from "./tab-page.node.ts";
 import { userAgentOf } from "./user-agent.ts";
 
@@ -25,6 +26,7 @@ export const defaultPageSettings: PageSettings = {
 export class AppliedSettings {
   readonly #page: TabPage;
   #settings = defaultPageSettings;
+  #identity: Identity | null = null;
   #endTextZoom: () => void = () => {};
 
   constructor(page: TabPage) {
@@ -53,6 +55,13 @@ export class AppliedSettings {
     }
   }
 
+  /** The browser that pages are told about may be that of another device. */
+  setIdentity(identity: Identity | null): void {
+    if (identity === this.#identity) return;
+    this.#identity = identity;
+    for (const session of this.#page.target.sessions) this.#applyTo(session, "desktopMode");
+  }
+
   #applyTo(session: CdpSession, key: keyof PageSettings): void {
     const { forceDark, loadImages, colorScheme, desktopMode } = this.#settings;
     if (key === "forceDark") {
@@ -65,7 +74,10 @@ export class AppliedSettings {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
       });
     } else if (key === "desktopMode") {
-      session.post("Emulation.setUserAgentOverride", userAgentOf(this.#page.target.browser.version, desktopMode));
+      session.post(
+        "Emulation.setUserAgentOverride",
+        userAgentOf(this.#page.target.browser.version, desktopMode, this.#identity),
+      );
     }
   }
 }

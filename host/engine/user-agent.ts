@@ -1,11 +1,16 @@
 import type { Protocol } from "devtools-protocol";
+import type { Identity } from "./identity/identity-document.ts";
 
 /**
  * What pages are told about the browser: a phone, or a computer where the person asked for desktop sites.
  *
  * Like every Chromium, it tells only its major version in the text, and sites read the rest from the client hints.
  */
-export function userAgentOf(version: string, desktop: boolean): Protocol.Emulation.SetUserAgentOverrideRequest {
+export function userAgentOf(
+  version: string,
+  desktop: boolean,
+  identity: Identity | null = null,
+): Protocol.Emulation.SetUserAgentOverrideRequest {
   const major = version.replace(/\..*/, "");
   const system = desktop ? "X11; Linux x86_64" : "Linux; Android 10; K";
   const brands = (chromium: string, other: string) => [
@@ -17,12 +22,15 @@ export function userAgentOf(version: string, desktop: boolean): Protocol.Emulati
       desktop ? "" : "Mobile "
     }Safari/537.36`,
     platform: desktop ? "Linux x86_64" : "Linux armv81",
+    ...(identity?.languages && { acceptLanguage: identity.languages.join(",") }),
     userAgentMetadata: {
       brands: brands(major, "8"),
       fullVersionList: brands(version, "8.0.0.0"),
       mobile: !desktop,
       platform: desktop ? "Linux" : "Android",
       platformVersion: desktop ? "" : "14.0.0",
+      // Whoever asks for desktop sites wants to be taken for a computer.
+      ...(desktop ? null : identity?.hints),
       architecture: desktop ? "x86" : "",
       bitness: desktop ? "64" : "",
       model: desktop ? "" : "K",
