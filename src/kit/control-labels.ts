@@ -9,6 +9,7 @@ interface ControlLabels {
   readonly back: string;
   readonly dismiss: string;
   readonly search: string;
+  readonly refresh: string;
   readonly previousPage: string;
   readonly nextPage: string;
 }
@@ -20,6 +21,7 @@ const simplified: ControlLabels = {
   back: "返回",
   dismiss: "关闭",
   search: "搜索",
+  refresh: "刷新",
   previousPage: "上一页",
   nextPage: "下一页",
 };
@@ -30,6 +32,7 @@ const traditional: ControlLabels = {
   back: "返回",
   dismiss: "關閉",
   search: "搜尋",
+  refresh: "重新整理",
   previousPage: "上一頁",
   nextPage: "下一頁",
 };
@@ -40,6 +43,7 @@ const english: ControlLabels = {
   back: "Back",
   dismiss: "Dismiss",
   search: "Search",
+  refresh: "Refresh",
   previousPage: "Previous page",
   nextPage: "Next page",
 };

@@ -2,6 +2,7 @@ import { type ReactNode, type RefObject, useRef, useState } from "react";
 import { easeOut } from "../../toolkit/curves.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useAnimation, useMotion } from "../../toolkit/use-animation.tsx";
+import { controlLabelsOf } from "../control-labels.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { usePull } from "../pull.tsx";
 import { CircularProgress } from "./circular-progress.tsx";
@@ -9,7 +10,10 @@ import styles from "./refreshable.module.css";
 
 const refresh: Glyph = 0xe145;
 
-/** Scrolls its content, which is read anew when one pulls it down beyond its beginning. */
+/**
+ * Scrolls its content, which is read anew when one pulls it down beyond its beginning. For the keyboard and for
+ * people who can't see it there is a button, which appears when it gets the focus.
+ */
 export function Refreshable(props: {
   scroller: RefObject<HTMLDivElement | null>;
   /** Settles when the content is up to date, or can't be. */
@@ -19,7 +23,7 @@ export function Refreshable(props: {
   const { scroller, onRefresh, children } = props;
   const context = useUiContext();
   const frame = useRef<HTMLDivElement>(null);
-  const indicator = useRef<HTMLDivElement>(null);
+  const indicator = useRef<HTMLButtonElement>(null);
   const [atTop, setAtTop] = useState(true);
   const [refreshing, setRefreshing] = useState(false);
   const distance = useRef(0);
@@ -67,9 +71,20 @@ export function Refreshable(props: {
         {children}
       </div>
       <div className={styles.place}>
-        <div ref={indicator} className={styles.indicator} role="status" aria-busy={refreshing}>
+        <button
+          ref={indicator}
+          type="button"
+          className={styles.indicator}
+          aria-label={controlLabelsOf(context).refresh}
+          aria-busy={refreshing}
+          onClick={() => !refreshing && void run()}
+          onFocus={() => {
+            pulled.value = 1;
+          }}
+          onBlur={() => !refreshing && void pulled.animateTo(0, { durationMs: 200 })}
+        >
           {refreshing ? <CircularProgress size={24} strokeWidth={2.5} /> : <NIcon glyph={refresh} size={20} />}
-        </div>
+        </button>
       </div>
     </div>
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useRef } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { type Curve, easeOut, linear } from "../../toolkit/curves.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
@@ -8,6 +8,7 @@ import { useValue } from "../../toolkit/use-value.ts";
 import { controlLabelsOf } from "../control-labels.ts";
 import { usePull } from "../pull.tsx";
 import styles from "./bottom-sheet.module.css";
+import { takeFirstFocus } from "./first-focus.tsx";
 import { closerOf, type PopupBuilder } from "./popup.ts";
 
 const TRANSITION_MS = 250;
@@ -47,6 +48,7 @@ function BottomSheet(props: {
   const { label, dismissible, maxHeight, children } = props;
   const sheet = useRef<HTMLDivElement>(null);
   const handle = useSheetMotion(sheet, dismissible);
+  useLayoutEffect(() => takeFirstFocus(sheet.current), []);
   const { safeArea, keyboardHeight } = useValue(deviceFacts);
   return (
     <div className={styles.place} style={{ paddingBlockStart: safeArea.top }}>
@@ -57,6 +59,7 @@ function BottomSheet(props: {
         role="dialog"
         aria-modal="true"
         aria-label={label}
+        tabIndex={-1}
       >
         {dismissible ? <div className={styles.handle} {...handle} /> : <div className={styles.noHandle} />}
         {children}
@@ -66,7 +69,7 @@ function BottomSheet(props: {
 }
 
 /** Moves a sheet with its route, and lets it be pulled down. Gives what belongs on its handle. */
-export function useSheetMotion(sheet: RefObject<HTMLElement | null>, dismissible: boolean) {
+function useSheetMotion(sheet: RefObject<HTMLElement | null>, dismissible: boolean) {
   const { navigator, route } = useUiContext();
   const animation = route!.animation;
   const curve = useRef<Curve>(easeOut);

@@ -9,6 +9,7 @@ import { NCountdownButton } from "../content/countdown-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./dialogs.module.css";
+import { takeFirstFocus } from "./first-focus.tsx";
 import { closerOf, type PopupBuilder } from "./popup.ts";
 
 /** Tells something that must be read. Done when it has been closed, in whatever way. */
@@ -106,18 +107,23 @@ export function showDialog<R>(context: UiContext, builder: PopupBuilder<R>): Pro
 }
 
 /** The frame of every dialog: title, content that scrolls when it is long, and the buttons below. */
-export function Dialog(props: { title?: string | null | undefined; actions: ReactNode; children: ReactNode }) {
-  const { title, actions, children } = props;
+export function Dialog(props: {
+  title?: string | null | undefined;
+  /** It asks for more than an answer to its text. */
+  isForm?: boolean;
+  actions: ReactNode;
+  children: ReactNode;
+}) {
+  const { title, isForm = false, actions, children } = props;
   const id = useId();
+  const names = {
+    role: isForm ? "dialog" : "alertdialog",
+    "aria-labelledby": title ? `${id}title` : `${id}content`,
+    "aria-describedby": title && !isForm ? `${id}content` : undefined,
+  };
   return (
     <div className={styles.place}>
-      <div
-        className={styles.dialog}
-        role="alertdialog"
-        aria-modal="true"
-        aria-labelledby={title ? `${id}title` : `${id}content`}
-        aria-describedby={title ? `${id}content` : undefined}
-      >
+      <div ref={takeFirstFocus} className={styles.dialog} tabIndex={-1} {...names}>
         {title && (
           <h2 id={`${id}title`} className={styles.title}>
             {title}

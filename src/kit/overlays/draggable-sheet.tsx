@@ -10,6 +10,7 @@ import { useValue } from "../../toolkit/use-value.ts";
 import { controlLabelsOf } from "../control-labels.ts";
 import { usePull } from "../pull.tsx";
 import styles from "./draggable-sheet.module.css";
+import { takeFirstFocus } from "./first-focus.tsx";
 import { closerOf, type PopupBuilder } from "./popup.ts";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 
@@ -42,6 +43,7 @@ function NTallSheetPanel({ children }: { children: ReactNode }) {
   const { route } = useUiContext();
   const blur = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => takeFirstFocus(panel.current), []);
   // Each by itself: a blur inside of something that is half transparent would not reach the page below.
   useMotion(blur, route!.animation, (progress) => (progress === 1 ? {} : { opacity: progress }));
   useMotion(panel, route!.animation, (progress) =>
@@ -50,7 +52,7 @@ function NTallSheetPanel({ children }: { children: ReactNode }) {
   return (
     <div className={styles.center}>
       <div ref={blur} className={styles.blur} />
-      <div ref={panel} className={styles.panel} role="dialog" aria-modal="true">
+      <div ref={panel} className={styles.panel} role="dialog" aria-modal="true" tabIndex={-1}>
         {children}
       </div>
     </div>
@@ -68,6 +70,7 @@ function TallBottomSheet({ children }: { children: ReactNode }) {
   const sheet = useRef<HTMLDivElement>(null);
   const share = useAnimation({ durationMs: 250, value: START });
   const { safeArea } = useValue(deviceFacts);
+  useLayoutEffect(() => takeFirstFocus(sheet.current), []);
   useMotion(sheet, route!.animation, (progress) =>
     progress === 1 ? {} : { transform: `translateY(${(1 - easeOut(progress)) * 100}%)` },
   );
@@ -99,7 +102,7 @@ function TallBottomSheet({ children }: { children: ReactNode }) {
   });
   return (
     <div ref={place} className={styles.bottom} style={{ marginBlockStart: safeArea.top } as CSSProperties}>
-      <div ref={sheet} className={styles.sheet} role="dialog" aria-modal="true">
+      <div ref={sheet} className={styles.sheet} role="dialog" aria-modal="true" tabIndex={-1}>
         {children}
         <span className={styles.pill} />
       </div>

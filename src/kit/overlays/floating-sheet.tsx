@@ -6,6 +6,7 @@ import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import type { Glyph } from "../icon.tsx";
 import "../kit-variables.css";
+import { takeFirstFocus } from "./first-focus.tsx";
 import styles from "./floating-sheet.module.css";
 import { closerOf, type PopupBuilder } from "./popup.ts";
 import { sheetThemeOf } from "./sheet-theme.ts";
@@ -42,7 +43,8 @@ function NDesktopSheet({ title, children }: { title: string | null; children: Re
   useLayoutEffect(() => {
     const element = scroller.current!;
     const observer = new ResizeObserver(() => {
-      if (element.scrollHeight > element.clientHeight) setDocked(true);
+      // Both are rounded.
+      if (element.scrollHeight > element.clientHeight + 1) setDocked(true);
     });
     observer.observe(element);
     observer.observe(element.firstElementChild!);
@@ -50,7 +52,14 @@ function NDesktopSheet({ title, children }: { title: string | null; children: Re
   }, []);
   return (
     <div className={`${styles.place} ${docked ? styles.docked : ""}`}>
-      <div className={styles.sheet} role="dialog" aria-modal="true" aria-labelledby={title ? titleId : undefined}>
+      <div
+        ref={takeFirstFocus}
+        className={styles.sheet}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={title ? titleId : undefined}
+        tabIndex={-1}
+      >
         <div className={styles.header}>
           <h2 id={titleId} className={styles.title}>
             {title}

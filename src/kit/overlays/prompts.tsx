@@ -28,6 +28,7 @@ function TextPrompt(props: { label: string; title: string; initialText: string; 
   const [controller] = useState(() => new ValueNotifier(initialText));
   return (
     <Dialog
+      isForm
       title={title}
       actions={
         <>
@@ -102,6 +103,7 @@ function TextsPrompt(props: {
 
   return (
     <Dialog
+      isForm
       title={title}
       actions={
         <>
