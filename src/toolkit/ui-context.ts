@@ -72,6 +72,8 @@ export interface MotionStyle {
   readonly transform?: string;
   readonly filter?: string;
   readonly "mask-image"?: string;
+  /** Variables, for styles that depend on the movement in their own ways. */
+  readonly [variable: `--${string}`]: string | number;
 }
 
 /** What lies between a popup and the page below it, over the whole navigator. */

@@ -1,0 +1,49 @@
+import { type ReactNode, useState } from "react";
+import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
+import { NDockItem } from "../content/dock-item.tsx";
+import { NTabStrip } from "../content/tab-strip.tsx";
+import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NUnderlineTabs } from "../content/underline-tabs.tsx";
+import { DemoPage, State } from "./demo-page.tsx";
+
+export const demos: Readonly<Record<string, () => ReactNode>> = {
+  Tabs: () => <Tabs />,
+};
+
+const channels = ["For you", "Movies", "Series", "Shorts", "Music", "Sports", "News", "Documentaries"];
+const dock = [
+  { icon: 0xe0f5, label: "Home" },
+  { icon: 0xe1a5, label: "Movies" },
+  { icon: 0xe122, label: "Music" },
+  { icon: 0xe176, label: "Favourites" },
+  { icon: 0xe0e8, label: "Around the world" },
+];
+const elastic = { amount: 0.45, durationMs: 170 };
+
+function Tabs() {
+  const [channel, setChannel] = useState(0);
+  const [place, setPlace] = useState(0);
+  return (
+    <DemoPage title="Tabs">
+      <State name="Underlined" wide />
+      <NUnderlineTabs labels={channels} selectedIndex={channel} onSelect={setChannel} />
+      <State name="With something after them" wide />
+      <NUnderlineTabs
+        labels={["1–30", "31–60", "61–90"]}
+        selectedIndex={channel % 3}
+        onSelect={setChannel}
+        trailing={<NToolbarButton icon={0xe151} label="Search" onPressed={() => {}} />}
+      />
+      <State name="Dock">
+        <NTabStrip
+          direction="vertical"
+          count={dock.length}
+          selectedIndex={place}
+          itemBuilder={(item) => <NDockItem {...dock[item.index]!} item={item} onTap={() => setPlace(item.index)} />}
+          indicator={<NTabIndicatorPill />}
+          railStretch={elastic}
+        />
+      </State>
+    </DemoPage>
+  );
+}
