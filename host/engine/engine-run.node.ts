@@ -11,6 +11,7 @@ import { tabHostApiMethods } from "../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { EngineTab } from "./engine-tab.node.ts";
+import { MediaAddresses } from "./media/media-addresses.node.ts";
 import { coverUntilLoaded } from "./page-background.node.ts";
 import type { PageEngine } from "./page-engine.node.ts";
 import type { PageFrame } from "./page-frames.node.ts";
@@ -24,6 +25,7 @@ export class EngineRun {
   readonly messenger: Messenger;
   readonly events: EngineEventSender<EngineEvents>;
   readonly #engine: PageEngine;
+  readonly #media: MediaAddresses;
   readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
   readonly popUps = new PopUps();
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
@@ -37,6 +39,7 @@ export class EngineRun {
   constructor(engine: PageEngine, messenger: Messenger) {
     this.#engine = engine;
     this.messenger = messenger;
+    this.#media = new MediaAddresses(engine.media, () => engine.browser());
     this.events = engineEventSender(messenger, "EngineEvents", engineEventMethods);
     const { network } = engine;
     this.#endNetworkNews = network.onChange(() => this.events.onNetworkChanged(network.isOnline));
@@ -61,6 +64,18 @@ export class EngineRun {
       return this.#engine.downloads.start(request, wifiOnly, this.#shownTab?.incognito ?? false);
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
+    createMediaUrl: (id, url, headers) => {
+      const { incognito, page } = this.tab(id);
+      return this.#media.create(url, headers, incognito, page);
+    },
+    createMediaUrlForPartition: (partition, url, headers) => {
+      return this.#media.create(url, headers, partition === "incognito", null);
+    },
+    revokeMediaUrl: (url) => this.#media.revoke(url),
+    setMediaRangeReports: (on) => {
+      const report = (url: string, start: number) => void this.events.onMediaRangeRequested(url, start);
+      this.#engine.media.onRange = on ? report : null;
+    },
     isOnline: () => this.#engine.network.isOnline,
     isMeteredNetwork: () => this.#engine.network.isMetered(),
     captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
@@ -110,6 +125,7 @@ export class EngineRun {
   /** Closes everything that the app has left open. */
   async end(): Promise<void> {
     this.#endNetworkNews();
+    this.#media.end();
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([

@@ -5,6 +5,7 @@ import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
+import { MediaGateway } from "./media/media-gateway.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { BODIES, REPORTS } from "./resource-reports.node.ts";
@@ -32,6 +33,7 @@ const SPARE_DELAY_MS = 1000;
 export class PageEngine implements HostPart {
   readonly network = new NetworkState();
   readonly downloads: Downloads;
+  readonly media: MediaGateway;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
   #browser: Promise<Browser> | null = null;
@@ -44,11 +46,12 @@ export class PageEngine implements HostPart {
   private constructor(options: PageEngineOptions) {
     this.#options = options;
     this.#http = new NodeHttpClient(options.http);
+    this.media = new MediaGateway(this.#http);
     this.downloads = new Downloads({
       folder: options.downloads,
       http: this.#http,
       network: this.network,
-      browser: () => this.#open(),
+      browser: () => this.browser(),
       pageWith: (frameId) => [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null,
     });
   }
@@ -56,7 +59,7 @@ export class PageEngine implements HostPart {
   static async start(options: PageEngineOptions): Promise<PageEngine> {
     const engine = new PageEngine(options);
     await engine.downloads.resume();
-    await engine.#open();
+    await engine.browser();
     engine.#keepSpare();
     return engine;
   }
@@ -71,13 +74,14 @@ export class PageEngine implements HostPart {
   async stop(): Promise<void> {
     this.#isStopped = true;
     await this.downloads.stop();
+    await this.media.stop();
     await (await this.#browser)?.stop();
     await this.#http.close();
   }
 
   /** What the app may offer. Each feature is named here once the engine has it. */
   async capabilities(): Promise<EngineCapabilities> {
-    const { version } = await this.#open();
+    const { version } = await this.browser();
     return new EngineCapabilities({
       engineName: "Chromium",
       engineVersion: version,
@@ -108,7 +112,7 @@ export class PageEngine implements HostPart {
   }
 
   async #openPage(incognito: boolean): Promise<TabPage> {
-    const browser = await this.#open();
+    const browser = await this.browser();
     return this.#pages.get(await browser.openPage(incognito))!;
   }
 
@@ -122,7 +126,7 @@ export class PageEngine implements HostPart {
   }
 
   /** The running browser; a new one when the last one has crashed. */
-  #open(): Promise<Browser> {
+  browser(): Promise<Browser> {
     if (this.#browser) return this.#browser;
     const { profile, chromium: program, flags } = this.#options;
     // Two processes can't share the profile, and a crashed one may take a moment to go.

@@ -10,6 +10,10 @@ const site = await servePages({
   "/list.m3u8": (_, response) => {
     response.writeHead(200, { "content-type": "application/vnd.apple.mpegurl", "content-length": 7 }).end("#EXTM3U");
   },
+  "/film": ({ headers }, response) => {
+    response.writeHead(200, { "content-type": "application/json" });
+    response.end(JSON.stringify([headers.cookie ?? "", headers.referer ?? "", /Mobile/.test(headers["user-agent"]!)]));
+  },
   "/asks": "<title>no</title><script>typeof hostNotes === 'undefined' || (document.title = 'yes')</script>",
 });
 let engine: TestEngine;
@@ -61,4 +65,22 @@ test("requests and text bodies are reported, frames included, until the mask is 
   await tab.api.setRequestReportMask(0);
   await tab.load(`${site.origin}/asks`);
   assert.ok(!app.seen("onResourceReport").some(([, report]) => report.url.endsWith("/asks")));
+});
+
+test("the player gets a page's media as the page would, until the app's run ends", async () => {
+  const run = engine.openApp();
+  const tab = await run.openTab();
+  await tab.load(`${site.origin}/asks`);
+  await tab.run("document.cookie = 'id=7'");
+  await run.api.setMediaRangeReports(true);
+  const film = `${site.origin}/film`;
+  const ofTab = (await run.api.createMediaUrl(tab.id, film, null))!;
+  const ofIncognito = (await run.api.createMediaUrlForPartition("incognito", film, new Map([["Referer", "x"]])))!;
+  const player = { headers: { "user-agent": "libmpv", range: "bytes=5-" } };
+  assert.deepEqual(await (await fetch(ofTab, player)).json(), ["id=7", `${site.origin}/asks`, true]);
+  assert.deepEqual(await run.next("onMediaRangeRequested"), [film, 5]);
+  assert.deepEqual(await (await fetch(ofIncognito)).json(), ["", "x", true]);
+  assert.equal(await run.api.revokeMediaUrl(ofIncognito), true);
+  await run.close();
+  assert.deepEqual([(await fetch(ofTab)).status, (await fetch(ofIncognito)).status], [404, 404]);
 });

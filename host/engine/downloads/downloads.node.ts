@@ -12,6 +12,7 @@ import type { EngineTab } from "../engine-tab.node.ts";
 import { askUpstream } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
 import type { PageFrame } from "../page-frames.node.ts";
+import { refererFor } from "../referer.ts";
 import type { TabPage } from "../tab-page.node.ts";
 import { ChromiumDownload } from "./chromium-download.node.ts";
 import { DownloadFolder } from "./download-folder.node.ts";
@@ -167,7 +168,7 @@ export class Downloads {
     const header = (name: string) => headerOf(Object.entries(headers), name);
     const isOnWeb = /^https?:/i.test(url);
     const isRepeatable = isOnWeb && (exchange?.request.method ?? "GET") === "GET";
-    const place = last?.request.url ?? url;
+    const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
     await (isOnWeb ? chromium.begun : chromium.ended);
     const download = newDownload({
@@ -318,14 +319,6 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
 
 function headersOf(userAgent: string, referer: string): HttpHeaders {
   return Object.entries({ "user-agent": userAgent, referer }).filter(([, value]) => value !== "");
-}
-
-/** What browsers tell a server of the page that leads to it. */
-function refererFor(url: string, pageUrl: string): string {
-  const [to, from] = [URL.parse(url), URL.parse(pageUrl)];
-  if (!to || !from || !/^https?:$/.test(from.protocol)) return "";
-  if (from.protocol === "https:" && to.protocol === "http:") return "";
-  return to.origin === from.origin ? from.href.replace(/#.*/, "") : `${from.origin}/`;
 }
 
 /** A window that was opened for a download closes itself: the download then belongs to the page that opened it. */

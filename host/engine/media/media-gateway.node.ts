@@ -20,8 +20,9 @@ export interface MediaSource {
 
 interface Grant {
   readonly source: MediaSource;
-  /** The addresses that playlists have named, by their place in the gateway's addresses. */
+  /** The addresses that playlists have named, by their place in the gateway's addresses, and back. */
   readonly named: string[];
+  readonly places: Map<string, number>;
   readonly requests: Set<AbortController>;
 }
 
@@ -29,7 +30,7 @@ interface Grant {
 const passedUp = ["range", "if-range", "if-none-match", "if-modified-since"];
 /** What the upstream's answer keeps on its way. */
 const passedDown = [
-  ...["content-type", "content-length", "content-range", "content-disposition", "accept-ranges"],
+  ...["content-type", "content-length", "content-encoding", "content-range", "content-disposition", "accept-ranges"],
   ...["etag", "last-modified", "cache-control", "expires", "retry-after"],
 ];
 const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
@@ -60,7 +61,12 @@ export class MediaGateway {
     this.#server ??= this.#listen();
     const { origin } = await this.#server;
     const token = randomBytes(24).toString("base64url");
-    this.#grants.set(token, { source, named: [source.url], requests: new Set() });
+    this.#grants.set(token, {
+      source,
+      named: [source.url],
+      places: new Map([[source.url, 0]]),
+      requests: new Set(),
+    });
     return `${origin}/${token}/0/${nameFor(source.url)}`;
   }
 
@@ -111,8 +117,9 @@ export class MediaGateway {
     if (isPlayer) this.onRange?.(url, Number(/^bytes=(\d+)-/.exec(request.headers.range ?? "")?.[1] ?? 0));
     try {
       const upstream = await this.#ask(grant, url, request, aborted.signal);
-      const contentType = headerOf(upstream.response.headers, "content-type") ?? "";
-      if (isPlayer && upstream.response.status === 200 && isPlaylist(contentType, upstream.url)) {
+      const { status, headers } = upstream.response;
+      const isText = status === 200 && headerOf(headers, "content-encoding") === null;
+      if (isPlayer && isText && isPlaylist(headerOf(headers, "content-type") ?? "", upstream.url)) {
         await this.#sendPlaylist(token, grant, upstream, request, response);
       } else await sendBody(upstream.response, response, request.method === "HEAD");
     } catch (error) {
@@ -165,8 +172,8 @@ export class MediaGateway {
     const { origin } = await this.#server!;
     const text = request.method === "HEAD" ? "" : await upstream.response.text(MAX_PLAYLIST_BYTES);
     const playlist = replaceAddresses(text, upstream.url, (url) => {
-      const known = grant.named.indexOf(url);
-      const place = known >= 0 ? known : grant.named.push(url) - 1;
+      const place = grant.places.get(url) ?? grant.named.push(url) - 1;
+      grant.places.set(url, place);
       return `${origin}/${token}/${place}/${nameFor(url)}`;
     });
     const contentType = headerOf(upstream.response.headers, "content-type") ?? "application/vnd.apple.mpegurl";

@@ -29,7 +29,7 @@ export interface EngineEvents {
   onSniffBody(tabId: bigint, body: SniffBody): void;
   onFindResult(tabId: bigint, activeMatch: number, matchCount: number, done: boolean): void;
   onNetworkChanged(online: boolean): void;
-  /** The gateway address that was read, and from which byte on; only while `setMediaRangeReports` is on. */
+  /** The address of a medium that the player reads, and from which byte on; only while `setMediaRangeReports` is on. */
   onMediaRangeRequested(url: string, start: number): void;
 }
 

@@ -80,6 +80,7 @@ export class NavigationState extends engineRecord("NavigationState", {
 
 /** A download that a page started; the app hands it back to start or to cancel it. */
 export class DownloadRequest extends engineRecord("DownloadRequest", {
+  /** One that begins with "blob:" can't be asked for again: only the engine itself can save what a page has made or sent. */
   url: text,
   userAgent: text,
   contentDisposition: text,
