@@ -1,0 +1,119 @@
+import type { Page } from "@playwright/test";
+import { expect, pageViewOf, test } from "./app.ts";
+
+test.use({ hasTouch: true });
+
+const head = '<meta name="viewport" content="width=device-width"><body>';
+
+async function open(app: Page, url: string): Promise<void> {
+  await app.getByRole("button", { name: "Search or type URL" }).tap();
+  await expect(app.getByLabel("Address bar")).toBeFocused();
+  await app.keyboard.type(url);
+  await app.keyboard.press("Enter");
+}
+
+const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).tap();
+
+test("a page's questions come as dialogs with its name, but only while it is in front", async ({ app, site }) => {
+  const questions = `${head}<script>
+    const tell = (...answers) => fetch("/answers?" + answers.map(String).join("+"));
+    onclick = () => {
+      alert("Ready?");
+      tell(confirm("Sure?"), prompt("Your name?", "Ada "));
+      navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => tell("location", code));
+    };
+    onblur = () => setTimeout(() => tell("hidden", confirm("Still there?")), 500);
+    document.onvisibilitychange = () => document.hidden && onblur();
+  </script>`;
+  await open(app, site.page("/questions", questions));
+  await expect(async () => {
+    await pageViewOf(app).tap();
+    await expect(app.getByRole("alertdialog", { name: "127.0.0.1 says" })).toContainText("Ready?", { timeout: 1000 });
+  }).toPass();
+  await press(app, "OK");
+  await expect(app.getByText("Sure?")).toBeVisible();
+  await press(app, "OK");
+  await expect(app.getByLabel("Your name?")).toHaveValue("Ada ");
+  await app.getByLabel("Your name?").pressSequentially("L");
+  await press(app, "OK");
+  await expect.poll(() => site.requests).toContain("/answers?true+Ada%20L");
+  await expect(app.getByText("127.0.0.1 wants to know your location")).toBeVisible();
+  await press(app, "Block");
+  await expect.poll(() => site.requests).toContain("/answers?location+1");
+
+  await press(app, "Home");
+  await expect.poll(() => site.requests).toContain("/answers?hidden+false");
+  await expect(app.getByRole("alertdialog")).toBeHidden();
+});
+
+test("a page that can't be opened says why and loads when its site is back", async ({ app, site }) => {
+  let isBroken = true;
+  const url = site.page("/shaky", (_, response) => {
+    if (isBroken) response.destroy();
+    else response.end(`${head}Here it is`);
+  });
+  await open(app, url);
+  await expect(app.getByText("This page can't be opened")).toBeVisible();
+  await expect(app.getByText("ERR_EMPTY_RESPONSE").or(app.getByText("ERR_324"))).toBeVisible();
+  isBroken = false;
+  await press(app, "Reload");
+  await expect(app.getByText("This page can't be opened")).toBeHidden();
+});
+
+test("the menu bookmarks the page and changes how it is shown", async ({ app, site }) => {
+  const agents: string[] = [];
+  const url = site.page("/page", ({ headers }, response) => {
+    agents.push(/Mobile/.test(headers["user-agent"]!) ? "phone" : "desktop");
+    response.setHeader("Content-Type", "text/html").end(`${head}<title>A page</title><img src="/picture">`);
+  });
+  await open(app, url);
+  await expect.poll(() => site.requests).toContain("/picture");
+  await press(app, "Menu");
+  await press(app, "Bookmark");
+  await expect(app.getByText("Bookmarked")).toBeVisible();
+  await press(app, "Menu");
+  await expect(app.getByRole("button", { name: "Remove bookmark" })).toBeVisible();
+  site.requests.length = 0;
+  await app.getByRole("switch", { name: "No images" }).tap();
+  await expect.poll(() => agents).toEqual(["phone", "phone"]);
+  await app.getByRole("switch", { name: "Desktop site" }).tap();
+  await expect.poll(() => agents).toEqual(["phone", "phone", "desktop"]);
+  expect(site.requests).not.toContain("/picture");
+});
+
+test("tabs are found, closed, brought back and kept apart from private ones", async ({ app, site }) => {
+  for (const name of ["Apples", "Bread", "Cheese"]) {
+    await open(app, site.page(`/${name}`, `${head}<title>${name}</title>`));
+    await expect.poll(() => site.requests).toContain(`/${name}`);
+    if (name !== "Cheese") await press(app, "Home");
+  }
+  const card = (name: string) => app.getByRole("button", { name, exact: true });
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await expect(card("Cheese")).toBeVisible();
+  await app.getByRole("searchbox").fill("/brEAD");
+  await expect(card("Cheese")).toBeHidden();
+  await press(app, "Close: Bread");
+  await expect(app.getByText("No matching tabs")).toBeVisible();
+  await press(app, "Undo");
+  await expect(card("Bread")).toBeVisible();
+  await app.getByRole("searchbox").fill("");
+
+  // Pushed aside, and taken from the list of closed ones.
+  const box = (await card("Apples").boundingBox())!;
+  await app.mouse.move(box.x + 20, box.y + 100);
+  await app.mouse.down();
+  await app.mouse.move(box.x + box.width, box.y + 100, { steps: 5 });
+  await app.mouse.up();
+  await expect(card("Apples")).toBeHidden();
+  await press(app, "Recently closed · 1");
+  await app.getByRole("button", { name: /^Apples http/ }).tap();
+  await expect.poll(() => site.requests.filter((path) => path === "/Apples")).toHaveLength(2);
+
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByRole("tab", { name: "Incognito · 0" }).tap();
+  await expect(app.getByText("No history")).toBeVisible();
+  await app.getByRole("button", { name: "New incognito tab" }).first().tap();
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await expect(app.getByRole("tab", { name: "Incognito · 1" })).toHaveAttribute("aria-selected", "true");
+  await expect(card("Bread")).toBeHidden();
+});
