@@ -120,6 +120,19 @@ async function decodePicture(source: PictureSource): Promise<ImageBitmap> {
   }
 }
 
+/** Whether the bytes are a whole picture of at most `maxPixels`. A small file can hold one that fills the memory. */
+export async function isPictureWithin(maxPixels: number, bytes: Uint8Array): Promise<boolean> {
+  try {
+    const blob = new Blob([new Uint8Array(bytes)]);
+    const { width, height } = sizeOf(await openImage(blob));
+    if (width * height > maxPixels) return false;
+    (await createImageBitmap(blob)).close();
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Reads no more than the picture's head: an image element decodes only when it is drawn. */
 async function openImage(bytes: Blob): Promise<HTMLImageElement> {
   const image = new Image();
