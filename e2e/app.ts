@@ -8,6 +8,7 @@ import path from "node:path";
 import { test as base, type Locator, type Page } from "@playwright/test";
 import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
 import { askRunningHost } from "../host/control-socket.node.ts";
+import { openDatabaseFile } from "../src/data/database-file.node.ts";
 
 export { expect } from "@playwright/test";
 
@@ -15,12 +16,12 @@ const root = path.dirname(import.meta.dirname);
 
 /**
  * The real app: `app` is a page with the app open on a host and a data folder of its own; `site` serves web
- * pages for it to visit.
+ * pages for it to visit. The first run lies behind its person, unless the test wants a `newcomer`.
  */
-export const test = base.extend<{ host: AppHost; app: Page; site: FakeSite }>({
-  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.
-  host: async ({}, use, testInfo) => {
-    const host = await AppHost.start();
+export const test = base.extend<{ newcomer: boolean; host: AppHost; app: Page; site: FakeSite }>({
+  newcomer: [false, { option: true }],
+  host: async ({ newcomer }, use, testInfo) => {
+    const host = await AppHost.start({}, { newcomer });
     await use(host);
     await host.dispose();
     if (testInfo.status !== testInfo.expectedStatus) await testInfo.attach("host.log", { body: host.log });
@@ -56,8 +57,12 @@ export class AppHost {
     this.#settings = settings;
   }
 
-  static async start(settings: Readonly<Record<string, string>> = {}): Promise<AppHost> {
+  static async start(
+    settings: Readonly<Record<string, string>> = {},
+    { newcomer = false }: { newcomer?: boolean } = {},
+  ): Promise<AppHost> {
     const host = new AppHost(await mkdtemp(path.join(os.tmpdir(), "nimbrel-e2e-")), settings);
+    if (!newcomer) host.#skipFirstRun();
     await host.startAgain();
     return host;
   }
@@ -112,6 +117,13 @@ export class AppHost {
       method: string;
       argument: unknown;
     }[];
+  }
+
+  #skipFirstRun(): void {
+    const file = path.join(this.dataFolder, "support", "nimbrel.sqlite");
+    const database = openDatabaseFile(file, path.join(this.dataFolder, "temporary"));
+    database.exec("INSERT INTO settings_entries VALUES ('onboarding_done', '1')");
+    database.close();
   }
 
   #run(urls: readonly string[]): ChildProcess {

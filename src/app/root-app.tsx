@@ -1,23 +1,27 @@
-import { type ReactNode, useEffect, useMemo } from "react";
-import { appForeground } from "../base/app-foreground.ts";
+import { useEffect, useMemo } from "react";
 import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
+import { BrowserPage } from "../browser/browser-page.tsx";
+import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";
 import { NAppearance } from "../theme/appearance.ts";
 import { resolveSkinId, skinStyleFor } from "../theme/skin-id.ts";
 import { ThemeProvider } from "../theme/theme-provider.tsx";
+import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { NavigatorView } from "../toolkit/navigator.tsx";
-import { Provide, TickerMode } from "../toolkit/ui-context.tsx";
+import { Provide } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { resolveLocale } from "./app-locale.ts";
+import { sectionsOf } from "./app-sections.tsx";
+import { OnboardingGate } from "./onboarding-gate.tsx";
+import type { AppParts } from "./start-up.ts";
 
 /** The frame around every screen: theme, language, title and navigator, all after the settings. */
-export function RootApp({ settings, home }: { settings: SettingsStore; home: ReactNode }) {
-  useNotifier(settings);
+export function RootApp({ parts }: { parts: AppParts }) {
+  const settings = useNotifier(parts.settings);
   const { brightness, locales } = useValue(deviceFacts);
-  const inForeground = useValue(appForeground);
 
   const family = skinStyleFor(resolveSkinId(settings.skin));
   const isDark = settings.themeMode === "system" ? brightness === "dark" : settings.themeMode === "dark";
@@ -30,12 +34,21 @@ export function RootApp({ settings, home }: { settings: SettingsStore; home: Rea
     document.title = BrandPack.current.appTitleFor(locale.language);
   }, [locale]);
 
+  // Made once: a changed setting draws only what shows it.
+  const home = useMemo(() => {
+    const services = { ...parts, clock: systemClock, lifecycle: appLifecycle, sections: sectionsOf(parts) };
+    return (
+      <OnboardingGate settings={parts.settings}>
+        <BrowserPage services={services} />
+      </OnboardingGate>
+    );
+  }, [parts]);
   return (
     <Provide of={appLocale} value={locale}>
       <ThemeProvider theme={theme}>
-        <TickerMode enabled={inForeground}>
+        <AppRootWrapper>
           <NavigatorView home={home} />
-        </TickerMode>
+        </AppRootWrapper>
       </ThemeProvider>
     </Provide>
   );

@@ -11,11 +11,12 @@ import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import { appFilesDir, connectAppShell } from "../platform/app-shell.ts";
+import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
-import { errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { reportInstallOnce } from "./install-attribution.ts";
 
 /** What lives as long as the app and is handed to its screens. */
@@ -24,9 +25,16 @@ export interface AppParts {
   readonly database: AppDatabase;
   readonly settings: SettingsStore;
   readonly engine: EngineHost;
+  readonly capabilities: EngineCapabilities;
   readonly thumbnails: TabThumbnails;
   /** The app's own files lie in here; null where the shell has no place for them. */
   readonly filesDir: string | null;
+}
+
+export interface StartUpOptions {
+  readonly apiEnvironment: string;
+  /** Whether bytes from the web are a picture that the app may show as an icon. */
+  readonly isIcon: (bytes: Uint8Array) => Promise<boolean>;
 }
 
 /** Without this part the app can't run. */
@@ -43,60 +51,57 @@ export class StartUpError extends Error {
 /**
  * Creates every long-lived service, in an order in which each finds what it needs.
  *
- * Optional services that fail are left out with one log line. A `StartUpError` means that the app can't run.
+ * A service joins with one line at its place: `needed` when the app can't run without it, `optional` when it is
+ * then left out, `logFailure` when nothing has to wait for it.
  */
-export async function startUp(platform: Platform, apiEnvironment: string): Promise<AppParts> {
+export async function startUp(platform: Platform, { apiEnvironment, isIcon }: StartUpOptions): Promise<AppParts> {
   publishAppForeground(appLifecycle);
   connectAppShell(platform.messenger);
-  const engine = EngineHost.start(platform.messenger);
-
-  await needed("brand", step("brand pack", loadBrandPack(platform)));
-  const filesDir = await step(
-    "files directory",
-    appFilesDir().catch(() => null),
-  );
+  // Both take their time on the host and need nothing from here: they get ready while the first steps run.
   const connection = openAppDatabaseConnection(platform);
+  const engine = EngineHost.start(platform.messenger);
+  engine.capabilities().catch(() => {});
+
+  await needed("brand", "brand pack", () => loadBrandPack(platform));
+  const filesDir = await optional("files directory", appFilesDir);
   const database = new AppDatabase(connection);
-  const favicons =
-    filesDir === null
-      ? null
-      : initFaviconStore(fileInDir(filesDir, "favicons"), {
-          platform,
-          netWorker: new NetWorker(platform.workers, systemClock),
-          clock: systemClock,
-          isDecodableImage,
-        });
-  installAppServices(new AppServices(database, await step("site icons", favicons)));
-  const settings = await needed("data", step("settings", SettingsStore.load(database)));
+  const netWorker = new NetWorker(platform.workers, systemClock);
+  const favicons = await optional("site icons", async () => {
+    if (filesDir === null) return null;
+    const options = { platform, netWorker, clock: systemClock, isDecodableImage: isIcon };
+    return initFaviconStore(fileInDir(filesDir, "favicons"), options);
+  });
+  installAppServices(new AppServices(database, favicons));
+  const settings = await needed("data", "settings", () => SettingsStore.load(database));
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
-  await needed("brand", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
-  await needed("engine", step("page engine", engine.capabilities()));
+  await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
+  const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
-  return { platform, database, settings, engine, thumbnails, filesDir };
+  return { platform, database, settings, engine, capabilities, thumbnails, filesDir };
 }
 
-async function needed<T>(part: StartUpError["part"], work: Promise<T> | (() => T)): Promise<T> {
+async function needed<T>(part: StartUpError["part"], name: string, work: () => Promise<T> | T): Promise<T> {
   try {
-    return await (typeof work === "function" ? work() : work);
+    return await timed(name, work);
   } catch (error) {
     throw new StartUpError(part, error);
   }
 }
 
-/** Leaves the time that a step took in the browser's own performance timeline. */
-async function step<T>(name: string, work: Promise<T> | T): Promise<T> {
-  const start = performance.now();
-  const result = await work;
-  performance.measure(`start-up: ${name}`, { start, end: performance.now() });
-  return result;
+/** Null when it fails. */
+async function optional<T>(name: string, work: () => Promise<T>): Promise<T | null> {
+  try {
+    return await timed(name, work);
+  } catch (error) {
+    debugPrint(`started without ${name}: ${errorText(error)}`);
+    return null;
+  }
 }
 
-async function isDecodableImage(bytes: Uint8Array): Promise<boolean> {
-  try {
-    const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
-    picture.close();
-    return true;
-  } catch {
-    return false;
-  }
+/** Leaves the time that a step takes in the browser's own performance timeline. */
+async function timed<T>(name: string, work: () => Promise<T> | T): Promise<T> {
+  const start = performance.now();
+  const result = await work();
+  performance.measure(`start-up: ${name}`, { start, end: performance.now() });
+  return result;
 }
