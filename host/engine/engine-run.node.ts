@@ -10,6 +10,7 @@ import { type EngineEvents, engineEventMethods } from "../../src/platform/engine
 import { tabHostApiMethods } from "../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
+import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import { EngineTab } from "./engine-tab.node.ts";
 import { MediaAddresses } from "./media/media-addresses.node.ts";
 import { coverUntilLoaded } from "./page-background.node.ts";
@@ -146,7 +147,14 @@ export class EngineRun {
     );
     this.#tabs.set(tab.id, { tab, endCalls });
     // The app hears the tab's events only when it has its id.
-    if (url !== null) setImmediate(() => tab.inOrder(() => tab.load(url)));
+    if (url !== null) {
+      setImmediate(() =>
+        logFailure(
+          tab.inOrder(() => tab.load(url)),
+          "a new tab stays empty: ",
+        ),
+      );
+    }
     return tab.id;
   }
 

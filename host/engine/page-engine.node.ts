@@ -147,12 +147,20 @@ export class PageEngine implements HostPart {
   }
 
   #prepare(target: PageTarget): void {
-    const opener = [...this.#pages.values()].find((other) => other.target.id === target.openerId) ?? null;
+    const opener = target.isOwn ? null : this.#openerOf(target);
     const page = new TabPage(target, opener);
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
     target.onSession((session) => this.network.applyTo(session));
     if (opener) page.settings.apply(opener.settings.current);
-    void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindowUrl, tab));
+    void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindow.url, tab));
+  }
+
+  #openerOf({ openerId, contextId }: PageTarget): TabPage | null {
+    const pages = [...this.#pages.values()];
+    if (openerId) return pages.find(({ target }) => target.id === openerId) ?? null;
+    // Chromium doesn't name it when a person opens a link in a new tab, but that was a moment ago.
+    const others = pages.filter(({ target, lastWindow }) => target.contextId === contextId && lastWindow.at > 0);
+    return others.sort((a, b) => b.lastWindow.at - a.lastWindow.at)[0] ?? null;
   }
 }

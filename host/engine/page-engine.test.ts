@@ -10,10 +10,11 @@ const site = await servePages({
   "/nothing": (_, response) => response.writeHead(204).end(),
   "/empty": (_, response) => response.writeHead(404).end(),
   "/slow": () => {},
-  "/opener": `<title>Opener</title><body style="height: 500px"><script>
+  "/opener": `<title>Opener</title><body style="height: 500px; margin: 0"><a href="/linked" style="display: block">link</a><script>
     onmessage = (event) => { document.title = event.data };
     onclick = () => { const start = performance.now(); open("/opened"); opened = performance.now() - start };
   </script>`,
+  "/linked": "<title>Linked</title>",
   "/opened": `<title>Opened</title><script>opener.postMessage("hello", "*")</script>`,
 });
 let engine: TestEngine;
@@ -117,6 +118,8 @@ test("a page that another one opens gets its tab without a second request, and k
   await tab.until(() => tab.state.title === "hello");
   await opened.api.evaluateJavascript("setTimeout(close)");
   await opened.until(() => opened.state.url === "");
+  app.tap(5, 5, "middle");
+  assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
 });
 
 test("a crash is told, and the tab loads again", async () => {

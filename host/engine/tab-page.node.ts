@@ -34,8 +34,8 @@ export class TabPage {
   readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
   readonly settings: AppliedSettings;
-  /** The address of the window that the page has opened last, as the page wrote it. */
-  lastWindowUrl = "";
+  /** The window that was last opened from the page: its address, and when that was. */
+  lastWindow = { url: "", at: 0 };
   readonly #tab = Promise.withResolvers<EngineTab>();
 
   constructor(target: PageTarget, opener: TabPage | null) {
@@ -54,8 +54,12 @@ export class TabPage {
     this.surface = new PageSurface(target, this.frames);
     this.settings = new AppliedSettings(this);
     target.onSession((session) => {
-      session.on("Page.windowOpen", ({ url }) => {
-        this.lastWindowUrl = url;
+      const opens = (url: string) => {
+        this.lastWindow = { url, at: performance.now() };
+      };
+      session.on("Page.windowOpen", ({ url }) => opens(url));
+      session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+        if (disposition === "newTab" || disposition === "newWindow") opens(url);
       });
       session.on("Inspector.targetCrashed", () => {
         if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
