@@ -23,6 +23,8 @@ export class PageTarget {
   #running: Promise<unknown> = Promise.resolve();
   readonly #infoListeners: (() => void)[] = [];
   readonly #setUps = new Set<(session: CdpSession) => void>();
+  readonly #workers = new Set<CdpSession>();
+  readonly #workerSetUps: ((worker: CdpSession) => void)[] = [];
 
   constructor(browser: Browser, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
     this.browser = browser;
@@ -52,6 +54,12 @@ export class PageTarget {
     this.#setUps.add(setUp);
     for (const session of this.#sessions) setUp(session);
     return () => this.#setUps.delete(setUp);
+  }
+
+  /** Runs for every worker of the page: at once for those that are there, before the first script of new ones. */
+  onWorker(setUp: (worker: CdpSession) => void): void {
+    this.#workerSetUps.push(setUp);
+    for (const worker of this.#workers) setUp(worker);
   }
 
   /** Runs when the page's address or title may have changed. */
@@ -114,19 +122,37 @@ export class PageTarget {
     return this.#running;
   }
 
-  #add(session: CdpSession): Promise<unknown> {
-    this.#sessions.add(session);
-    session.onEnd(() => this.#sessions.delete(session));
-    session.on(
-      "Target.attachedToTarget",
-      ({ sessionId }) => void this.#add(this.browser.connection.session(sessionId)),
-    );
+  #attachRelated(session: CdpSession): void {
     session.post("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "iframe" }],
+      // Chromium also holds the workers that aren't asked for, and then nobody could let them run.
+      filter: ["iframe", "worker", "shared_worker", "service_worker"].map((type) => ({ type })),
     });
+  }
+
+  /** Workers may have workers of their own. */
+  #addWorker(worker: CdpSession): void {
+    this.#workers.add(worker);
+    worker.onEnd(() => this.#workers.delete(worker));
+    worker.on("Target.attachedToTarget", ({ sessionId }) =>
+      this.#addWorker(this.browser.connection.session(sessionId)),
+    );
+    this.#attachRelated(worker);
+    for (const setUp of this.#workerSetUps) setUp(worker);
+    worker.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  }
+
+  #add(session: CdpSession): Promise<unknown> {
+    this.#sessions.add(session);
+    session.onEnd(() => this.#sessions.delete(session));
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const attached = this.browser.connection.session(sessionId);
+      if (targetInfo.type === "iframe") void this.#add(attached);
+      else this.#addWorker(attached);
+    });
+    this.#attachRelated(session);
     for (const setUp of this.#setUps) setUp(session);
     // It may be gone again already.
     return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
