@@ -12,7 +12,7 @@ import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import styles from "./address-overlay.module.css";
-import { MAX_SUGGESTIONS, suggestionsFor } from "./address-suggestions.ts";
+import { MAX_BOOKMARKS, MAX_SUGGESTIONS, mergeSuggestions } from "./address-suggestions.ts";
 import type { AddressEditing, BrowserPageState } from "./browser-page-state.ts";
 import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
 
@@ -26,9 +26,11 @@ export function AddressBarSuggestions({ page, editing }: { page: BrowserPageStat
   const { database } = page.services;
   const { current } = page.tabs;
   const typed = editing.text.trim();
-  const bookmarks = useLiveQuery(useMemo(() => database.watchBookmarks(page.accountId), [database, page.accountId]));
+  const bookmarks = useLiveQuery(
+    useMemo(() => database.searchBookmarks(page.accountId, typed, MAX_BOOKMARKS), [database, page.accountId, typed]),
+  );
   const visited = useLiveQuery(useMemo(() => database.searchHistory(typed, MAX_SUGGESTIONS), [database, typed]));
-  const suggestions = useMemo(() => suggestionsFor(typed, bookmarks ?? [], visited ?? []), [typed, bookmarks, visited]);
+  const suggestions = useMemo(() => mergeSuggestions(bookmarks ?? [], visited ?? []), [bookmarks, visited]);
 
   const open = (url: string) => {
     page.endAddressEditing();

@@ -123,6 +123,11 @@ export class AppDatabase {
     return this.#watches.query("bookmarks", owner).map((rows) => rows.map(Bookmark.fromRow));
   }
 
+  /** The newest of them whose title or address contains the text. */
+  searchBookmarks(owner: bigint, text: string, limit: number): LiveQuery<Bookmark[]> {
+    return this.#watches.query("bookmarkSearch", owner, text, limit).map((rows) => rows.map(Bookmark.fromRow));
+  }
+
   watchIsBookmarked(url: string, owner: bigint): LiveQuery<boolean> {
     return this.#watches.query("isBookmarked", url, owner);
   }

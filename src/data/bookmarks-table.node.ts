@@ -12,7 +12,7 @@ import {
 } from "./bookmark.ts";
 import type { BookmarkCalls, BookmarkSnapshot, BookmarkToggle } from "./database-calls.ts";
 import { writeSetting } from "./settings-table.node.ts";
-import type { SqlConnection } from "./sql-connection.node.ts";
+import { containsPattern, type SqlConnection } from "./sql-connection.node.ts";
 import { toStoredTime } from "./stored-time.ts";
 
 /**
@@ -34,6 +34,25 @@ export class BookmarksTable implements BookmarkCalls {
   /** The owner's bookmarks, newest first. */
   list(owner: bigint): BookmarkRow[] {
     return this.#rows("owner = ? AND deleted_at IS NULL AND is_folder = 0 ORDER BY created_at DESC", owner);
+  }
+
+  /** The owner's newest bookmarks whose title or address contains the text, whatever the case of its letters. */
+  search(owner: bigint, text: string, limit: number): BookmarkRow[] {
+    // SQLite knows no more than the case of English letters.
+    if (/[^\x20-\x7e]/.test(text)) {
+      const contains = (field: string) => field.toLowerCase().includes(text.toLowerCase());
+      const found = this.list(owner).filter(([, , , , , , url, title]) => contains(title) || contains(url));
+      return found.slice(0, limit);
+    }
+    const pattern = containsPattern(text);
+    if (pattern === null) return [];
+    return this.#rows(
+      `owner = ?1 AND deleted_at IS NULL AND is_folder = 0 AND (title LIKE ?2 ESCAPE '\\' OR url LIKE ?2 ESCAPE '\\')
+       ORDER BY created_at DESC LIMIT ?3`,
+      owner,
+      pattern,
+      BigInt(limit),
+    );
   }
 
   isBookmarked(url: string, owner: bigint): boolean {

@@ -47,6 +47,19 @@ function changeOf(fields: Partial<BookmarkChange>): BookmarkChange {
   return { serverId: "s1", version, deleted: false, createdAt: 1000, updatedAt: 2000, ...content, ...fields };
 }
 
+test("bookmarks are found by any part of them, in any case", async (t) => {
+  const { bookmarks } = openBookmarks(t);
+  for (const title of ["Österreich", "100% news", "1000 news", "News again", "NEWS"]) {
+    await bookmarks.toggle(`https://${encodeURI(title)}.example/`, title, me, true);
+  }
+  const find = (text: string, limit = 9) => bookmarks.search(me, text, limit).map((row) => Bookmark.fromRow(row).title);
+  assert.deepEqual(find("0% n"), ["100% news"]);
+  assert.deepEqual(find("öster"), ["Österreich"]);
+  assert.equal(find("news", 3).length, 3);
+  assert.equal(find("", 3).length, 3);
+  assert.deepEqual(bookmarks.search(1n, "news", 3), []);
+});
+
 test("a bookmark comes last, belongs to its owner and leaves a tombstone once the server knows it", async (t) => {
   const { bookmarks, sql, list, add, push } = openBookmarks(t);
   sql.all(

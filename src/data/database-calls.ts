@@ -52,6 +52,7 @@ export interface BookmarkCalls {
 export interface WatchableQueries {
   history(text: string, limit: number): HistoryRow[];
   bookmarks(owner: bigint): BookmarkRow[];
+  bookmarkSearch(owner: bigint, text: string, limit: number): BookmarkRow[];
   isBookmarked(url: string, owner: bigint): boolean;
   speedDial(): SpeedDialSite[];
 }

@@ -37,6 +37,7 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
     {
       history: { reads: ["history_entries"], run: (text, limit) => history.search(text, limit) },
       bookmarks: { reads: ["bookmarks"], run: (owner) => bookmarks.list(owner) },
+      bookmarkSearch: { reads: ["bookmarks"], run: (owner, text, limit) => bookmarks.search(owner, text, limit) },
       isBookmarked: { reads: ["bookmarks"], run: (url, owner) => bookmarks.isBookmarked(url, owner) },
       speedDial: { reads: SpeedDial.reads, run: () => speedDial.load() },
     },

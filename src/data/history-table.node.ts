@@ -1,7 +1,7 @@
 import type { Clock } from "../toolkit/clock.ts";
 import type { HistoryCalls } from "./database-calls.ts";
 import { type HistoryRow, historyColumns } from "./history-entry.ts";
-import type { SqlConnection } from "./sql-connection.node.ts";
+import { containsPattern, type SqlConnection } from "./sql-connection.node.ts";
 import { toStoredTime } from "./stored-time.ts";
 
 export class HistoryTable implements HistoryCalls {
@@ -43,10 +43,8 @@ export class HistoryTable implements HistoryCalls {
 
   /** The newest entries whose title or address contains the text. */
   search(text: string, limit: number): HistoryRow[] {
-    // What the text says is no wildcard: "50%" must not find "500".
-    const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
-    // SQLite refuses longer patterns, and no entry contains such a text.
-    if (Buffer.byteLength(pattern) > 50_000) return [];
+    const pattern = containsPattern(text);
+    if (pattern === null) return [];
     return this.#sql.all(
       `SELECT ${historyColumns} FROM history_entries
        WHERE title LIKE ?1 ESCAPE '\\' OR url LIKE ?1 ESCAPE '\\' ORDER BY last_visited_at DESC LIMIT ?2`,

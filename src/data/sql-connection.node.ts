@@ -52,3 +52,11 @@ export class SqlConnection {
     return statement;
   }
 }
+
+/** For `LIKE … ESCAPE '\\'`: finds what contains the text. Null for a text that is too long to be found. */
+export function containsPattern(text: string): string | null {
+  // What the text says is no wildcard: "50%" must not find "500".
+  const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
+  // SQLite refuses longer patterns.
+  return Buffer.byteLength(pattern) > 50_000 ? null : pattern;
+}
