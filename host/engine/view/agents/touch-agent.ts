@@ -210,6 +210,18 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     forget();
   }
 
+  // First of all, so that nothing else takes a finger that has rested for a tap.
+  for (const type of ["mousedown", "mouseup", "click"]) {
+    addEventListener(
+      type,
+      (event) => {
+        if (!ignoresTap || !isFromTouch(event)) return;
+        event.stopImmediatePropagation();
+        event.preventDefault();
+      },
+      true,
+    );
+  }
   addEventListener("selectionchange", () => selected && !settling && after(show), true);
   for (const type of ["scroll", "resize"]) addEventListener(type, settle, { capture: true, passive: true });
   for (const type of ["mousedown", "keydown"]) addEventListener(type, forget, true);
@@ -225,17 +237,6 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     },
     { capture: true, passive: true },
   );
-  for (const type of ["mousedown", "mouseup", "click"]) {
-    addEventListener(
-      type,
-      (event) => {
-        if (!ignoresTap || !isFromTouch(event)) return;
-        event.stopImmediatePropagation();
-        event.preventDefault();
-      },
-      true,
-    );
-  }
   addEventListener("mousedown", () => tell({ type: "touched" }), true);
   addEventListener(
     "contextmenu",
