@@ -49,6 +49,7 @@ export async function startHost(settings: HostSettings): Promise<Host> {
     profile: settings.engineProfile,
     temporary: directories.temporary,
     downloads: downloadsFolderIn(directories.support),
+    extensions: path.join(directories.support, "plugins"),
     http: settings.http,
   });
   const parts: HostPart[] = [services, shell, onceStarted(engine)];

@@ -87,6 +87,16 @@ export class Browser {
     return (await this.session.send("Storage.getCookies", storage)).cookies;
   }
 
+  /** Runs what needs an ordinary page but shows nothing. */
+  async withPage<T>(work: (session: CdpSession) => Promise<T>): Promise<T> {
+    const page = await this.openPage(false);
+    try {
+      return await work(page.session);
+    } finally {
+      await page.close();
+    }
+  }
+
   /** Closes all incognito pages and forgets everything that they stored. */
   async endIncognito(): Promise<void> {
     const context = this.#incognito;

@@ -84,6 +84,8 @@ export class ChromiumProcess {
 
 const FLAGS = [
   "--remote-debugging-pipe",
+  // Extensions can be installed through the pipe, and only so.
+  "--enable-unsafe-extension-debugging",
   "--headless",
   "--disable-gpu",
   "--disable-quic",

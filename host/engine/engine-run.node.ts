@@ -77,6 +77,11 @@ export class EngineRun {
       const report = (url: string, start: number) => void this.events.onMediaRangeRequested(url, start);
       this.#engine.media.onRange = on ? report : null;
     },
+    scanExtensions: () => this.#engine.extensions.scan(),
+    installExtensionZip: (key, archive) => this.#engine.extensions.install(key, archive),
+    removeExtension: (key) => this.#engine.extensions.remove(key),
+    clearExtensionStorage: (id) => this.#engine.extensions.clearStorage(id),
+    installLocalPages: (key, archive) => this.#engine.localPages.install(key, archive),
     isOnline: () => this.#engine.network.isOnline,
     isMeteredNetwork: () => this.#engine.network.isMetered(),
     captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,

@@ -1,12 +1,15 @@
 import path from "node:path";
 import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
+import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
 import { MediaGateway } from "./media/media-gateway.node.ts";
 import { NetworkState } from "./network-state.node.ts";
+import { Extensions } from "./packages/extensions.node.ts";
+import { LocalPages } from "./packages/local-pages.node.ts";
 import type { PageTarget } from "./page-target.node.ts";
 import { BODIES, REPORTS } from "./resource-reports.node.ts";
 import { TabPage } from "./tab-page.node.ts";
@@ -19,6 +22,8 @@ export interface PageEngineOptions {
   readonly temporary: string;
   /** The folder of finished downloads. */
   readonly downloads: string;
+  /** The folder of the extensions, each in a folder of its own. */
+  readonly extensions: string;
   /** Asks servers for what Chromium doesn't load itself. */
   readonly http?: NodeHttpOptions;
   /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
@@ -34,6 +39,8 @@ export class PageEngine implements HostPart {
   readonly network = new NetworkState();
   readonly downloads: Downloads;
   readonly media: MediaGateway;
+  readonly localPages: LocalPages;
+  readonly extensions: Extensions;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
   #browser: Promise<Browser> | null = null;
@@ -43,8 +50,10 @@ export class PageEngine implements HostPart {
   #lastTabId = 0n;
   #isStopped = false;
 
-  private constructor(options: PageEngineOptions) {
+  private constructor(options: PageEngineOptions, localPages: LocalPages) {
     this.#options = options;
+    this.localPages = localPages;
+    this.extensions = new Extensions(options.extensions, options.profile, () => this.browser());
     this.#http = new NodeHttpClient(options.http);
     this.media = new MediaGateway(this.#http);
     this.downloads = new Downloads({
@@ -57,7 +66,7 @@ export class PageEngine implements HostPart {
   }
 
   static async start(options: PageEngineOptions): Promise<PageEngine> {
-    const engine = new PageEngine(options);
+    const engine = new PageEngine(options, await LocalPages.start());
     await engine.downloads.resume();
     await engine.browser();
     engine.#keepSpare();
@@ -75,6 +84,7 @@ export class PageEngine implements HostPart {
     this.#isStopped = true;
     await this.downloads.stop();
     await this.media.stop();
+    this.localPages.stop();
     await (await this.#browser)?.stop();
     await this.#http.close();
   }
@@ -85,7 +95,7 @@ export class PageEngine implements HostPart {
     return new EngineCapabilities({
       engineName: "Chromium",
       engineVersion: version,
-      extensions: false,
+      extensions: await this.extensions.areSupported(),
       resourceSniffing: true,
       forceDark: true,
       blockImages: true,
@@ -128,10 +138,11 @@ export class PageEngine implements HostPart {
   /** The running browser; a new one when the last one has crashed. */
   browser(): Promise<Browser> {
     if (this.#browser) return this.#browser;
-    const { profile, chromium: program, flags } = this.#options;
+    const { profile, chromium: program, flags = [] } = this.#options;
+    const options = { profile, program, flags: [this.localPages.flag, ...flags] };
     // Two processes can't share the profile, and a crashed one may take a moment to go.
     const opening = this.#lastEnd.then(async () => {
-      const browser = await Browser.start({ profile, program, flags }, (target) => this.#prepare(target));
+      const browser = await Browser.start(options, (target) => this.#prepare(target));
       await this.downloads.receiveFrom(browser);
       return browser;
     });
@@ -141,6 +152,7 @@ export class PageEngine implements HostPart {
     };
     opening.then((browser) => {
       this.#lastEnd = browser.ended;
+      logFailure(this.extensions.scan(), "extensions not loaded: ");
       browser.session.onEnd(forget);
     }, forget);
     return opening;

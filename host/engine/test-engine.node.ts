@@ -44,11 +44,16 @@ export class TestEngine {
     return path.join(this.#folder, "downloads");
   }
 
+  get extensions(): string {
+    return path.join(this.#folder, "extensions");
+  }
+
   async #start(): Promise<void> {
     this.engine = await PageEngine.start({
       profile: path.join(this.#folder, "profile"),
       temporary: this.#folder,
       downloads: this.downloads,
+      extensions: this.extensions,
       flags: ["--use-fake-device-for-media-stream"],
     });
   }

@@ -1,0 +1,77 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { decodeUriText } from "../../../src/formats/uri.ts";
+import { contentTypeOf } from "../../content-types.ts";
+import { readZip, type ZipFile } from "./zip-archive.node.ts";
+
+const DOMAIN = "nimbrel.localhost";
+
+/**
+ * Serves pages that the app brings along, each archive under a name of its own.
+ *
+ * Chromium finds these names here, whatever the port is. So the pages have the same origin after a restart, with all
+ * that they have stored, and it is neither the app's nor that of another archive. Names below "localhost" are as
+ * trustworthy as an encrypted connection.
+ */
+export class LocalPages {
+  readonly #server: Server;
+  readonly #sites = new Map<string, ReadonlyMap<string, ZipFile>>();
+
+  private constructor() {
+    this.#server = createServer((request, response) => {
+      try {
+        this.#answer(request, response);
+      } catch {
+        // A file of the archive is damaged.
+        response.writeHead(500).end();
+      }
+    });
+  }
+
+  static async start(): Promise<LocalPages> {
+    const pages = new LocalPages();
+    await new Promise<void>((resolve, reject) => {
+      pages.#server.once("error", reject);
+      pages.#server.listen(0, "127.0.0.1", resolve).unref();
+    });
+    return pages;
+  }
+
+  /** Leads Chromium here. */
+  get flag(): string {
+    return `--host-resolver-rules=MAP *.${DOMAIN} 127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  /** Replaces the pages of that key, and answers their base address. */
+  install(key: string, archive: Uint8Array): string {
+    if (!/^[a-z0-9-]+$/.test(key)) throw new Error(`no name for local pages: ${key}`);
+    this.#sites.set(`${key}.${DOMAIN}`, readZip(archive));
+    return `http://${key}.${DOMAIN}/`;
+  }
+
+  stop(): void {
+    this.#server.closeAllConnections();
+    this.#server.close();
+  }
+
+  #answer({ method, url = "", headers }: IncomingMessage, response: ServerResponse): void {
+    const path = decodeUriText(url.replace(/[?#].*/, "").slice(1)) ?? "";
+    const name = path === "" || path.endsWith("/") ? `${path}index.html` : path;
+    const file = this.#sites.get(headers.host ?? "")?.get(name);
+    if (!file || (method !== "GET" && method !== "HEAD")) return void response.writeHead(404).end();
+    const tag = `"${file.checksum.toString(16)}"`;
+    response.setHeader("Cache-Control", "no-cache");
+    response.setHeader("ETag", tag);
+    response.setHeader("X-Content-Type-Options", "nosniff");
+    // No web page may put them into a frame of its own, or use their files.
+    response.setHeader("Content-Security-Policy", "frame-ancestors 'self'");
+    response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
+    if (headers["if-none-match"] === tag) return void response.writeHead(304).end();
+    const content = file.read();
+    response.writeHead(200, {
+      "Content-Type": contentTypeOf(name) ?? "application/octet-stream",
+      "Content-Length": content.length,
+    });
+    response.end(method === "HEAD" ? null : content);
+  }
+}

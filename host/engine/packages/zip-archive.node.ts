@@ -1,0 +1,72 @@
+import { crc32, inflateRawSync } from "node:zlib";
+
+export interface ZipFile {
+  /** Of the packed content as the archive tells it: another content has another one. */
+  readonly checksum: number;
+  read(): Buffer;
+}
+
+const END = 0x06054b50;
+const ENTRY = 0x02014b50;
+const LOCAL_FILE = 0x04034b50;
+const STORED = 0;
+const DEFLATED = 8;
+/** All files together, so that a small archive can't fill the memory. */
+const MOST_BYTES = 256 * 1024 * 1024;
+
+/** The files of a zip archive by their path. Fails when it is damaged, or when a path would lead out of its folder. */
+export function readZip(archive: Uint8Array): Map<string, ZipFile> {
+  const bytes = Buffer.from(archive.buffer, archive.byteOffset, archive.length);
+  const files = new Map<string, ZipFile>();
+  const end = endOf(bytes);
+  let at = bytes.readUInt32LE(end + 16);
+  let total = 0;
+  for (let left = bytes.readUInt16LE(end + 10); left > 0; left--) {
+    if (bytes.readUInt32LE(at) !== ENTRY) throw new Error("the archive's list of files is damaged");
+    const [nameLength, extraLength, commentLength] = [28, 30, 32].map((place) => bytes.readUInt16LE(at + place));
+    const name = bytes.toString("utf8", at + 46, at + 46 + nameLength!);
+    if (!name.endsWith("/")) {
+      if (!isInFolder(name)) throw new Error(`the archive has a file outside of it: ${name}`);
+      total += bytes.readUInt32LE(at + 24);
+      if (total > MOST_BYTES) throw new Error("the archive is too large");
+      files.set(name, fileAt(bytes, at));
+    }
+    at += 46 + nameLength! + extraLength! + commentLength!;
+  }
+  return files;
+}
+
+/** The last record says where the list begins; only a comment may follow it. */
+function endOf(bytes: Buffer): number {
+  for (let at = bytes.length - 22; at >= Math.max(0, bytes.length - 22 - 0xffff); at--) {
+    if (bytes.readUInt32LE(at) === END) return at;
+  }
+  throw new Error("this is no zip archive");
+}
+
+function fileAt(bytes: Buffer, entry: number): ZipFile {
+  const method = bytes.readUInt16LE(entry + 10);
+  const isEncrypted = (bytes.readUInt16LE(entry + 8) & 1) === 1;
+  const checksum = bytes.readUInt32LE(entry + 16);
+  const packedSize = bytes.readUInt32LE(entry + 20);
+  const size = bytes.readUInt32LE(entry + 24);
+  const start = bytes.readUInt32LE(entry + 42);
+  if (isEncrypted || (method !== STORED && method !== DEFLATED))
+    throw new Error("the archive is packed in another way");
+  return {
+    checksum,
+    read() {
+      if (bytes.readUInt32LE(start) !== LOCAL_FILE) throw new Error("a file of the archive is damaged");
+      const content = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28);
+      const packed = bytes.subarray(content, content + packedSize);
+      // Its limit can't be 0.
+      const file = method === STORED ? packed : inflateRawSync(packed, { maxOutputLength: size || 1 });
+      if (file.length !== size || crc32(file) !== checksum) throw new Error("a file of the archive is damaged");
+      return file;
+    },
+  };
+}
+
+function isInFolder(name: string): boolean {
+  return !/[\\:\0]/.test(name) && name.split("/").every((part) => part !== "" && part !== "." && part !== "..");
+}
