@@ -25,17 +25,19 @@ export function NCoverImage(props: {
   const resized = useMemo(() => box && coverResized(source, box, pixelRatio, scale), [source, box, pixelRatio, scale]);
   return (
     <span ref={frame} className={styles.frame}>
-      {resized && <FadingPicture source={resized} fallback={fallback} />}
+      {resized && <NFadingPicture source={resized} fallback={fallback} />}
     </span>
   );
 }
 
-function FadingPicture({ source, fallback }: { source: PictureSource; fallback: ReactNode }) {
+/** The same for a source that has its size already. With `whole`, all of it is shown. */
+export function NFadingPicture(props: { source: PictureSource; whole?: boolean; fallback: ReactNode }) {
+  const { source, whole, fallback } = props;
   const { canvas, status, wasReady } = usePicture(source);
   return (
     <>
       <NFadeInImage loaded={status !== "loading"} atOnce={wasReady}>
-        <canvas ref={canvas} className={styles.picture} />
+        <canvas ref={canvas} className={`${styles.picture} ${whole ? styles.whole : ""}`} />
       </NFadeInImage>
       {status === "failed" && <span className={styles.frame}>{fallback}</span>}
     </>

@@ -7,7 +7,7 @@ export function scene(name: string, width: number, height: number): PictureSourc
     async read() {
       const canvas = new OffscreenCanvas(width, height);
       drawScene(canvas.getContext("2d")!, name, width, height);
-      return canvas.convertToBlob();
+      return canvas.convertToBlob({ type: "image/jpeg" });
     },
   };
 }

@@ -1,0 +1,43 @@
+import { useLayoutEffect, useMemo, useRef } from "react";
+import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
+import { pictures } from "../../toolkit/pictures.tsx";
+import styles from "./blurred-backdrop.module.css";
+
+const BACKDROP_WIDTH = 64;
+/** Of the blur, at the full size of the box. */
+const SIGMA = 24;
+
+/**
+ * A blurred copy of a picture that fills its parent. Blurred once at the size of a stamp and then stretched, it costs
+ * nothing while it is shown or moved.
+ */
+export function BlurredBackdrop({ source, box }: { source: PictureSource; box: PictureSize }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const height = Math.round((BACKDROP_WIDTH * box.height) / box.width);
+  const small = useMemo(() => ({ ...source, cover: { width: BACKDROP_WIDTH, height: 1 } }), [source]);
+  useLayoutEffect(() => {
+    let release = () => {};
+    let done = false;
+    release = pictures.hold(small, (picture) => {
+      if (picture) drawBlurred(canvas.current!, picture, height, (SIGMA * BACKDROP_WIDTH) / box.width);
+      done = true;
+      release();
+    });
+    if (done) release();
+    return release;
+  }, [small, height, box.width]);
+  return <canvas ref={canvas} className={styles.backdrop} />;
+}
+
+function drawBlurred(canvas: HTMLCanvasElement, picture: ImageBitmap, height: number, sigma: number): void {
+  canvas.width = BACKDROP_WIDTH;
+  canvas.height = height;
+  const pen = canvas.getContext("2d")!;
+  // Larger than the canvas, since a blurred picture fades out at its edges.
+  const edge = 2 * sigma;
+  const [roomX, roomY] = [BACKDROP_WIDTH + 2 * edge, height + 2 * edge];
+  const scale = Math.max(roomX / picture.width, roomY / picture.height);
+  const [x, y] = [picture.width * scale, picture.height * scale];
+  pen.filter = `blur(${sigma}px)`;
+  pen.drawImage(picture, (BACKDROP_WIDTH - x) / 2, (height - y) / 2, x, y);
+}
