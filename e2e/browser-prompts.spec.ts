@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
 import type { Page } from "@playwright/test";
 import { expect, pageViewOf, test } from "./app.ts";
 
@@ -44,6 +46,22 @@ test("a page's questions come as dialogs with its name, but only while it is in 
   await press(app, "Home");
   await expect.poll(() => site.requests).toContain("/answers?hidden+false");
   await expect(app.getByRole("alertdialog")).toBeHidden();
+});
+
+test("a file that a page hands out is kept when the person wants it", async ({ app, host, site }) => {
+  site.page("/file", (_, response) => {
+    response.setHeader("Content-Disposition", 'attachment; filename="notes.txt"').end("Some notes");
+  });
+  await open(app, site.page("/files", `${head}<a href="/file" style="position: fixed; inset: 0">The file</a>`));
+  const question = app.getByRole("alertdialog", { name: "Download file" });
+  await expect(async () => {
+    await pageViewOf(app).tap();
+    await expect(question).toContainText("from 127.0.0.1", { timeout: 1000 });
+  }).toPass();
+  await press(app, "Download");
+  await expect(app.getByText("Downloading notes.txt")).toBeVisible();
+  const file = path.join(host.dataFolder, "support", "downloads", "notes.txt");
+  await expect.poll(() => readFile(file, "utf8").catch(() => null)).toBe("Some notes");
 });
 
 test("a page that can't be opened says why and loads when its site is back", async ({ app, site }) => {
