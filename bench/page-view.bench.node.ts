@@ -86,8 +86,8 @@ export default async function bench(): Promise<Measure[]> {
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   try {
-    // The app's own bar lies above the page.
-    const app = await browser.newPage({ viewport: { width: SIZE.width, height: SIZE.height + 57 } });
+    // The app's own bars lie above and below the page.
+    const app = await browser.newPage({ viewport: { width: SIZE.width, height: SIZE.height + 112 } });
     await app.addInitScript(() => {
       const counter = globalThis as unknown as { shown: number };
       counter.shown = 0;

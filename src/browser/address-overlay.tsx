@@ -13,7 +13,7 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import styles from "./address-overlay.module.css";
 import { MAX_BOOKMARKS, MAX_SUGGESTIONS, mergeSuggestions } from "./address-suggestions.ts";
-import type { AddressEditing, BrowserPageState } from "./browser-page-state.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
 import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
 
 const paste: Glyph = 0xe085;
@@ -21,11 +21,12 @@ const bookmark: Glyph = 0xe060;
 const history: Glyph = 0xe1f5;
 
 /** Covers the page while somebody types an address: search engines, the clipboard and what they may mean. */
-export function AddressBarSuggestions({ page, editing }: { page: BrowserPageState; editing: AddressEditing }) {
+export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   const { database } = page.services;
   const { current } = page.tabs;
-  const typed = editing.text.trim();
+  const editing = useValue(page.editing);
+  const typed = editing?.text.trim() ?? "";
   const bookmarks = useLiveQuery(
     useMemo(() => database.searchBookmarks(page.accountId, typed, MAX_BOOKMARKS), [database, page.accountId, typed]),
   );
@@ -50,7 +51,7 @@ export function AddressBarSuggestions({ page, editing }: { page: BrowserPageStat
         onMouseDown={(event) => event.preventDefault()}
       >
         <SearchEngines page={page} />
-        {editing.clipboardHasText && (
+        {editing?.clipboardHasText && (
           <NListGroup>
             <NInfoRow
               title={texts.pick("粘贴剪贴板内容", "Paste from clipboard")}

@@ -3,8 +3,8 @@ import { TrackedPage } from "../base/tracked-page.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { PopScope } from "../toolkit/navigator.tsx";
-import { useUiContext } from "../toolkit/ui-context.tsx";
-import { useOwned, useValue } from "../toolkit/use-value.ts";
+import { TickerMode, useUiContext } from "../toolkit/ui-context.tsx";
+import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
 import { AddressBarSuggestions } from "./address-overlay.tsx";
 import styles from "./browser-page.module.css";
 import { type BrowserPageServices, BrowserPageState } from "./browser-page-state.ts";
@@ -32,23 +32,25 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   usePagePrompts(page);
 
   const fullscreen = useValue(page.fullscreen);
-  const editing = useValue(page.editing);
-  const find = useValue(page.find);
+  const isEditing = useSelected(page.editing, ({ value }) => value !== null);
+  const isFinding = useSelected(page.find, ({ value }) => value !== null);
   const switcherOpen = useValue(page.switcherOpen);
   return (
     <PopScope canPop={false} onPop={() => runAction(() => page.onBackPressed())}>
       <NBackdropScaffold>
         <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
-          {!fullscreen && (find ? <FindInPageBar page={page} matches={find} /> : <TopBar page={page} />)}
+          {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} />)}
           <div className={styles.middle}>
-            <div className={styles.content} inert={editing !== null}>
-              <CurrentPageView page={page} />
-              <TabContent page={page} />
-              <PageErrorOverlay page={page} />
+            <div className={styles.content} inert={isEditing}>
+              <TickerMode enabled={!isEditing && !switcherOpen}>
+                <CurrentPageView page={page} />
+                <TabContent page={page} />
+                <PageErrorOverlay page={page} />
+              </TickerMode>
             </div>
-            {editing && <AddressBarSuggestions page={page} editing={editing} />}
+            {isEditing && <AddressBarSuggestions page={page} />}
           </div>
-          {!fullscreen && !editing && <BrowserToolbar page={page} />}
+          {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
         </div>
         {switcherOpen && (
           <TrackedPage pageName="tabs">

@@ -5,7 +5,8 @@ import type { Glyph } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import type { BrowserPageState, FindMatches } from "./browser-page-state.ts";
+import { useValue } from "../toolkit/use-value.ts";
+import type { BrowserPageState } from "./browser-page-state.ts";
 import styles from "./find-in-page-bar.module.css";
 
 const previous: Glyph = 0xe070;
@@ -13,12 +14,13 @@ const next: Glyph = 0xe06d;
 const close: Glyph = 0xe1b2;
 
 /** Searches the current page while one types; it stands in place of the address bar. */
-export function FindInPageBar({ page, matches }: { page: BrowserPageState; matches: FindMatches }) {
+export function FindInPageBar({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState("");
   useEffect(() => field.current!.focus(), []);
 
+  const matches = useValue(page.find) ?? { active: 0, total: 0 };
   const { current } = page.tabs;
   const step = (forward: boolean) => () => current?.findNext({ forward });
   const hint = texts.pick("在页面中查找", "Find in page");
