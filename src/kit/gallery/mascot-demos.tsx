@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { NMascotImage } from "../art/mascot-image.tsx";
+import { NActionButton } from "../content/action-button.tsx";
 import type { NMascotMood } from "../kit-enumerations.ts";
 import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
@@ -12,13 +13,15 @@ const moods: readonly NMascotMood[] = ["normal", "happy", "curious", "proud", "s
 
 function Mascot() {
   const [moving, setMoving] = useState(0);
+  const [run, setRun] = useState(0);
   return (
     <DemoPage title="Mascot">
       <State name="In motion" wide>
         <div style={{ display: "grid", justifyItems: "center" }} data-testid="moving">
-          <NMascotImage mood={moods[moving]!} size={200} animate />
+          <NMascotImage key={run} mood={moods[moving]!} size={200} animate />
         </div>
         <NSegmentedTabs labels={["Normal", "Happy"]} selectedIndex={moving} onChanged={setMoving} />
+        <NActionButton label="Another" size="compact" onPressed={() => setRun(run + 1)} />
       </State>
       <State name="Moods">
         {moods.map((mood) => (
