@@ -2,6 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import { TrackedPage } from "../base/tracked-page.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import { deviceFacts } from "../toolkit/device-facts.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
 import { TickerMode, useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
@@ -29,6 +31,7 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => latest.current)));
   useEffect(() => page.start(), [page]);
   useWindowFullscreen(page);
+  usePageBackground(page);
   usePagePrompts(page);
 
   const fullscreen = useValue(page.fullscreen);
@@ -63,7 +66,32 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
 }
 
 function CurrentPageView({ page }: { page: BrowserPageState }) {
-  return <PageView tab={useCurrentPage(page).tab} />;
+  const { tab, showsNewTabPage } = useCurrentPage(page);
+  const isEditing = useSelected(page.editing, ({ value }) => value !== null);
+  const isFinding = useSelected(page.find, ({ value }) => value !== null);
+  const view = useRef<HTMLDivElement>(null);
+  const takesKeys = !isEditing && !isFinding && !showsNewTabPage;
+  useEffect(() => {
+    // With a keyboard at hand, the keys after an address are for its page: they scroll it.
+    if (!takesKeys || !deviceFacts.value.hasMouse) return;
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement === document.body) view.current?.querySelector("textarea")?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [takesKeys]);
+  return (
+    <div ref={view} className={styles.content}>
+      <PageView tab={tab} />
+    </div>
+  );
+}
+
+/** Before a page has painted anything, the engine shows the colour of the app instead of a white flash. */
+function usePageBackground({ services }: BrowserPageState): void {
+  const { surface } = useTheme().colors;
+  useEffect(() => {
+    services.engine.setBackgroundColor(surface).catch(() => {});
+  }, [services, surface]);
 }
 
 /** The browser around the app has its own ways out of fullscreen, which the page must follow. */
