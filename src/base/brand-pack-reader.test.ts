@@ -2,9 +2,10 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeBase64 } from "../formats/base64.ts";
 import { stringifyJson } from "../formats/json.ts";
+import { encodeUtf8 } from "../formats/utf8.ts";
 import { parseAllowedUpdateUrl } from "./allowed-update-url.ts";
-import type { BrandPack } from "./brand-pack.ts";
-import { parseBrandPack } from "./brand-pack-reader.ts";
+import { BrandPack } from "./brand-pack.ts";
+import { loadBrandPack, parseBrandPack } from "./brand-pack-reader.ts";
 
 function png(bytes: number): string {
   const data = new Uint8Array(bytes);
@@ -175,6 +176,12 @@ test("pictures stay in the order of the file, sixteen at most", () => {
     "logo.mark.064: size must be a positive integer; ignored",
     "logo.mark.314: more than 16 images; ignored",
   ]);
+});
+
+test("a byte-order mark at the start of the file does no harm", async () => {
+  await loadBrandPack({ readAsset: async () => encodeUtf8('\uFEFF{"id": "fox"}') });
+  assert.deepEqual([BrandPack.current.id, BrandPack.current.warnings], ["fox", []]);
+  BrandPack.install(new BrandPack());
 });
 
 test("an unreadable file gives the defaults", () => {

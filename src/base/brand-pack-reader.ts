@@ -1,5 +1,5 @@
 import { decodeBase64Lenient } from "../formats/base64.ts";
-import { JsonObject, parseOrderedJson } from "../formats/json.ts";
+import { describeJson, JsonObject, parseOrderedJson } from "../formats/json.ts";
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { parseUri } from "../formats/uri.ts";
 import { decodeUtf8 } from "../formats/utf8.ts";
@@ -13,7 +13,6 @@ import {
   type BrandPlugin,
   type BrandServer,
   type BrandShortcut,
-  describeJson,
 } from "./brand-pack.ts";
 import { featureFlagNamed } from "./feature-flags.ts";
 import { normalizeLanguageTag, type UiLanguage } from "./language-tags.ts";
@@ -36,9 +35,11 @@ export async function loadBrandPack(platform: Pick<Platform, "readAsset">): Prom
 
 /** Never fails: what can't be read gives the default pack and a warning. */
 export function parseBrandPack(text: string | null): BrandPack {
-  if (text === null || text.trim() === "") return defaultsBecause("brand pack is empty; using defaults");
+  // Trimming also takes the byte-order mark with which some editors begin a file.
+  const json = text?.trim() ?? "";
+  if (json === "") return defaultsBecause("brand pack is empty; using defaults");
   try {
-    return validateBrandPack(parseOrderedJson(text));
+    return validateBrandPack(parseOrderedJson(json));
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
     return defaultsBecause(`brand pack parse failed: ${errorText(error)}`);

@@ -1,9 +1,8 @@
-import { stringifyJson } from "../formats/json.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 import { currentPalette, parseBrandPalette } from "./brand-palette.ts";
 import { type FeatureFlag, FeatureFlags } from "./feature-flags.ts";
-import { isChineseTag, type UiLanguage } from "./language-tags.ts";
+import { isChineseLanguage, type UiLanguage } from "./language-tags.ts";
 import type { PluginTrustEntry } from "./plugin-trust.ts";
 import { recordOf } from "./record.ts";
 import type { SearchEngine } from "./search-engine.ts";
@@ -164,7 +163,7 @@ export class BrandPack extends recordOf<BrandPackFields>() {
 
   /** What the app calls itself in a language. */
   appTitleFor(language: string): string {
-    return isChineseTag(language)
+    return isChineseLanguage(language)
       ? (this.productName ?? this.productNameLatin ?? "浏览器")
       : (this.productNameLatin ?? this.productName ?? "Browser");
   }
@@ -176,9 +175,4 @@ export const mascotEnabled = new ValueNotifier(false);
 /** Reads a switch by name without asking whether it is registered. */
 export function featureSwitchOr(pack: BrandPack, name: string, fallback: boolean): boolean {
   return pack.features.get(name) ?? fallback;
-}
-
-/** How a JSON value of the brand pack appears in a warning: texts without their quotes. */
-export function describeJson(value: unknown): string {
-  return typeof value === "string" ? value : stringifyJson(value);
 }

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { JsonObject } from "../formats/json.ts";
 import {
   brandHueOffset,
   defaultPalette,
@@ -45,6 +46,10 @@ test("a brand with only a primary colour gets a whole palette, with white text r
 const themes: [theme: Record<string, unknown>, warnings: string[]][] = [
   [{}, []],
   [{ accent: "#112233" }, ["theme.primary missing; using the default palette"]],
+  [
+    { primary: new JsonObject([["red", 5n]]) },
+    ['theme.primary is not #RRGGBB ({"red":5}); ignored', "theme.primary missing; using the default palette"],
+  ],
   [
     { primary: "red", accent: "x" },
     ["theme.primary is not #RRGGBB (red); ignored", "theme.primary missing; using the default palette"],

@@ -1,3 +1,4 @@
+import { describeJson } from "../formats/json.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import {
   black,
@@ -5,7 +6,7 @@ import {
   fromHsl,
   luminanceOf,
   mixColors,
-  parseHexColor,
+  parseOpaqueColor,
   toHsl,
   white,
   withLightness,
@@ -80,7 +81,7 @@ export const currentPalette = new ValueNotifier<NBrandPalette>(defaultPalette);
 export function parseBrandPalette(theme: ReadonlyMap<string, unknown>, warnings: string[]): NBrandPalette {
   const color = (key: string): Color | null => {
     const value = theme.get(key);
-    const parsed = parseHexColor(value);
+    const parsed = parseOpaqueColor(value);
     if (parsed === null && value !== undefined && value !== null) {
       warnings.push(`theme.${key} is not #RRGGBB (${describeJson(value)}); ignored`);
     }
@@ -89,7 +90,7 @@ export function parseBrandPalette(theme: ReadonlyMap<string, unknown>, warnings:
   const colors = (key: string): Color[] | null => {
     const value = theme.get(key);
     if (value === undefined || value === null) return null;
-    const parsed = Array.isArray(value) ? value.map(parseHexColor) : [];
+    const parsed = Array.isArray(value) ? value.map(parseOpaqueColor) : [];
     if (parsed.length > 1 && !parsed.includes(null)) return parsed as Color[];
     warnings.push(`theme.${key} is not a list of >= 2 #RRGGBB; ignored`);
     return null;
@@ -111,13 +112,6 @@ export function parseBrandPalette(theme: ReadonlyMap<string, unknown>, warnings:
     gradientBrand: colors("gradient_brand") ?? [primary, secondary, accent],
     gradientAction: colors("gradient_action") ?? [primary, secondary, accent].map(darkenedForWhiteText),
   });
-}
-
-/** How a JSON value of the brand pack appears in a warning: texts without their quotes. */
-export function describeJson(value: unknown): string {
-  return typeof value === "string"
-    ? value
-    : JSON.stringify(value, (_, part) => (typeof part === "bigint" ? Number(part) : part));
 }
 
 function darkenedForWhiteText(color: Color): Color {

@@ -15,7 +15,7 @@ export const white: Color = 0xffffffff;
 export const transparent: Color = 0x00000000;
 
 /** Reads "#RRGGBB" as an opaque colour; null for anything else. */
-export function parseHexColor(text: unknown): Color | null {
+export function parseOpaqueColor(text: unknown): Color | null {
   if (typeof text !== "string" || !/^#[0-9A-Fa-f]{6}$/.test(text)) return null;
   return (0xff000000 | Number.parseInt(text.slice(1), 16)) >>> 0;
 }

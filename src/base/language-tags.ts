@@ -11,6 +11,6 @@ export function normalizeLanguageTag(tag: string | null): UiLanguage | null {
 }
 
 /** Whether a language tag means Chinese of any script. */
-export function isChineseTag(tag: string): boolean {
+export function isChineseLanguage(tag: string): boolean {
   return /^zh([-_]|$)/i.test(tag);
 }

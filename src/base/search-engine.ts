@@ -1,5 +1,5 @@
 import { parseUri } from "../formats/uri.ts";
-import { isChineseTag } from "./language-tags.ts";
+import { isChineseLanguage } from "./language-tags.ts";
 
 interface SearchEngineFields {
   readonly id: string;
@@ -47,9 +47,9 @@ export class SearchEngine {
   }
 }
 
-/** The engine's name in a language of the interface. */
-export function nameForLocale(engine: SearchEngine, locale: string): string {
-  return isChineseTag(locale) ? engine.name : (engine.nameLatin ?? engine.name);
+/** The name in a language of the interface: of an engine, or of anything else that the brand names twice. */
+export function nameForLocale(named: Pick<SearchEngine, "name" | "nameLatin">, locale: string): string {
+  return isChineseLanguage(locale) ? named.name : (named.nameLatin ?? named.name);
 }
 
 /** Whether a template makes web addresses. That it contains "{q}" is for the caller to ask as well. */

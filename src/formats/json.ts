@@ -81,3 +81,8 @@ export function stringifyJson(value: unknown): string {
   }
   return `{${members.join(",")}}`;
 }
+
+/** How a JSON value appears in a message: texts without their quotes. */
+export function describeJson(value: unknown): string {
+  return typeof value === "string" ? value : stringifyJson(value);
+}

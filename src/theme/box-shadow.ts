@@ -1,4 +1,4 @@
-import { type Color, cssColor, mixColors, withAlphaByte } from "../base/color.ts";
+import { type Color, cssColor, mixColors } from "../base/color.ts";
 
 export interface BoxShadow {
   readonly x: number;
@@ -19,7 +19,7 @@ export function cssShadows(shadows: readonly BoxShadow[]): string {
   return shadows.map(({ x, y, blur: b, color }) => `${x}px ${y}px ${blur(b)}px ${cssColor(color)}`).join(", ");
 }
 
-/** Pairs the shadows up; those that one side has more grow from nothing or fade into it. */
+/** Pairs the shadows up; those that one side has more grow out of the box or shrink into it. */
 export function lerpShadows(from: readonly BoxShadow[], to: readonly BoxShadow[], t: number): readonly BoxShadow[] {
   if (from === to) return from;
   return Array.from({ length: Math.max(from.length, to.length) }, (_, i) => {
@@ -30,6 +30,6 @@ export function lerpShadows(from: readonly BoxShadow[], to: readonly BoxShadow[]
   });
 }
 
-function nothingLike(shadow: BoxShadow): BoxShadow {
-  return { x: 0, y: 0, blur: 0, color: withAlphaByte(shadow.color, 0) };
+function nothingLike({ color }: BoxShadow): BoxShadow {
+  return { x: 0, y: 0, blur: 0, color };
 }

@@ -1,4 +1,12 @@
-import { type CSSProperties, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type CSSProperties,
+  type ReactNode,
+  useInsertionEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import type { LinearGradient } from "../base/gradient.ts";
 import { Provide } from "../toolkit/ui-context.tsx";
 import { type AppTheme, lerpTheme, ThemeKey } from "./app-theme.ts";
@@ -16,12 +24,22 @@ const CHANGE_MS = 200;
  */
 export function ThemeProvider({ theme, children }: { theme: AppTheme; children: ReactNode }) {
   const [shown, setShown] = useState(theme);
-  const current = useRef<AppTheme | null>(null);
+  /** What the variables hold. */
+  const applied = useRef<AppTheme | null>(null);
+
+  // The first theme comes before the layout effects, in which the components below measure themselves.
+  useInsertionEffect(() => {
+    if (applied.current !== null) return;
+    applied.current = theme;
+    applyVariables(theme);
+  }, [theme]);
 
   useLayoutEffect(() => {
-    const from = current.current;
-    if (from === null || from === theme || reducedMotion()) {
-      current.current = theme;
+    const from = applied.current!;
+    if (from === theme) return;
+    // A hidden page gets no frames for the steps: the old theme would flash when it returns.
+    if (reducedMotion() || document.hidden) {
+      applied.current = theme;
       applyVariables(theme);
       setShown(theme);
       return;
@@ -30,8 +48,8 @@ export function ThemeProvider({ theme, children }: { theme: AppTheme; children: 
     let frame = requestAnimationFrame(function step(now) {
       start ??= now;
       const t = Math.min((now - start) / CHANGE_MS, 1);
-      current.current = lerpTheme(from, theme, t);
-      applyVariables(current.current);
+      applied.current = lerpTheme(from, theme, t);
+      applyVariables(applied.current);
       if (t >= 0.5) setShown(theme);
       if (t < 1) frame = requestAnimationFrame(step);
     });

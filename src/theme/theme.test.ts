@@ -44,8 +44,8 @@ test("on the way to another theme colours mix, and the rest changes half way", (
   assert.deepEqual([before.surfaceStyle, after.tokens.surfaceStyle], ["glass", "outlined"]);
   assert.equal(after.tokens.spaceM, 11);
   assert.equal(cssColor(after.colors.surface), "#f7f9ff");
-  // The shadow that only one of them has fades.
-  assert.equal(after.tokens.cardShadows[0]!.blur, 14);
+  // The shadow that only one of them has shrinks.
+  assert.deepEqual(after.tokens.cardShadows, [{ x: 0, y: 5, blur: 14, color: 0x1a2b3fd6 }]);
   assert.equal(lerpTheme(nebula, mono, 1), mono);
 });
 

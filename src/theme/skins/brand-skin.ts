@@ -10,7 +10,7 @@ import {
   toHsl,
   withOpacity,
 } from "../../base/color.ts";
-import { parseCssHexColor } from "./css-values.ts";
+import { parseHexColor } from "./css-values.ts";
 import type { SkinProperties, SkinValue } from "./skin-table.ts";
 
 /**
@@ -40,10 +40,10 @@ export function applyBrandToSkin(palette: NBrandPalette, properties: SkinPropert
 }
 
 function rotateText(text: string, rotated: (color: Color) => Color): string {
-  const whole = text.startsWith("#") ? parseCssHexColor(text.slice(1)) : null;
+  const whole = text.startsWith("#") ? parseHexColor(text.slice(1)) : null;
   if (whole !== null) return cssColor(rotated(whole));
   return text
-    .replace(/#[0-9a-fA-F]{6}\b/g, (hex) => cssColor(rotated(parseCssHexColor(hex.slice(1))!)))
+    .replace(/#[0-9a-fA-F]{6}\b/g, (hex) => cssColor(rotated(parseHexColor(hex.slice(1))!)))
     .replace(
       /rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)\s*(?:,\s*([\d.]+)\s*)?\)/g,
       (_, red: string, green: string, blue: string, alpha = "1") => {

@@ -1,4 +1,4 @@
-import { alphaOf, type Color, colorOf, parseHexColor, transparent, withAlphaByte } from "../../base/color.ts";
+import { alphaOf, type Color, colorOf, parseOpaqueColor, transparent, withAlphaByte } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 
 /**
@@ -43,7 +43,7 @@ export const emptySkinShadow: NSkinShadow = {
 export function parseCssColor(text: string): Color | null {
   const value = text.trim().toLowerCase();
   if (value === "transparent") return transparent;
-  if (value.startsWith("#")) return parseCssHexColor(value.slice(1));
+  if (value.startsWith("#")) return parseHexColor(value.slice(1));
   const channels = /^rgba?\((.*)\)$/
     .exec(value)?.[1]
     ?.split(/[\s,/]+/)
@@ -57,11 +57,26 @@ export function parseCssColor(text: string): Color | null {
 }
 
 /** The digits after "#": three, six, or eight with the alpha last. */
-export function parseCssHexColor(digits: string): Color | null {
-  if (/^[0-9a-f]{3}$/i.test(digits)) return parseHexColor(`#${digits.replace(/./g, "$&$&")}`);
-  const opaque = parseHexColor(`#${digits.slice(0, 6)}`);
+export function parseHexColor(digits: string): Color | null {
+  if (/^[0-9a-f]{3}$/i.test(digits)) return parseOpaqueColor(`#${digits.replace(/./g, "$&$&")}`);
+  const opaque = parseOpaqueColor(`#${digits.slice(0, 6)}`);
   if (opaque === null || digits.length === 6) return opaque;
   return /^[0-9a-f]{8}$/i.test(digits) ? withAlphaByte(opaque, Number.parseInt(digits.slice(6), 16)) : null;
+}
+
+/** "160%" as 1.6; 1 for anything else. */
+export function cssPercent(value: unknown): number {
+  return (numberBefore("%", value) ?? 100) / 100;
+}
+
+/** A length in sizes of the font: "-.02em" as -0.02, a number as itself. */
+export function cssEm(value: unknown, fallback: number): number {
+  return typeof value === "number" ? value : (numberBefore("em", value) ?? fallback);
+}
+
+function numberBefore(unit: string, value: unknown): number | null {
+  const text = typeof value === "string" ? value.trim() : "";
+  return text.endsWith(unit) ? parseNumber(text.slice(0, -unit.length)) : null;
 }
 
 export function splitTopLevel(text: string): string[] {
@@ -88,7 +103,7 @@ function split(text: string, isSeparator: (character: string) => boolean, keepEm
   return keepEmpty ? pieces : pieces.filter((piece) => piece !== "");
 }
 
-function functionArguments(text: string, name: string): string | null {
+function cssFunctionArgs(text: string, name: string): string | null {
   return text.startsWith(`${name}(`) && text.endsWith(")") ? text.slice(name.length + 1, -1) : null;
 }
 
@@ -127,7 +142,7 @@ function spreadPlaces(places: (number | null)[]): number[] {
 
 /** The ends lie on a circle around the middle of the box, not in its corners. */
 export function parseLinearGradient(text: string): LinearGradient | null {
-  const inside = functionArguments(text.trim(), "linear-gradient");
+  const inside = cssFunctionArgs(text.trim(), "linear-gradient");
   if (inside === null) return null;
   const pieces = splitTopLevel(inside);
   const angle = /^(-?[\d.]+)deg$/.exec(pieces[0]!.trim());
@@ -140,7 +155,7 @@ export function parseLinearGradient(text: string): LinearGradient | null {
 }
 
 export function parseRadialGradient(text: string): NSkinRadialGradient | null {
-  const inside = functionArguments(text.trim(), "radial-gradient");
+  const inside = cssFunctionArgs(text.trim(), "radial-gradient");
   if (inside === null) return null;
   const [shape = "", ...rest] = splitTopLevel(inside);
   const parts = /^([\d.]+)px\s+([\d.]+)px\s+at\s+(-?[\d.]+)%\s+(-?[\d.]+)%$/.exec(shape.trim());

@@ -19,6 +19,8 @@ import { NBackdropGrid } from "../appearance.ts";
 import { applyBrandToSkin } from "./brand-skin.ts";
 import {
   compositeOver,
+  cssEm,
+  cssPercent,
   emptySkinShadow,
   type NSkinShadow,
   parseBoxShadows,
@@ -154,8 +156,8 @@ function readSkin(properties: SkinProperties, isDark: boolean) {
     star: color("--star", white),
     displayFontFamily: parseFontStack(css("--font-display") ?? "")[0] ?? null,
     /** In em. */
-    displayLetterSpacing: cssUnit(properties["--display-ls"], "em") ?? number("--display-ls", -0.02),
-    saturation: (cssUnit(properties["--sat"], "%") ?? 100) / 100,
+    displayLetterSpacing: cssEm(properties["--display-ls"], -0.02),
+    saturation: cssPercent(properties["--sat"]),
     backdropGrid: readGrid(properties, text),
     shade: shade?.picture ? null : shade,
   };
@@ -192,7 +194,7 @@ function fitBlobs(blobs: readonly Color[], base: Color, isDark: boolean, opacity
     let [low, high] = [0, 1];
     for (let step = 0; step < 20; step++) {
       const middle = (low + high) / 2;
-      if (isWeakEnough(middle * middle)) low = middle;
+      if (isWeakEnough(middle)) low = middle;
       else high = middle;
     }
     return faded(softened, low);
@@ -231,11 +233,4 @@ function faded(color: Color, factor: number): Color {
 
 function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value));
-}
-
-function cssUnit(value: unknown, unit: "em" | "%"): number | null {
-  const text = typeof value === "string" ? value.trim() : "";
-  if (!text.endsWith(unit)) return null;
-  const number = text.slice(0, -unit.length);
-  return /^-?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : null;
 }

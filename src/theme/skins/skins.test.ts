@@ -1,8 +1,15 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
 import { BrandPack } from "../../base/brand-pack.ts";
-import { alphaOf, cssColor } from "../../base/color.ts";
-import { emptySkinShadow, parseBoxShadows, parseCssColor, parseFontStack, parseLinearGradient } from "./css-values.ts";
+import { alphaOf, cssColor, withAlphaByte } from "../../base/color.ts";
+import {
+  compositeOver,
+  emptySkinShadow,
+  parseBoxShadows,
+  parseCssColor,
+  parseFontStack,
+  parseLinearGradient,
+} from "./css-values.ts";
 import { skinTable } from "./skin-table.ts";
 import { contrastRatio, parseSkinTokens, skinTokensFor } from "./skin-tokens.ts";
 import { parseCssBackground, parseSvgPath } from "./svg-background.ts";
@@ -70,6 +77,18 @@ test("every skin can be read in both modes", () => {
       const tokens = skinTokensFor(id, isDark);
       const panel = tokens.derivedColor;
       for (const text of [tokens.text, tokens.text3]) assert.ok(contrastRatio(text, panel) > 4.5, `${id} ${isDark}`);
+    }
+  }
+});
+
+test("the lights behind a page stay weak, also in a glaring brand", () => {
+  BrandPack.install(new BrandPack({ theme: new Map([["primary", "#FFEB3B"]]) }));
+  for (const { id } of skinTable) {
+    for (const isDark of [false, true]) {
+      const { blobs, blobOpacity, wall } = skinTokensFor(id, isDark);
+      const base = wall.color ?? (isDark ? 0xff000000 : 0xffffffff);
+      const shown = compositeOver(withAlphaByte(blobs[0]!, alphaOf(blobs[0]!) * blobOpacity), base);
+      assert.ok(contrastRatio(shown, base) < (isDark ? 1.62 : 1.21), `${id} ${isDark}`);
     }
   }
 });

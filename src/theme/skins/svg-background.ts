@@ -2,13 +2,7 @@ import { alphaOf, type Color, withAlphaByte } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { decodeUriText } from "../../formats/uri.ts";
 import type { NSkinRadialGradient } from "./css-values.ts";
-import {
-  parseCssColor,
-  parseCssHexColor,
-  parseLinearGradient,
-  parseRadialGradient,
-  splitTopLevel,
-} from "./css-values.ts";
+import { parseCssColor, parseHexColor, parseLinearGradient, parseRadialGradient, splitTopLevel } from "./css-values.ts";
 
 /** One filled shape of a picture, in the units of its view box. */
 export interface NSkinPicturePath {
@@ -64,7 +58,7 @@ export function parseSvgBackground(text: string): NSkinPicture | null {
   const path = /<path d='([^']*)' fill='(#[0-9a-fA-F]{3,8})'(?: opacity='([\d.]+)')?/g;
   for (const [, written = "", fill = "", opacity = "1"] of svg.matchAll(path)) {
     const shape = parseSvgPath(written);
-    const color = parseCssHexColor(fill.slice(1));
+    const color = parseHexColor(fill.slice(1));
     if (shape === null || color === null) return null;
     paths.push({ data: shape, color: withAlphaByte(color, alphaOf(color) * Number(opacity)) });
   }
@@ -78,7 +72,7 @@ function parseSvgGradient(svg: string): LinearGradient | null {
     );
   if (!element) return null;
   const stops = [...element[5]!.matchAll(/<stop offset='([\d.]+)' stop-color='(#[0-9a-fA-F]{3,8})'/g)];
-  const colors = stops.map(([, , color]) => parseCssHexColor(color!.slice(1)));
+  const colors = stops.map(([, , color]) => parseHexColor(color!.slice(1)));
   if (stops.length < 2 || colors.includes(null)) return null;
   const [x1, y1, x2, y2] = element.slice(1, 5).map((part) => 2 * Number(part) - 1) as [number, number, number, number];
   return {
