@@ -3,7 +3,7 @@ import { beforeEach, test } from "node:test";
 import { BrandPack } from "../base/brand-pack.ts";
 import { parseBrandPack } from "../base/brand-pack-reader.ts";
 import { SettingsStore } from "./settings-store.ts";
-import { syncedSettings } from "./synced-settings.ts";
+import { registerSyncedSettingKeys, type SyncedSetting } from "./synced-settings.ts";
 
 class MapTable {
   readonly rows: Map<string, string>;
@@ -30,8 +30,12 @@ async function openStore(rows: Record<string, string> = {}) {
   const table = new MapTable(rows);
   const store = await SettingsStore.load(table);
   const synced: string[] = [];
-  store.attachSettingsSync({ onSettingChanged: (key) => synced.push(key) });
-  return { store, table, synced };
+  const registered = new Map<string, SyncedSetting>();
+  registerSyncedSettingKeys(store, {
+    onSettingChanged: (key) => synced.push(key),
+    register: (setting) => registered.set(setting.key, setting),
+  });
+  return { store, table, synced, registered };
 }
 
 const draft = { name: "Mine", url: "https://mine.example/?q={q}", suggestUrl: "", keyword: "" };
@@ -119,8 +123,7 @@ for (const [change, issues] of drafts) {
 }
 
 test("what arrives from the account is applied and not sent back", async () => {
-  const { store, synced } = await openStore();
-  const settings = new Map(syncedSettings(store).map((setting) => [setting.key, setting]));
+  const { store, synced, registered: settings } = await openStore();
   await settings.get("appearance")!.write({ theme: "dark", style: "mono" });
   await settings.get("appearance")!.write({ theme: "dusk", skin: "arc" });
   assert.deepEqual(settings.get("appearance")!.read(), { theme: "dark", skin: "mono", style: "mono" });

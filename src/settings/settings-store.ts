@@ -17,7 +17,7 @@ export const textZooms: readonly number[] = [100, 125, 150];
 export type SyncedSettingKey =
   "locale" | "appearance" | "search.custom_engines" | "search.hidden_engines" | "search.engine_order";
 
-/** What the store tells the sync of settings with the account. */
+/** The sync of settings with the account, as the store sees it. */
 export interface SettingsSync {
   onSettingChanged(key: SyncedSettingKey): void;
 }

@@ -5,7 +5,7 @@ import {
   parseCustomEngines,
   parseEngineIdList,
 } from "./search-engine-storage.ts";
-import type { SettingsStore, SyncedSettingKey, ThemeMode } from "./settings-store.ts";
+import type { SettingsStore, SettingsSync, SyncedSettingKey, ThemeMode } from "./settings-store.ts";
 
 /** How one setting travels with the account: JSON values, not the texts of the settings table. */
 export interface SyncedSetting {
@@ -17,7 +17,16 @@ export interface SyncedSetting {
   merge?(local: unknown, server: unknown): unknown;
 }
 
-export function syncedSettings(store: SettingsStore): readonly SyncedSetting[] {
+/** Lets the settings follow the signed-in account from now on. */
+export function registerSyncedSettingKeys(
+  store: SettingsStore,
+  service: SettingsSync & { register(setting: SyncedSetting): void },
+): void {
+  store.attachSettingsSync(service);
+  for (const setting of syncedSettings(store)) service.register(setting);
+}
+
+function syncedSettings(store: SettingsStore): readonly SyncedSetting[] {
   return [
     {
       key: "locale",
