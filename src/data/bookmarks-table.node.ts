@@ -134,12 +134,13 @@ export class BookmarksTable implements BookmarkCalls {
         const row = this.#find(...matching(snapshot));
         if (!row) return [];
         const { isFolder, parentId, sort, syncTitle, url } = row;
-        return this.#sql.all<BookmarkRow>(
-          `UPDATE bookmarks SET synced = 1, server_id = ?, pushed_digest = ? WHERE id = ? RETURNING ${bookmarkColumns}`,
+        this.#write(
+          "UPDATE bookmarks SET synced = 1, server_id = ?, pushed_digest = ? WHERE id = ?",
           bookmarkSyncId(row),
           row.deletedAt === null ? bookmarkPushDigest(isFolder, parentId, sort, syncTitle, url) : row.pushedDigest,
           row.id,
         );
+        return this.#rows("id = ?", row.id);
       }),
     );
   }

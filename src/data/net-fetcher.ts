@@ -1,5 +1,5 @@
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
-import { resolveUri } from "../formats/uri.ts";
+import { parseUri, resolveUri } from "../formats/uri.ts";
 import { parseOrigin } from "../formats/web-addresses.ts";
 import { type HttpClient, type HttpResponse, headerOf, readToEnd } from "../platform/http.ts";
 import { hasCode, PlatformCallError } from "../platform/platform-call-error.ts";
@@ -38,9 +38,9 @@ export class NetFetcher {
    * name on the internet gets at devices behind the router.
    */
   async #openPublic(url: string, signal: AbortSignal): Promise<HttpResponse> {
-    const host = parseOrigin(url)?.host ?? "";
+    const host = parseUri(url)?.host ?? "";
     const refused = failed(`private address: ${host}`);
-    if (host === "" || isLocalNetworkHost(host)) throw refused;
+    if (parseOrigin(url) === null || isLocalNetworkHost(host)) throw refused;
     const addresses = await this.#http.lookUp(host);
     if (addresses.length === 0 || addresses.some(isLocalNetworkHost)) throw refused;
     for (const [index, address] of addresses.entries()) {

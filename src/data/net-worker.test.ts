@@ -10,8 +10,8 @@ import { systemClock } from "../toolkit/clock.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { NetFetcher } from "./net-fetcher.ts";
 import { NetFileCache } from "./net-file-cache.ts";
-import { NetScheduler } from "./net-scheduler.ts";
 import { NetWorker } from "./net-worker.ts";
+import { NetWorkerScheduler } from "./net-worker-scheduler.ts";
 
 async function listen(t: TestContext, answer: RequestListener): Promise<number> {
   const server = createServer(answer);
@@ -53,7 +53,7 @@ test("public requests never reach this device, whatever names and redirects say"
     [local, "private address: 127.0.0.1"],
     [`http://site.example/to/${encodeURIComponent(local)}`, "private address: 127.0.0.1"],
     ["http://site.example/to/http%3A%2F%2Frebound.example%2F", "private address: rebound.example"],
-    ["http://site.example/to/ftp%3A%2F%2Fsite.example%2F", "private address: "],
+    ["http://site.example/to/ftp%3A%2F%2Fsite.example%2F", "private address: site.example"],
     ["http://site.example/bytes/524289", "body over 524288 bytes"],
   ];
   for (const [url, expected] of cases) {
@@ -126,7 +126,7 @@ test("six requests to one origin run at once; the others wait in order, 30 s at 
   const http = new NodeHttpClient();
   t.after(() => http.close());
   const { files } = openTestPlatform(t);
-  const scheduler = new NetScheduler(new NetFetcher(http), new NetFileCache(files, clock), clock);
+  const scheduler = new NetWorkerScheduler(new NetFetcher(http), new NetFileCache(files, clock), clock);
   const outcomes: string[] = [];
   const get = async (id: number, timeoutMs: number) => {
     const outcome = scheduler.get(id, { url: `http://127.0.0.1:${port}/${id}`, timeoutMs });

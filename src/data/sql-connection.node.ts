@@ -55,8 +55,12 @@ export class SqlConnection {
 
 /** For `LIKE … ESCAPE '\\'`: finds what contains the text. Null for a text that is too long to be found. */
 export function containsPattern(text: string): string | null {
-  // What the text says is no wildcard: "50%" must not find "500".
-  const pattern = `%${text.replace(/[\\%_]/g, "\\$&")}%`;
+  const pattern = `%${escapeLikePattern(text)}%`;
   // SQLite refuses longer patterns.
   return Buffer.byteLength(pattern) > 50_000 ? null : pattern;
+}
+
+/** What the text says is no wildcard: "50%" must not find "500". */
+function escapeLikePattern(text: string): string {
+  return text.replace(/[\\%_]/g, "\\$&");
 }

@@ -14,7 +14,7 @@ import {
 const MAX_PER_ORIGIN = 6;
 
 /** Runs the requests that the app sends to its background worker. */
-export class NetScheduler implements NetWorkerCalls {
+export class NetWorkerScheduler implements NetWorkerCalls {
   readonly #fetcher: NetFetcher;
   readonly #cache: NetFileCache;
   readonly #clock: Clock;
