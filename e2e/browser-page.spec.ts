@@ -91,3 +91,48 @@ test("an address from another program opens in a tab of its own, over whatever t
   await expect(tabCount(app)).toHaveText("2");
   await expect(app.getByRole("button", { name: "Cancel" })).toBeHidden();
 });
+
+test("a page is searched for a text while one types", async ({ app, site }) => {
+  await type(app, site.page("/text", "<p>A cloud, another Cloud and a third cloud</p>"));
+  await expect(pageViewOf(app)).toBeVisible();
+  await app.getByRole("button", { name: "Menu" }).tap();
+  await app.getByRole("button", { name: "Find in page" }).tap();
+  await app.keyboard.type("cloud");
+  await expect(app.getByText("1/3")).toBeVisible();
+  await app.getByRole("button", { name: "Previous" }).tap();
+  await expect(app.getByText("3/3")).toBeVisible();
+  await goBack(app);
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+});
+
+test("an incognito tab leaves nothing behind", async ({ app, host, site }) => {
+  const cookies: (string | undefined)[] = [];
+  const secret = site.page("/secret", ({ headers }, response) => {
+    cookies.push(headers.cookie);
+    response.setHeader("Set-Cookie", "seen=yes; Max-Age=9999");
+    response.setHeader("Content-Type", "text/html").end("<title>The secret page</title>");
+  });
+  await type(app, page(site, "public"));
+  await expect(pageViewOf(app)).toBeVisible();
+  await app.getByRole("button", { name: "Menu" }).tap();
+  await app.getByRole("button", { name: "Incognito" }).tap();
+  await type(app, secret);
+  await expect.poll(() => cookies).toEqual([undefined]);
+  await app.getByRole("button", { name: "Home" }).tap();
+  await type(app, secret);
+  await expect.poll(() => cookies).toEqual([undefined, "seen=yes"]);
+
+  await app.goto("about:blank");
+  await host.stop();
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect(tabCount(app)).toHaveText("1");
+  await app.getByRole("button", { name: "Home" }).tap();
+  await searchButton(app).tap();
+  await app.keyboard.type("page");
+  await expect(app.getByRole("button", { name: `The public page ${site.address}` })).toBeVisible();
+  await expect(app.getByText("The secret page")).toHaveCount(0);
+  await app.getByLabel("Address bar").fill(secret);
+  await app.keyboard.press("Enter");
+  await expect.poll(() => cookies).toEqual([undefined, "seen=yes", undefined]);
+});

@@ -22,6 +22,12 @@ export function FindInPageBar({ page }: { page: BrowserPageState }) {
 
   const matches = useValue(page.find) ?? { active: 0, total: 0 };
   const { current } = page.tabs;
+  // A page that was still loading, or another one, has other places.
+  useEffect(
+    () => current?.pageLoads.listen(() => query !== "" && runAction(() => current.find(query))),
+    [current, query],
+  );
+
   const step = (forward: boolean) => () => current?.findNext({ forward });
   const hint = texts.pick("在页面中查找", "Find in page");
   const canStep = matches.total > 0;
