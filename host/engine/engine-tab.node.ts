@@ -113,12 +113,14 @@ export class EngineTab {
 
   #lost(page: TabPage): void {
     this.#page = null;
-    this.run.pageChanged(this);
     if (page.target.isBrowserGone) {
+      this.run.pageChanged(this);
       this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
       this.run.events.onTabCrashed(this.id);
     } else {
-      // The page has closed itself.
+      // The page has closed itself, and most tabs go with it: until then they show what they did.
+      this.run.events.onTabClosed(this.id);
+      this.run.pageChanged(this);
       this.showState(NavigationState.empty);
     }
   }

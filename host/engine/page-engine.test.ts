@@ -117,7 +117,7 @@ test("a page that another one opens gets its tab without a second request, and k
   assert.equal(site.requests.filter((path) => path === "/opened").length, 1);
   await tab.until(() => tab.state.title === "hello");
   await opened.api.evaluateJavascript("setTimeout(close)");
-  await opened.until(() => opened.state.url === "");
+  assert.deepEqual(await app.next("onTabClosed"), [opened.id]);
   app.tap(5, 5, "middle");
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
 });

@@ -49,6 +49,8 @@ export class EngineHost {
 
   readonly newTabRequests = new BroadcastStream<{ opener: BrowserTab; url: string }>();
   readonly tabCrashes = new BroadcastStream<BrowserTab>();
+  /** Tabs whose pages have closed themselves. */
+  readonly tabClosures = new BroadcastStream<BrowserTab>();
   readonly fingerprintBatches = new BroadcastStream<string>();
   readonly downloadRequests = new BroadcastStream<{ request: DownloadRequest; tab: BrowserTab }>();
   readonly fullscreenChanges = new BroadcastStream<{ fullscreen: boolean; tab: BrowserTab }>();
@@ -215,6 +217,7 @@ export class EngineHost {
     return {
       onNewTabRequested: (id, url) => withTab(id, (opener) => this.newTabRequests.add({ opener, url })),
       onTabCrashed: (id) => withTab(id, (tab) => this.tabCrashes.add(tab)),
+      onTabClosed: (id) => withTab(id, (tab) => this.tabClosures.add(tab)),
       onFingerprintBatch: (batch) => this.fingerprintBatches.add(batch),
       onDownloadRequested: (id, request) => withTab(id, (tab) => this.downloadRequests.add({ request, tab })),
       onJsDialog: (id, dialog) => {

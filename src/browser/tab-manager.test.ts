@@ -125,6 +125,21 @@ test("a page's new tabs belong to it; addresses that no page may open are refuse
   assert.equal(tabs.openerOf(tabs.current!), a);
 });
 
+test("a page that closes itself takes its tab along, and its opener comes back", async (t) => {
+  const { engine, tabs, shown } = openTabs(t);
+  const [a] = await openPages(tabs, "a", "b");
+  const signIn = await tabs.newTab({ url: page("sign-in"), opener: a });
+  await engine.show(signIn.id, { url: page("sign-in") });
+  await engine.events.onTabClosed(signIn.id);
+  assert.equal(shown(), `[${page("a")}] ${page("b")}`);
+  assert.equal(tabs.recentlyClosed.length, 0);
+
+  await engine.host.setTextZoom(125);
+  engine.tabAnswers.setTextZoom = async () => void (await engine.events.onTabClosed(4n));
+  assert.equal((await tabs.newTab({ url: page("quick"), opener: a })).closed, true, "it is over before it is shown");
+  assert.equal(tabs.tabs.length, 2);
+});
+
 test("an app that was started by a link keeps no empty tab", async (t) => {
   const { tabs, shown } = openTabs(t);
   await tabs.newTab();

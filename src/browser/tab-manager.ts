@@ -73,6 +73,8 @@ export class TabManager extends ChangeNotifier {
   #current: TabEntry | null = null;
   #recentlyClosed: readonly ClosedTab[] = [];
   #unrestored: readonly UnrestoredTab[] = [];
+  /** Tabs whose pages have closed themselves before the tabs were among the others. */
+  readonly #closedEarly = new WeakSet<BrowserTab>();
   #restoring = false;
   #homeRun: Promise<void> | null = null;
 
@@ -94,6 +96,7 @@ export class TabManager extends ChangeNotifier {
     });
     this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
     this.onDispose(this.#host.tabCrashes.listen((tab) => this.#onTabCrashed(tab)));
+    this.onDispose(this.#host.tabClosures.listen((tab) => this.#onTabClosed(tab)));
     this.subscribe(() => this.scheduleSave());
   }
 
@@ -163,7 +166,7 @@ export class TabManager extends ChangeNotifier {
     await this.captureCurrentThumbnail();
     const firstUrl = url || null;
     const tab = await this.#host.createTab({ url: this.prepareTab ? null : firstUrl, incognito });
-    if (this.disposed) {
+    if (this.disposed || this.#closedEarly.has(tab)) {
       await tab.close();
       return tab;
     }
@@ -204,8 +207,15 @@ export class TabManager extends ChangeNotifier {
   async closeTab(tab: BrowserTab): Promise<ClosedTab | null> {
     const entry = this.#entryOf(tab);
     if (!entry) return null;
+    const closed = this.#remember(entry);
+    await this.#remove(entry);
+    return closed;
+  }
+
+  /** The tab that comes to the front for the current one is its opener, else a neighbour. */
+  async #remove(entry: TabEntry): Promise<void> {
+    const { tab } = entry;
     const index = this.#entries.indexOf(entry);
-    const closed = this.#remember(entry, index);
     const opener = this.openerOf(tab);
     this.#setEntries(this.#entries.toSpliced(index, 1));
     if (entry === this.#current) {
@@ -215,7 +225,6 @@ export class TabManager extends ChangeNotifier {
     this.notify();
     if (tab.incognito && !this.#tabs.some((other) => other.incognito)) this.onLastIncognitoClosed?.();
     await tab.close();
-    return closed;
   }
 
   /** Closes all incognito tabs, or all others. */
@@ -444,6 +453,17 @@ export class TabManager extends ChangeNotifier {
     } else if (entry.crashTimes.length <= MAX_CRASHES) logFailure(tab.reload(), "crashed page not reloaded: ");
   }
 
+  /** What has closed itself is done, and nothing to open again: a sign-in for example. */
+  #onTabClosed(tab: BrowserTab): void {
+    const entry = this.#entryOf(tab);
+    if (!entry) {
+      this.#closedEarly.add(tab);
+      return;
+    }
+    if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
+    logFailure(this.#remove(entry), "tab not closed: ");
+  }
+
   #newEntry(tab: BrowserTab, known: Partial<TabEntry>): TabEntry {
     const entry: TabEntry = {
       tab,
@@ -484,13 +504,14 @@ export class TabManager extends ChangeNotifier {
   }
 
   /** Keeps a closed web page for `reopenClosed`. */
-  #remember({ tab, thumbnail }: TabEntry, index: number): ClosedTab | null {
+  #remember(entry: TabEntry): ClosedTab | null {
+    const { tab, thumbnail } = entry;
     const url = this.urlOf(tab);
     if (tab.incognito || !/^https?:\/\//.test(url) || isInternalPageUrl(url)) {
       if (thumbnail) this.#thumbnails.release(thumbnail);
       return null;
     }
-    const closed: ClosedTab = { index, thumbnail, title: this.titleOf(tab), url };
+    const closed: ClosedTab = { index: this.#entries.indexOf(entry), thumbnail, title: this.titleOf(tab), url };
     const all = [closed, ...this.#recentlyClosed];
     this.#recentlyClosed = all.slice(0, MAX_CLOSED_TABS);
     for (const dropped of all.slice(MAX_CLOSED_TABS))

@@ -17,6 +17,8 @@ export interface EngineEvents {
   /** A page wants its own new tab. */
   onNewTabRequested(openerId: bigint, url: string): void;
   onTabCrashed(tabId: bigint): void;
+  /** The page has closed itself, as windows for signing in do: its tab has nothing to show any more. */
+  onTabClosed(tabId: bigint): void;
   onFingerprintBatch(batch: string): void;
   /** The download waits until the app starts or cancels it. */
   onDownloadRequested(tabId: bigint, request: DownloadRequest): void;
@@ -36,6 +38,7 @@ export interface EngineEvents {
 export const engineEventMethods: EngineMethods<EngineEvents> = {
   onNewTabRequested: { args: [id, text], result: none },
   onTabCrashed: { args: [id], result: none },
+  onTabClosed: { args: [id], result: none },
   onFingerprintBatch: { args: [text], result: none },
   onDownloadRequested: { args: [id, recordOf(DownloadRequest)], result: none },
   onJsDialog: { args: [id, recordOf(JsDialog)], result: recordOf(JsDialogResult) },
