@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import { CdpConnection } from "./cdp-connection.node.ts";
@@ -36,6 +37,7 @@ export class ChromiumProcess {
     const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
     const version = await versionOf(program);
     mkdirSync(options.profile, { recursive: true });
+    refuseSignInWindows(options.profile);
     const flags = [
       ...FLAGS,
       // What no page asks for itself, as service workers do, must not come from another browser.
@@ -98,13 +100,41 @@ const FLAGS = [
   "--disable-sync",
   "--disable-breakpad",
   "--password-store=basic",
-  // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
-  "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,Prerender2",
-  // Else pages see that they are driven, and some refuse to work.
-  "--disable-blink-features=AutomationControlled",
+  // The app offers to load a failed page again.
+  "--disable-auto-reload",
+  // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
+  "--restore-last-session",
+  `--disable-features=${[
+    // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
+    ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "Prerender2"],
+    // Chromium asks for a payment in a window that nobody sees.
+    "WebPayments",
+  ].join()}`,
+  `--disable-blink-features=${[
+    // Else pages see that they are driven, and some refuse to work.
+    "AutomationControlled",
+    // Chromium would open a window for these, which nobody sees, and some of them keep all touches from the page.
+    ...["WebAuth", "FedCm", "GetDisplayMedia", "DocumentPictureInPictureAPI", "EyeDropperAPI"],
+    ...["WebUSB", "WebHID", "Serial"],
+  ].join()}`,
   // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 ];
+
+/**
+ * Chromium would ask for a server's password in a window that nobody sees, and keep all touches from the page until
+ * then. A server whose ways to ask aren't known is taken at its word instead: the page shows what it answers.
+ */
+function refuseSignInWindows(profile: string): void {
+  const file = path.join(profile, "Local State");
+  let state: { auth?: object } = {};
+  try {
+    state = JSON.parse(readFileSync(file, "utf8")) as typeof state;
+  } catch {
+    // There is none yet; a broken one would be thrown away by Chromium, too.
+  }
+  writeFileSync(file, JSON.stringify({ ...state, auth: { ...state.auth, schemes: "ntlm" } }));
+}
 
 async function versionOf(program: string): Promise<string> {
   const { stdout } = await promisify(execFile)(program, ["--version"]).catch((error: NodeJS.ErrnoException) => {

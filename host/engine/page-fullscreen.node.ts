@@ -39,5 +39,7 @@ function watchFullscreen(tell: (text: string) => void) {
     tell(isOn ? "on" : "off");
   };
   document.addEventListener("fullscreenchange", update, true);
+  // A video in a window beside the page would only be gone.
+  document.addEventListener("enterpictureinpicture", () => void document.exitPictureInPicture().catch(() => {}), true);
   return { exit: () => document.exitFullscreen().catch(() => {}) };
 }

@@ -153,6 +153,8 @@ export class PageTarget {
       else this.#addWorker(attached);
     });
     this.#attachRelated(session);
+    // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.
+    session.post("WebAuthn.enable");
     for (const setUp of this.#setUps) setUp(session);
     // It may be gone again already.
     return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
