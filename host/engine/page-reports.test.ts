@@ -4,6 +4,12 @@ import type { ResourceReport } from "../../src/platform/engine/engine-messages.t
 import { BODIES, REPORTS } from "./resource-reports.node.ts";
 import { servePages, type TestApp, TestEngine } from "./test-engine.node.ts";
 
+/** The beginning of a film whose pictures are encrypted: what a player needs to know of its one track. */
+const protectedFilm = Buffer.from(
+  "GkXfo59ChoEBQveBAULygQRC84EIQoKEd2VibUKHgQRChYECGFOAZwH/////////FUmpZo8q17GDD0JATYCBYVdBgWEWVK5rz67N14EBc8WBAYOBAYaFVl9WUDhtgLBiQK1QMYEAUDKBAVAzgQFQNZ5H4YEFR+KQBwcHBwcHBwcHBwcHBwcHB0fnhEfogQHgh7CCAUC6gfA=",
+  "base64",
+);
+
 const site = await servePages({
   "/": "<title>Start</title><script>hostNotes?.save({ id: 1 }, 'two')</script><iframe src=/frame></iframe>",
   "/frame": "<script>fetch('/list.m3u8', { headers: { 'x-note': '1' } }).then((r) => r.text())</script>",
@@ -14,6 +20,15 @@ const site = await servePages({
     response.writeHead(200, { "content-type": "application/json" });
     response.end(JSON.stringify([headers.cookie ?? "", headers.referer ?? "", /Mobile/.test(headers["user-agent"]!)]));
   },
+  "/watch": `<video></video><script>onload = async () => {
+    const video = document.querySelector("video");
+    const source = new MediaSource();
+    video.src = URL.createObjectURL(source);
+    await new Promise((resolve) => { source.onsourceopen = resolve });
+    const part = await (await fetch("/protected.webm")).arrayBuffer();
+    source.addSourceBuffer('video/webm; codecs="vp8"').appendBuffer(part);
+  }</script>`,
+  "/protected.webm": (_, response) => response.writeHead(200, { "content-type": "video/webm" }).end(protectedFilm),
   "/asks": "<title>no</title><script>typeof hostNotes === 'undefined' || (document.title = 'yes')</script>",
 });
 let engine: TestEngine;
@@ -83,4 +98,18 @@ test("the player gets a page's media as the page would, until the app's run ends
   assert.equal(await run.api.revokeMediaUrl(ofIncognito), true);
   await run.close();
   assert.deepEqual([(await fetch(ofTab)).status, (await fetch(ofIncognito)).status], [404, 404]);
+});
+
+test("copy-protected media are told as soon as they are played", async () => {
+  const tab = await app.openTab();
+  // Nobody plays films in a tab that can't be seen.
+  await app.api.showTab(tab.id);
+  await tab.api.setRequestReportMask(REPORTS);
+  await tab.load(`${site.origin}/watch`);
+  const told: boolean[] = [];
+  while (!told.includes(true)) {
+    const [, report] = await app.next("onResourceReport");
+    if (report.url.endsWith(".webm")) told.push(report.protectedMedia);
+  }
+  assert.deepEqual(told, [false, true]);
 });
