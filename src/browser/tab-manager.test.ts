@@ -135,7 +135,9 @@ test("a page that closes itself takes its tab along, and its opener comes back",
   assert.equal(tabs.recentlyClosed.length, 0);
 
   await engine.host.setTextZoom(125);
-  engine.tabAnswers.setTextZoom = async () => void (await engine.events.onTabClosed(4n));
+  engine.tabAnswers.setTextZoom = async () => {
+    await engine.events.onTabClosed(4n);
+  };
   assert.equal((await tabs.newTab({ url: page("quick"), opener: a })).closed, true, "it is over before it is shown");
   assert.equal(tabs.tabs.length, 2);
 });
