@@ -103,7 +103,8 @@ export class AppHost {
 
   async dispose(): Promise<void> {
     await this.stop();
-    await rm(this.folder, { recursive: true, force: true });
+    // After a sudden end the page engine may still be writing its last.
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 20 });
   }
 
   /** Sets what the phone's shell answers to a method from now on; null gives it back to this machine. */
