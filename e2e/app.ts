@@ -112,6 +112,11 @@ export class AppHost {
     await askRunningHost(this.dataFolder, { type: "recordShell", method, answer });
   }
 
+  /** Has the app and its pages believe in another network, or in none; null goes back to this machine's own. */
+  async pretendNetwork(state: { online: boolean; metered: boolean } | null): Promise<void> {
+    await askRunningHost(this.dataFolder, { type: "pretendNetwork", state });
+  }
+
   /** What the app has asked of the phone's shell since the last time; the first time only begins the record. */
   async takeShellCalls(): Promise<{ method: string; argument: unknown }[]> {
     return (await askRunningHost(this.dataFolder, { type: "takeShellCalls" })) as {

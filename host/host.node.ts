@@ -5,6 +5,7 @@ import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
 import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
 import { AppWindow } from "./app-window.node.ts";
 import { downloadsFolderIn } from "./downloads-folder.node.ts";
+import type { PretendedNetwork } from "./engine/network-state.node.ts";
 import { PageEngine } from "./engine/page-engine.node.ts";
 import type { HostSettings } from "./host-settings.node.ts";
 import { PageServer } from "./page-server.node.ts";
@@ -16,7 +17,8 @@ import { PlatformServices } from "./platform-services.node.ts";
 export type ControlRequest =
   | { readonly type: "open"; readonly urls: readonly string[] }
   | { readonly type: "recordShell"; readonly method: string; readonly answer: RecordedAnswer | null }
-  | { readonly type: "takeShellCalls" };
+  | { readonly type: "takeShellCalls" }
+  | { readonly type: "pretendNetwork"; readonly state: PretendedNetwork | null };
 
 export interface Host {
   /** Hands addresses to the app, shows it when no page has it open, and answers where it is. */
@@ -69,6 +71,7 @@ export async function startHost(settings: HostSettings): Promise<Host> {
     answer(request) {
       if (request.type === "open") return open(request.urls);
       if (request.type === "recordShell") return shell.record(request.method, request.answer);
+      if (request.type === "pretendNetwork") return engine.then(({ network }) => network.pretend(request.state));
       return shell.takeCalls();
     },
     engineFailure: new Promise((resolve) => engine.catch(resolve)),

@@ -7,10 +7,16 @@ import type { CdpSession } from "./cdp-connection.node.ts";
 /** Nothing tells of a change by itself, and looking costs next to nothing. */
 const LOOK_EVERY_MS = 3_000;
 
+/** What tests have the engine believe. */
+export interface PretendedNetwork {
+  readonly online: boolean;
+  readonly metered: boolean;
+}
+
 /** Whether there is a network, and whether it costs money by the byte. */
 export class NetworkState {
   readonly #listeners = new Set<() => void>();
-  #forced: { readonly online: boolean; readonly metered: boolean } | null = null;
+  #forced: PretendedNetwork | null = null;
   #wasOnline = hasNetwork();
   #timer: NodeJS.Timeout | null = null;
   /** Settles when a state is pretended. */
@@ -25,7 +31,7 @@ export class NetworkState {
   }
 
   /** Pretends a state, for pages as well; null goes back to the machine's own. */
-  pretend(state: { readonly online: boolean; readonly metered: boolean } | null): void {
+  pretend(state: PretendedNetwork | null): void {
     this.#forced = state;
     this.#pretended.resolve();
     this.#pretended = Promise.withResolvers();

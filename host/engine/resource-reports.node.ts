@@ -188,5 +188,6 @@ function headerOf(headers: Protocol.Network.Headers, name: string): string | nul
 }
 
 function originOf(url: string): string | null {
-  return URL.parse(url)?.origin ?? null;
+  const { protocol = "", host = "" } = URL.parse(url) ?? {};
+  return host ? `${protocol}//${host}` : null;
 }

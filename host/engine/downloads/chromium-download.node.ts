@@ -3,6 +3,8 @@ import type { Browser } from "../browser.node.ts";
 import type { CdpEvent } from "../cdp-connection.node.ts";
 import type { DownloadFolder } from "./download-folder.node.ts";
 
+const PATIENCE_MS = 3000;
+
 /** A file that Chromium loads for a page, also one that no second request would give. */
 export class ChromiumDownload {
   readonly id: string;
@@ -65,6 +67,8 @@ export class ChromiumDownload {
         ...(this.#contextId && { browserContextId: this.#contextId }),
       })
       .catch(() => {});
+    // Nothing may wait for ever for a browser that hangs.
+    setTimeout(() => this.#end.resolve(false), PATIENCE_MS).unref();
     return this.ended;
   }
 

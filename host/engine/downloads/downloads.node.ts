@@ -181,7 +181,8 @@ export class Downloads {
       validator: header("content-encoding") ? null : validatorOf(header),
     });
     const request = new DownloadRequest({
-      url: isRepeatable || url.startsWith("blob:") ? url : `blob:${URL.parse(place)?.origin}/${chromium.id}`,
+      // Whoever asks for the address itself would get something else, if anything; the host is for the person.
+      url: isRepeatable ? url : `blob://${URL.parse(isOnWeb ? url : place)?.host ?? ""}/${chromium.id}`,
       userAgent,
       contentDisposition: header("content-disposition") ?? "",
       mimeType: mimeType ?? /^data:([^;,]+)/i.exec(url)?.[1] ?? contentTypeOf(suggestedFilename) ?? "",
@@ -190,7 +191,10 @@ export class Downloads {
     });
     const announced = { request, download, chromium };
     if (isRepeatable) void this.#saveBytes(announced);
-    this.#tell(await tabOf(page), announced);
+    const tab = await tabOf(page);
+    // Nobody would be asked.
+    if (tab.closed) return this.#drop(chromium);
+    this.#tell(tab, announced);
   }
 
   /** What the server says of a file without giving it. */

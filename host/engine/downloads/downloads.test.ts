@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { after, before, beforeEach, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { hostOrSelf } from "../../../src/formats/web-addresses.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import {
   decodeViewMessage,
@@ -120,6 +121,7 @@ for (const [what, script, type, length, name, content] of cases) {
       [name.replace(" (1)", ""), type, length],
     );
     assert.match(request.userAgent, /Mobile/);
+    assert.equal(hostOrSelf(request.url), "127.0.0.1");
     assert.equal(await app.api.startDownload(request, false), true);
     assert.equal(await finished(name), content);
   });
