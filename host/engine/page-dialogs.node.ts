@@ -27,4 +27,5 @@ async function ask(page: TabPage, session: CdpSession, dialog: CdpEvent<"Page.ja
   const accept = answer?.confirmed ?? kind === "alert";
   // Another load may have closed the dialog meanwhile.
   await session.send("Page.handleJavaScriptDialog", { accept, promptText: answer?.text ?? "" }).catch(() => {});
+  if (kind === "beforeUnload" && !accept) page.navigation.abandon();
 }

@@ -111,6 +111,11 @@ export class PageNavigation {
     this.#page.target.session.post("Page.stopLoading");
   }
 
+  /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
+  abandon(): void {
+    if (this.#awaited) this.#failed(null);
+  }
+
   /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
   async go(steps: number): Promise<void> {
     const { session } = this.#page.target;

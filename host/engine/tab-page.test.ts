@@ -70,6 +70,20 @@ test("a dialog waits for its answer while everything else goes on", async () => 
   assert.deepEqual(questions, ["tab shown: confirm sure?", "tab shown: prompt name preset"]);
 });
 
+test("a page that its person doesn't want to leave is there as it was", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("onbeforeunload = (event) => event.preventDefault(); 0");
+  // Only a page that was touched may ask.
+  app.tap(100, 300);
+  await app.next("onFullscreenChanged");
+  answer = async () => false;
+  await tab.api.loadUrl(`${site.origin}/inner`);
+  await tab.until(() => tab.state.loading);
+  await tab.until(() => !tab.state.loading);
+  assert.deepEqual(questions, ["tab shown: beforeUnload"]);
+  assert.deepEqual([tab.state.url, tab.state.title], [`${site.origin}/`, "Start"]);
+});
+
 test("the camera is used only after the app has allowed it, and pages see nothing of the question", async () => {
   await tab.load(`${site.origin}/`);
   answer = async () => false;
