@@ -2,23 +2,9 @@ import { readdir, readFile } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { contentTypeOf } from "./content-types.ts";
 
 const folder = path.join(path.dirname(import.meta.dirname), "dist");
-
-const contentTypes: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".webp": "image/webp",
-  ".woff2": "font/woff2",
-  ".woff": "font/woff",
-  ".ttf": "font/ttf",
-  ".wasm": "application/wasm",
-};
 
 /** The app's page runs only what was built with it and talks only with its host. */
 const CONTENT_SECURITY_POLICY = [
@@ -48,7 +34,7 @@ export class BuiltPage {
   async send(response: ServerResponse, name: string): Promise<void> {
     if (name === "") await this.#readAll();
     const content = this.#files.get(name || "index.html");
-    const contentType = contentTypes[path.extname(name || "index.html")];
+    const contentType = contentTypeOf(name || "index.html");
     if (!content || !contentType) {
       response.writeHead(404).end();
       return;

@@ -85,7 +85,7 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
   const header = (name: string) => headerOf(response.headers, name);
   try {
     const { status } = response;
-    const [, start, total] = /^bytes (?:(\d+)-\d+|\*)\/(\d+)/.exec(header("content-range") ?? "") ?? [];
+    const [, start, total] = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)/.exec(header("content-range") ?? "") ?? [];
     if (status === 416 && have > 0 && Number(total) === have) return;
     if (status === 416 || (status === 206 && Number(start) !== have)) {
       await truncate(file);
