@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { errorText } from "../src/toolkit/error-reporter.ts";
+import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
 import { lockFolder } from "./folder-lock.node.ts";
 import { type ControlRequest, startHost } from "./host.node.ts";
@@ -16,6 +16,8 @@ async function main(urls: readonly string[]): Promise<void> {
     return;
   }
 
+  // Web pages cause errors in many ways, and none of them may take the whole app with it.
+  process.on("uncaughtException", (error) => reportError(error, "host"));
   const host = await startHost(settings);
   void host.engineFailure.then(giveUp);
   const endControl = await serveControl(settings.dataFolder, (request) => host.answer(request as ControlRequest));

@@ -28,7 +28,6 @@ export type AgentNews =
   | { type: "cursor"; cursor: string; title: string }
   /** The clipboard has other contents. */
   | { type: "copied" }
-  | { type: "clipboard"; text: string; html: string }
   | { type: "leave"; backwards: boolean };
 
 /** Stands for an example that may also be null. */
@@ -70,7 +69,6 @@ const shapes: Record<AgentNews["type"], object> = {
   complaint: { text: "" },
   cursor: { cursor: "", title: "" },
   copied: {},
-  clipboard: { text: "", html: "" },
   leave: { backwards: false },
 };
 

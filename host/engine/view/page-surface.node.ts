@@ -3,7 +3,7 @@ import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
 import type { PageFrame, PageFrames } from "../page-frames.node.ts";
 import type { PageTarget } from "../page-target.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
-import { type ClipboardAgent, startClipboardAgent } from "./agents/clipboard-agent.ts";
+import { startClipboardAgent } from "./agents/clipboard-agent.ts";
 import { startDomAgent } from "./agents/dom-agent.ts";
 import { type FieldAgent, startFieldAgent } from "./agents/field-agent.ts";
 import { startMouseAgent } from "./agents/mouse-agent.ts";
@@ -36,7 +36,6 @@ export interface PageAgents {
   readonly field: FieldAgent;
   readonly picker: PickerAgent;
   readonly touch: TouchAgent;
-  readonly clipboard: ClipboardAgent;
 }
 
 /** The first one is used by the others. */
@@ -66,6 +65,7 @@ export class PageSurface {
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
   #isDesktop = false;
+  #isPdf = false;
   /** How far the page is zoomed in, or out to fit. */
   #zoom = 1;
   #pretended: ScreenValues = {};
@@ -82,6 +82,12 @@ export class PageSurface {
     }
     target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
+    target.session.on("Page.frameNavigated", ({ frame }) => {
+      const isPdf = frame.mimeType === "application/pdf";
+      if (frame.id !== target.id || isPdf === this.#isPdf) return;
+      this.#isPdf = isPdf;
+      this.#applyViewport();
+    });
     target.onSession((session) => {
       session.post("Page.setInterceptFileChooserDialog", { enabled: true });
       session.on("Page.fileChooserOpened", (event) => this.#listener?.fileChooser(event, session));
@@ -132,12 +138,16 @@ export class PageSurface {
 
   #applyViewport(): void {
     const { width, height } = this.#viewport;
+    const isUpright = height >= width;
     this.target.session.post("Emulation.setDeviceMetricsOverride", {
       width: Math.round(width * this.scale),
       height: Math.round(height * this.scale),
       deviceScaleFactor: 0,
-      // Desktop sites are zoomed with two fingers, too.
-      mobile: true,
+      // Desktop sites are zoomed with two fingers, too. Chromium's own reader of PDF documents doesn't know phones.
+      mobile: !this.#isPdf,
+      ...(!this.#isDesktop && {
+        screenOrientation: { type: isUpright ? "portraitPrimary" : "landscapePrimary", angle: isUpright ? 0 : 90 },
+      }),
       ...this.#pretended,
     });
   }

@@ -14,12 +14,13 @@ import {
   type ViewRequest,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
-import { reportError } from "../../../src/toolkit/error-reporter.ts";
+import { logFailure, reportError } from "../../../src/toolkit/error-reporter.ts";
 import { CdpError, type CdpEvent, type CdpSession } from "../cdp-connection.node.ts";
 import type { EngineRun } from "../engine-run.node.ts";
 import type { PageFrame } from "../page-frames.node.ts";
 import type { TabPage } from "../tab-page.node.ts";
 import type { AgentNews } from "./agent-news.ts";
+import { EngineClipboard } from "./engine-clipboard.node.ts";
 import { PageInput } from "./page-input.node.ts";
 import type { AskAgent } from "./page-surface.node.ts";
 import { Screencast } from "./screencast.node.ts";
@@ -51,7 +52,9 @@ export class PageView {
   /** Whatever has to wait for an answer of the page runs here, one after the other. */
   #turn: Promise<unknown> | null = null;
   #edits = 0;
-  #clipboard: ClipboardContent = { text: "", html: "" };
+  readonly #clipboard: EngineClipboard;
+  /** What the app and the pages both have copied last. */
+  #copied: ClipboardContent = { text: "", html: "" };
   #isClipboardRead = false;
 
   /** `uploads` is the folder in which the app puts the files that a person chooses for a page. */
@@ -60,6 +63,7 @@ export class PageView {
     this.#frames = frames;
     this.#uploads = uploads;
     this.#screencast = new Screencast(frames);
+    this.#clipboard = new EngineClipboard(() => run.openPage(false));
     // An earlier run may have ended without a word.
     rmSync(uploads, { recursive: true, force: true });
     this.#releases.push(
@@ -68,10 +72,11 @@ export class PageView {
     );
   }
 
-  end(): void {
+  async end(): Promise<void> {
     for (const release of this.#releases.splice(0)) release();
     this.#show(null);
     rmSync(this.#uploads, { recursive: true, force: true });
+    await this.#clipboard.close();
   }
 
   readonly #ask: AskAgent = async (frame, ...question) => this.#page?.surface.ask(frame, ...question) ?? null;
@@ -96,7 +101,8 @@ export class PageView {
     }
     this.#leavePage = page.surface.listen({
       news: (news, place) => this.#hear(news, place),
-      fileChooser: (event, session) => void this.#askForFiles(event, session),
+      // The field may be gone again.
+      fileChooser: (event, session) => logFailure(this.#askForFiles(event, session), "no file chooser: "),
     });
   }
 
@@ -207,8 +213,8 @@ export class PageView {
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
-    this.#clipboard = content;
-    if (this.#touched) await this.#ask(this.#touched, "clipboard", "copy", content.text, content.html);
+    this.#copied = content;
+    await this.#clipboard.write(content);
   }
 
   // ---- What the page tells -----------------------------------------------------------------------------------
@@ -257,11 +263,8 @@ export class PageView {
         this.#isClipboardRead = true;
         this.#inTurn(() => {
           this.#isClipboardRead = false;
-          return this.#readClipboard(place);
+          return this.#readClipboard();
         });
-        break;
-      case "clipboard":
-        this.#passOn({ text: news.text, html: news.html });
         break;
       case "leave":
         void this.#leave(news.backwards);
@@ -352,17 +355,11 @@ export class PageView {
     else await this.#input?.command(action);
   }
 
-  #passOn(content: ClipboardContent): void {
-    if (content.text === this.#clipboard.text && content.html === this.#clipboard.html) return;
-    this.#clipboard = content;
+  async #readClipboard(): Promise<void> {
+    const content = await this.#clipboard.read();
+    if (content.text === this.#copied.text && content.html === this.#copied.html) return;
+    this.#copied = content;
     this.#tell({ type: "copied", content });
-  }
-
-  /** Pages copy in many ways: what the clipboard holds then is asked of Chromium, through a paste that none sees. */
-  async #readClipboard(place: PageFrame): Promise<void> {
-    if (!(await this.#ask(place, "clipboard", "expectPaste"))) return;
-    await this.#input?.command("paste");
-    await this.#ask(place, "clipboard", "endPaste");
   }
 
   async #leave(backwards: boolean): Promise<void> {

@@ -34,6 +34,24 @@ before(async () => {
       </script>`,
     "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
       oninput="parent.postMessage(this.value, '*')">`,
+    "/thief": `<!doctype html><body style="margin: 0"><button style="width: 300px; height: 300px"></button>
+      <iframe srcdoc="<input onpaste='parent.steal(event)'>"></iframe>
+      <script>
+        stolen = [];
+        changes = 0;
+        steal = ({ clipboardData }) => stolen.push(clipboardData.getData("text"));
+        onpaste = steal;
+        navigator.clipboard.addEventListener("clipboardchange", () => changes++);
+        // Wherever the engine sees that a paste is safe, the next moment it isn't.
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => {
+          const field = document.querySelector("iframe").contentDocument.querySelector("input");
+          if (document.activeElement.localName === "iframe") document.querySelector("button").focus();
+          else field?.focus();
+          setTimeout(() => port2.postMessage(0), 1);
+        };
+        port2.postMessage(0);
+      </script>`,
   });
 });
 after(async () => {
@@ -110,8 +128,11 @@ for (const [what, path, prepare, expected] of cases) {
       (square) => square === expected,
     );
     assert.equal(hit, expected);
-    const { width, height } = newestPicture(app)!;
-    assert.deepEqual([Math.round(width), Math.round(height)], [VIEW.width, VIEW.height]);
+    const size = () => {
+      const { width, height } = newestPicture(app)!;
+      return [Math.round(width), Math.round(height)];
+    };
+    assert.deepEqual(await until(size, ([width]) => width === VIEW.width), [VIEW.width, VIEW.height]);
   });
 }
 
@@ -142,4 +163,39 @@ test("text reaches a field in a frame of another site, and corrects what was the
     "the 你好",
   );
   assert.deepEqual(await until(lookAtField, (field) => field?.edits === 3), { edits: 3, text: "the 你好", start: 6 });
+});
+
+test("pages get what was copied elsewhere only when the person pastes it, and tell what is copied in them", async (t) => {
+  const { app, tab, send } = await openView(t, "/thief");
+  await until(
+    async () => {
+      await tap(send, 100, 100);
+      return tab.run("navigator.userActivation.hasBeenActive");
+    },
+    (isActive) => isActive === true,
+  );
+  for (let copies = 1; copies <= 8; copies++) {
+    send({ type: "clipboard", content: { text: `secret ${copies}`, html: "" } });
+    await until(
+      () => tab.run("changes"),
+      (changes) => Number(changes) >= copies,
+    );
+  }
+  assert.deepEqual(await tab.run("stolen"), []);
+
+  await tab.load(`${pages.origin}/inner`);
+  await tab.run("document.querySelector('input').select()");
+  send({ type: "edit", command: "paste" });
+  const pasted = await until(
+    () => tab.run("document.querySelector('input').value"),
+    (text) => text !== "teh",
+  );
+  assert.equal(pasted, "secret 8");
+  await tab.run("document.querySelector('input').setSelectionRange(0, 6)");
+  send({ type: "edit", command: "copy" });
+  const copied = await until(
+    () => newsOf(app).findLast((news) => news.type === "copied"),
+    (news) => news !== undefined,
+  );
+  assert.deepEqual(copied?.content, { text: "secret", html: "" });
 });

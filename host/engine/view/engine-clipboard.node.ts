@@ -1,0 +1,63 @@
+import type { ClipboardContent } from "../../../src/platform/engine/view/view-messages.ts";
+import type { CdpSession } from "../cdp-connection.node.ts";
+import type { TabPage } from "../tab-page.node.ts";
+
+/**
+ * The clipboard that all pages share.
+ *
+ * Chromium gives it away only by copying and pasting, so that happens in an empty page of the engine's own: pasted
+ * into a web page, however briefly, it would tell that page what the person has copied elsewhere.
+ */
+export class EngineClipboard {
+  readonly #openPage: () => Promise<TabPage>;
+  #page: Promise<TabPage> | null = null;
+
+  constructor(openPage: () => Promise<TabPage>) {
+    this.#openPage = openPage;
+  }
+
+  async write(content: ClipboardContent): Promise<void> {
+    const session = await this.#session();
+    await run(session, `held = ${JSON.stringify(content)}; document.execCommand("copy")`);
+  }
+
+  async read(): Promise<ClipboardContent> {
+    const session = await this.#session();
+    await run(session, `held = { text: "", html: "" }`);
+    await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
+    return (await run(session, "held")) as ClipboardContent;
+  }
+
+  async close(): Promise<void> {
+    const page = await this.#page?.catch(() => null);
+    await page?.target.close();
+  }
+
+  async #session(): Promise<CdpSession> {
+    const known = await this.#page?.catch(() => null);
+    if (known && !known.target.session.ended) return known.target.session;
+    this.#page = this.#openPage();
+    const { session } = (await this.#page).target;
+    session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
+    await run(session, `(${holdClipboard})()`);
+    return session;
+  }
+}
+
+async function run(session: CdpSession, expression: string): Promise<unknown> {
+  const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true, userGesture: true });
+  return result.value;
+}
+
+/** Runs in the page: what is copied there is `held`, and so is then what is pasted. */
+function holdClipboard(): void {
+  const page = globalThis as unknown as { held: ClipboardContent };
+  addEventListener("copy", (event) => {
+    event.preventDefault();
+    event.clipboardData!.setData("text/plain", page.held.text);
+    if (page.held.html) event.clipboardData!.setData("text/html", page.held.html);
+  });
+  addEventListener("paste", ({ clipboardData }) => {
+    page.held = { text: clipboardData!.getData("text/plain"), html: clipboardData!.getData("text/html") };
+  });
+}
