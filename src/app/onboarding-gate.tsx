@@ -9,7 +9,6 @@ import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
-import { AppClosed } from "./app-closed.tsx";
 import { ConsentScreen } from "./consent-screen.tsx";
 import styles from "./onboarding.module.css";
 import { SlidePager } from "./slide-pager.tsx";
@@ -17,27 +16,22 @@ import { SlidePager } from "./slide-pager.tsx";
 const PAGE = "onboarding";
 
 /** Shows the browser to those who have been through the first run, and the first run to everybody else. */
-export function OnboardingGate({ settings, children }: { settings: SettingsStore; children: ReactNode }) {
+export function OnboardingGate(props: { settings: SettingsStore; onLeave: () => void; children: ReactNode }) {
+  const { settings, onLeave, children } = props;
   const done = useSelected(settings, () => settings.onboardingDone);
-  return done ? children : <OnboardingFlow onDone={() => settings.markOnboardingDone()} />;
+  return done ? children : <OnboardingFlow onDone={() => settings.markOnboardingDone()} onLeave={onLeave} />;
 }
 
 /** First what happens to the person's data, then what the app is about. */
-function OnboardingFlow({ onDone }: { onDone: PressAction }) {
-  const [step, setStep] = useState<"consent" | "slides" | "left">("consent");
+function OnboardingFlow({ onDone, onLeave }: { onDone: PressAction; onLeave: () => void }) {
+  const [step, setStep] = useState<"consent" | "slides">("consent");
   const agree = () => {
     setStep("slides");
     trackImpression(PAGE, "step", 0);
   };
-  const leave = () => {
-    window.close();
-    // Some browsers leave a window open that they haven't opened themselves.
-    setStep("left");
-  };
-  if (step === "left") return <AppClosed />;
   return (
     <NBackdropScaffold>
-      {step === "consent" ? <ConsentScreen onAgree={agree} onExit={leave} /> : <OnboardingSlides onDone={onDone} />}
+      {step === "consent" ? <ConsentScreen onAgree={agree} onExit={onLeave} /> : <OnboardingSlides onDone={onDone} />}
     </NBackdropScaffold>
   );
 }

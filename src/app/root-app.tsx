@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
@@ -13,6 +13,7 @@ import { deviceFacts } from "../toolkit/device-facts.ts";
 import { NavigatorView } from "../toolkit/navigator.tsx";
 import { Provide } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
+import { AppClosed } from "./app-closed.tsx";
 import { resolveLocale } from "./app-locale.ts";
 import { sectionsOf } from "./app-sections.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
@@ -34,15 +35,23 @@ export function RootApp({ parts }: { parts: AppParts }) {
     document.title = BrandPack.current.appTitleFor(locale.language);
   }, [locale]);
 
+  const [hasLeft, setHasLeft] = useState(false);
+  const leaveApp = useCallback(() => {
+    window.close();
+    // Browsers leave a window open that they haven't opened themselves, or in which one has been around.
+    setHasLeft(true);
+  }, []);
+
   // Made once: a changed setting draws only what shows it.
   const home = useMemo(() => {
-    const services = { ...parts, clock: systemClock, lifecycle: appLifecycle, sections: sectionsOf(parts) };
+    const services = { ...parts, clock: systemClock, lifecycle: appLifecycle, sections: sectionsOf(parts), leaveApp };
     return (
-      <OnboardingGate settings={parts.settings}>
+      <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
         <BrowserPage services={services} />
       </OnboardingGate>
     );
-  }, [parts]);
+  }, [parts, leaveApp]);
+  if (hasLeft) return <AppClosed />;
   return (
     <Provide of={appLocale} value={locale}>
       <ThemeProvider theme={theme}>

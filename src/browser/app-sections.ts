@@ -1,4 +1,3 @@
-import { openDownloads } from "../platform/app-shell.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 
 /** Shows a section. It may hand back an address that the person has chosen there, which the current tab opens. */
@@ -9,11 +8,3 @@ export type AppSection = (context: UiContext) => Promise<string | undefined>;
  * page open them. The app hands them over when it is put together; what isn't among them isn't offered.
  */
 export type AppSections = Readonly<Partial<Record<"bookmarks" | "history" | "downloads" | "settings", AppSection>>>;
-
-/** What there is without a screen of the app: the downloads that the device itself shows. */
-export const deviceSections: AppSections = {
-  async downloads() {
-    await openDownloads();
-    return undefined;
-  },
-};

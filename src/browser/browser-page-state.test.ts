@@ -48,7 +48,6 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
     readClipboardText: async () => " page:newtab ",
     copyText: async () => {},
     setImmersive() {},
-    close() {},
   };
   const engine = new FakeEngine();
   const clock = new FakeClock();
@@ -64,6 +63,7 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       clock,
       lifecycle: new AppLifecycle(),
       sections: {},
+      leaveApp() {},
     },
     screen,
   );

@@ -10,6 +10,7 @@ import { resolveActivityPage } from "../member/internal-addresses.ts";
 import {
   installAppShellHandler,
   moveToBackground,
+  openDownloads,
   setLaunchDrainHook,
   share,
   takeLaunchUrl,
@@ -18,11 +19,11 @@ import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, delay } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { type AppSections, deviceSections } from "./app-sections.ts";
+import type { AppSections } from "./app-sections.ts";
 import { BackPressController } from "./back-press-controller.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { EngineHost } from "./engine-host.ts";
@@ -44,6 +45,8 @@ export interface BrowserPageServices {
   readonly clock: Clock;
   readonly lifecycle: AppLifecycle;
   readonly sections: AppSections;
+  /** Ends the app, on a device where it can't be put into the background. */
+  leaveApp(): void;
 }
 
 /** What the page asks of the component that shows it, and of the device through it. */
@@ -59,8 +62,6 @@ export interface BrowserScreen {
   copyText(text: string): Promise<void>;
   /** Gives the page the device's whole screen, or takes it back. */
   setImmersive(on: boolean): void;
-  /** For a device on which the app can't be put into the background. */
-  close(): void;
 }
 
 /** The address bar while somebody types in it. */
@@ -75,6 +76,9 @@ export interface FindMatches {
   readonly active: number;
   readonly total: number;
 }
+
+/** So long the tab switcher waits for the current page's picture, which would else appear a moment later. */
+const PICTURE_MS = 150;
 
 /**
  * What the browser page is doing, and what its buttons, fields and keys make it do.
@@ -107,7 +111,7 @@ export class BrowserPageState {
 
   constructor(services: BrowserPageServices, screen: BrowserScreen) {
     this.services = services;
-    this.sections = { ...deviceSections, ...services.sections };
+    this.sections = { downloads: () => this.#openSystemDownloads(), ...services.sections };
     this.#screen = screen;
     this.#backPress = new BackPressController(services.clock);
     const { engine, database, thumbnails, clock } = services;
@@ -205,7 +209,22 @@ export class BrowserPageState {
         this.#screen.showToast(this.#pick("再按一次退出", "Press back again to exit"));
         break;
       case "exit":
-        if (!(await moveToBackground())) this.#screen.close();
+        if (!(await moveToBackground())) await this.#leaveApp();
+    }
+  }
+
+  /** The Escape key ends what one is doing, but leads nowhere else: keyboards have other keys for that. */
+  async onEscape(): Promise<void> {
+    const isBusy = [this.fullscreen, this.switcherOpen, this.editing, this.find].some(({ value }) => Boolean(value));
+    if (isBusy) await this.onBackPressed();
+    else if (this.tabs.current?.state.value.loading) await this.tabs.current.stopLoading();
+  }
+
+  async #leaveApp(): Promise<void> {
+    try {
+      await this.tabs.saveSession();
+    } finally {
+      this.services.leaveApp();
     }
   }
 
@@ -231,7 +250,8 @@ export class BrowserPageState {
 
   async openTabSwitcher(): Promise<void> {
     this.closeFindInPage();
-    await this.tabs.captureCurrentThumbnail();
+    // A page that takes longer gets its picture when the switcher is open already.
+    await Promise.race([this.tabs.captureCurrentThumbnail(), delay(this.services.clock, PICTURE_MS)]);
     if (this.#disposed) return;
     trackNavigateToTabs(this.pageSource);
     this.switcherOpen.value = true;
@@ -302,6 +322,14 @@ export class BrowserPageState {
     if (!url || !current || this.#disposed) return;
     if (resolveActivityPage(InternalPageRegistry.shared, url.trim())) await this.submitAddress(current, url);
     else await this.tabs.load(current, url);
+  }
+
+  /** What there is without a screen of the app's own: the folder in which the files lie. */
+  async #openSystemDownloads(): Promise<undefined> {
+    const wasShown = await openDownloads();
+    if (!wasShown && !this.#disposed) {
+      this.#screen.showToast(this.#pick("没能打开下载文件夹", "Couldn't open the downloads folder"));
+    }
   }
 
   /** Bookmarks a page, or takes its bookmark away. */

@@ -5,7 +5,7 @@ import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
-import { TickerMode, useUiContext } from "../toolkit/ui-context.tsx";
+import { TickerMode, useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
 import { AddressBarSuggestions } from "./address-overlay.tsx";
 import styles from "./browser-page.module.css";
@@ -31,6 +31,7 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => latest.current)));
   useEffect(() => page.start(), [page]);
   useWindowFullscreen(page);
+  useEscapeKey(page);
   usePageBackground(page);
   usePagePrompts(page);
 
@@ -92,6 +93,25 @@ function usePageBackground({ services }: BrowserPageState): void {
   useEffect(() => {
     services.engine.setBackgroundColor(surface).catch(() => {});
   }, [services, surface]);
+}
+
+/** Takes the key before the toolkit does, which would go back. What lies over the page has it for itself. */
+function useEscapeKey(page: BrowserPageState): void {
+  const isInFront = useIsCurrentRoute();
+  const fullscreen = useValue(page.fullscreen);
+  useEffect(() => {
+    if (!isInFront) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+      event.preventDefault();
+      if (fullscreen) event.stopPropagation();
+      if (!event.repeat) runAction(() => page.onEscape());
+    };
+    // A web page has all keys for itself, but nobody may be caught in fullscreen.
+    const options = { capture: fullscreen };
+    document.addEventListener("keydown", onKeyDown, options);
+    return () => document.removeEventListener("keydown", onKeyDown, options);
+  }, [page, isInFront, fullscreen]);
 }
 
 /** The browser around the app has its own ways out of fullscreen, which the page must follow. */

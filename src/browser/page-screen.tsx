@@ -43,8 +43,4 @@ export class PageScreen implements BrowserScreen {
     if (on) document.documentElement.requestFullscreen({ navigationUI: "hide" }).catch(() => {});
     else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
   }
-
-  close(): void {
-    window.close();
-  }
 }

@@ -173,16 +173,20 @@ test("a crashing page is loaded again twice a minute, one in the background when
   assert.deepEqual(engine.takeCalls(), calls);
 });
 
-test("a page that gives no picture holds nobody up for more than 2 s", async (t) => {
+test("a page that gives no picture holds nobody up, and is given up after 2 s", async (t) => {
   const { engine, clock, tabs } = openTabs(t);
   const [a] = await openPages(tabs, "a", "b");
   engine.answers.captureThumbnail = () => new Promise(() => {});
-  const activation = tabs.activate(a!);
-  await clock.advance(1_999);
-  assert.notEqual(tabs.current, a);
-  await clock.advance(1);
-  await activation;
+  await tabs.activate(a!);
   assert.equal(tabs.current, a);
+  let ended = false;
+  void tabs.captureCurrentThumbnail().then(() => {
+    ended = true;
+  });
+  await clock.advance(1_999);
+  assert.equal(ended, false);
+  await clock.advance(1);
+  assert.equal(ended, true);
 });
 
 test("tabs are saved 2 s after the last change, and 10 s after the first at the latest", async (t) => {
@@ -303,10 +307,11 @@ test("pictures of tabs are there again after a restart, those of incognito tabs 
   const files = async () => (await first.files.list(`${first.directories.temporary}/tab-thumbnails`)).length;
 
   const { engine, tabs, database } = run(first);
-  let shade = 0;
-  engine.answers.captureThumbnail = () => png(++shade);
   const [a] = await openPages(tabs, "a");
   await engine.show(a!.id, { url: page("a") });
+  engine.answers.captureThumbnail = () => png(1);
+  await tabs.captureCurrentThumbnail();
+  engine.answers.captureThumbnail = (id) => (id === a!.id ? null : png(2));
   await tabs.newTab({ url: page("private"), incognito: true });
   await tabs.captureCurrentThumbnail();
   assert.match(tabs.thumbnailOf(tabs.current!)!.address, /^blob:/);

@@ -163,7 +163,7 @@ export class TabManager extends ChangeNotifier {
     incognito?: boolean;
     opener?: BrowserTab | null;
   } = {}): Promise<BrowserTab> {
-    await this.captureCurrentThumbnail();
+    void this.captureCurrentThumbnail();
     const firstUrl = url || null;
     const tab = await this.#host.createTab({ url: this.prepareTab ? null : firstUrl, incognito });
     if (this.disposed || this.#closedEarly.has(tab)) {
@@ -237,10 +237,9 @@ export class TabManager extends ChangeNotifier {
 
   /** Brings a tab to the front. */
   async activate(tab: BrowserTab): Promise<void> {
-    if (tab === this.current) return;
-    await this.captureCurrentThumbnail();
     const entry = this.#entryOf(tab);
-    if (!entry) return;
+    if (!entry || entry === this.#current) return;
+    void this.captureCurrentThumbnail();
     this.#makeCurrent(entry);
     this.notify();
   }
@@ -292,7 +291,10 @@ export class TabManager extends ChangeNotifier {
     return tab;
   }
 
-  /** Takes a new picture of the current tab; a page that gives none in time keeps its old one. */
+  /**
+   * Takes a new picture of the current tab; a page that gives none in time keeps its old one. Nobody has to wait
+   * for it: the engine draws the page also when another one has taken its place. It never fails.
+   */
   async captureCurrentThumbnail(): Promise<void> {
     const tab = this.current;
     if (!tab || tab.closed) return;

@@ -21,7 +21,7 @@ export function TopBar({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   const current = useCurrentPage(page);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
-  const { tab, state, showsNewTabPage } = current;
+  const { state, showsNewTabPage } = current;
   if (showsNewTabPage && !isEditing) return null;
   return (
     <>
@@ -30,21 +30,13 @@ export function TopBar({ page }: { page: BrowserPageState }) {
           <div className={styles.address}>
             <AddressField page={page} current={current} />
           </div>
-          {isEditing ? (
+          {isEditing && (
             <NActionButton
               label={texts.pick("取消", "Cancel")}
               textOnly
               size="compact"
               onPressed={() => page.endAddressEditing()}
             />
-          ) : state.loading ? (
-            <NToolbarButton
-              icon={stop}
-              label={texts.pick("停止", "Stop")}
-              onPressed={tab ? () => tab.stopLoading() : null}
-            />
-          ) : (
-            <div className={styles.space} />
           )}
         </div>
       </NBarSurface>
@@ -72,6 +64,12 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
       secure={url.startsWith("https://") && !error}
       busy={state.loading}
       busyLabel={texts.pick("正在加载", "Loading")}
+      // In the field, so that this keeps its width when the button comes and goes.
+      trailing={
+        state.loading && (
+          <NToolbarButton icon={stop} label={texts.pick("停止", "Stop")} onPressed={() => tab?.stopLoading()} />
+        )
+      }
       autofocus={showsNewTabPage}
       onSubmitted={(text) => runAction(() => page.submitAddress(tab, text))}
       onChanged={(text) => page.onAddressTyped(text)}

@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import type { LinearGradient } from "../base/gradient.ts";
+import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
 import { Provide } from "../toolkit/ui-context.tsx";
 import { type AppTheme, lerpTheme, ThemeKey } from "./app-theme.ts";
 import { cssGradient, cssGradientForAnyBox } from "./gradients.ts";
@@ -70,19 +71,31 @@ function applyVariables(theme: AppTheme): void {
   style.colorScheme = theme.brightness;
 }
 
-/** Gives a part of the screen a theme of its own. What it opens over the whole app keeps the app's. */
+/** The theme of the area around a component; null where the app's own holds. */
+const AreaThemeKey = contextKey<AppTheme | null>("area theme", () => null);
+
+/** Gives a part of the screen a theme of its own. Without a class it takes no part in the layout. */
 export function ThemedArea(props: { theme: AppTheme; className?: string | undefined; children: ReactNode }) {
   const { theme, className, children } = props;
   const style = useMemo(() => {
-    return { ...Object.fromEntries(themeVariables(theme)), colorScheme: theme.brightness } as CSSProperties;
-  }, [theme]);
+    const display = className === undefined ? "contents" : undefined;
+    return { ...Object.fromEntries(themeVariables(theme)), colorScheme: theme.brightness, display } as CSSProperties;
+  }, [theme, className]);
   return (
-    <Provide of={ThemeKey} value={theme}>
-      <div className={className} style={style}>
-        {children}
-      </div>
+    <Provide of={AreaThemeKey} value={theme}>
+      <Provide of={ThemeKey} value={theme}>
+        <div className={className} style={style}>
+          {children}
+        </div>
+      </Provide>
     </Provide>
   );
+}
+
+/** For what a component opens outside itself: gives it the theme of the area that the component is in. */
+export function ThemeOfPlace({ context, children }: { context: UiContext; children: ReactNode }) {
+  const theme = context.read(AreaThemeKey);
+  return theme ? <ThemedArea theme={theme}>{children}</ThemedArea> : children;
 }
 
 /** A box filled with a gradient that runs between two points of it, whatever its shape. */

@@ -25,6 +25,8 @@ export function OmniboxField(props: {
   busyLabel?: string;
   /** Stands in place of the lock or search icon at rest. */
   leading?: ReactNode;
+  /** Stands at its end at rest, such as a button. */
+  trailing?: ReactNode;
   keyboard?: "text" | "url";
   autofocus?: boolean;
   /** Bare, for a header that has its own look. */
@@ -125,6 +127,7 @@ export function OmniboxField(props: {
           {display}
         </div>
       )}
+      {!focused && <span className={styles.trailing}>{props.trailing}</span>}
     </div>
   );
 }

@@ -9,7 +9,7 @@ import { Switch } from "../content/switch.tsx";
 import { NTextField } from "../content/text-field.tsx";
 import { showConfirmDialog, showMessageDialog } from "../overlays/dialogs.tsx";
 import { showDraggableSheet } from "../overlays/draggable-sheet.tsx";
-import type { PopupBuilder } from "../overlays/popup.ts";
+import type { PopupBuilder } from "../overlays/popup.tsx";
 import { type PromptField, promptForText, promptForTexts } from "../overlays/prompts.tsx";
 import { showAdaptiveSheet } from "../overlays/sheets.tsx";
 import { DemoPage, State } from "./demo-page.tsx";

@@ -13,7 +13,7 @@ import styles from "./action-sheet.module.css";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
 import { showBottomSheet } from "./bottom-sheet.tsx";
 import { showFloatingSheet } from "./floating-sheet.tsx";
-import type { PopupBuilder } from "./popup.ts";
+import type { PopupBuilder } from "./popup.tsx";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 
 export interface NMenuEntry {

@@ -7,7 +7,7 @@ import type { PressAction, ScreenPosition } from "../press.tsx";
 import styles from "./anchored-menu.module.css";
 import { NMenuPanel } from "./menu-panel.tsx";
 import { placeMenu } from "./place-menu.ts";
-import { closerOf } from "./popup.ts";
+import { pushPopup } from "./popup.tsx";
 
 /** One line of a menu. */
 export interface NSheetAction {
@@ -50,17 +50,12 @@ export async function showAnchoredMenu(
   { maxItems }: { maxItems?: number } = {},
 ): Promise<void> {
   const filterable = maxItems !== undefined && items.filter((item) => item.label !== "").length > maxItems;
-  const navigator = context.rootNavigator;
-  await navigator.push({
-    kind: "popup",
-    transitionMs: 120,
-    barrier: { dismissible: true, label: controlLabelsOf(context).dismiss },
-    build: (route) => (
-      <MenuPlace anchor={anchor}>
-        <NMenuPanel items={items} filterable={filterable} close={closerOf(navigator, route)} />
-      </MenuPlace>
-    ),
-  });
+  const look = { transitionMs: 120, barrier: { dismissible: true, label: controlLabelsOf(context).dismiss } };
+  await pushPopup(context, context.rootNavigator, look, (close) => (
+    <MenuPlace anchor={anchor}>
+      <NMenuPanel items={items} filterable={filterable} close={close} />
+    </MenuPlace>
+  ));
 }
 
 function MenuPlace({ anchor, children }: { anchor: ScreenPosition; children: ReactNode }) {

@@ -9,7 +9,7 @@ import { controlLabelsOf } from "../control-labels.ts";
 import { usePull } from "../pull.tsx";
 import styles from "./bottom-sheet.module.css";
 import { takeFirstFocus } from "./first-focus.tsx";
-import { closerOf, type PopupBuilder } from "./popup.ts";
+import { type PopupBuilder, pushPopup } from "./popup.tsx";
 
 const TRANSITION_MS = 250;
 
@@ -25,18 +25,13 @@ export function showBottomSheet<R>(
   options: { label?: string; dismissible?: boolean; maxHeight?: string } = {},
 ): Promise<R | undefined> {
   const { label, dismissible = true, maxHeight } = options;
-  const { navigator } = context;
-  return navigator.push<R>({
-    kind: "popup",
-    transitionMs: TRANSITION_MS,
-    motion: () => ({}),
-    barrier: { color: "var(--sheet-barrier)", dismissible, label: controlLabelsOf(context).dismiss },
-    build: (route) => (
-      <BottomSheet label={label} dismissible={dismissible} maxHeight={maxHeight}>
-        {builder(closerOf(navigator, route))}
-      </BottomSheet>
-    ),
-  });
+  const barrier = { color: "var(--sheet-barrier)", dismissible, label: controlLabelsOf(context).dismiss };
+  const look = { transitionMs: TRANSITION_MS, motion: () => ({}), barrier };
+  return pushPopup<R>(context, context.navigator, look, (close) => (
+    <BottomSheet label={label} dismissible={dismissible} maxHeight={maxHeight}>
+      {builder(close)}
+    </BottomSheet>
+  ));
 }
 
 function BottomSheet(props: {

@@ -10,7 +10,7 @@ import { controlLabelsOf } from "../control-labels.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./dialogs.module.css";
 import { takeFirstFocus } from "./first-focus.tsx";
-import { closerOf, type PopupBuilder } from "./popup.ts";
+import { type PopupBuilder, pushPopup } from "./popup.tsx";
 
 /** Tells something that must be read. Done when it has been closed, in whatever way. */
 export async function showMessageDialog(context: UiContext, message: string, title: string): Promise<void> {
@@ -98,12 +98,8 @@ function countingWidth(label: string, seconds: number, style: TextStyle): number
 
 /** Shows a dialog over the whole app. Pressing beside it or going back dismisses it without an answer. */
 export function showDialog<R>(context: UiContext, builder: PopupBuilder<R>): Promise<R | undefined> {
-  const navigator = context.rootNavigator;
-  return navigator.push<R>({
-    kind: "popup",
-    barrier: { color: "var(--dialog-barrier)", dismissible: true, label: controlLabelsOf(context).dismiss },
-    build: (route) => builder(closerOf(navigator, route)),
-  });
+  const barrier = { color: "var(--dialog-barrier)", dismissible: true, label: controlLabelsOf(context).dismiss };
+  return pushPopup(context, context.rootNavigator, { barrier }, builder);
 }
 
 /** The frame of every dialog: title, content that scrolls when it is long, and the buttons below. */

@@ -11,30 +11,22 @@ import { controlLabelsOf } from "../control-labels.ts";
 import { usePull } from "../pull.tsx";
 import styles from "./draggable-sheet.module.css";
 import { takeFirstFocus } from "./first-focus.tsx";
-import { closerOf, type PopupBuilder } from "./popup.ts";
+import { type PopupBuilder, pushPopup } from "./popup.tsx";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 
 /** Shows tall content that scrolls by itself: nearly as high as the screen on phones, a large card on desktops. */
 export function showDraggableSheet<R = void>(context: UiContext, builder: PopupBuilder<R>): Promise<R | undefined> {
   const label = controlLabelsOf(context).dismiss;
   if (prefersFloatingSheets()) {
-    const navigator = context.rootNavigator;
     const color = cssColor(withOpacity(themeOf(context).colors.scrim, 0.55));
-    return navigator.push<R>({
-      kind: "popup",
-      motion: () => ({}),
-      barrier: { color, dismissible: true, label },
-      build: (route) => <NTallSheetPanel>{builder(closerOf(navigator, route))}</NTallSheetPanel>,
-    });
+    const look = { motion: () => ({}), barrier: { color, dismissible: true, label } };
+    return pushPopup<R>(context, context.rootNavigator, look, (close) => (
+      <NTallSheetPanel>{builder(close)}</NTallSheetPanel>
+    ));
   }
-  const { navigator } = context;
-  return navigator.push<R>({
-    kind: "popup",
-    transitionMs: 250,
-    motion: () => ({}),
-    barrier: { color: "var(--sheet-barrier)", dismissible: true, label },
-    build: (route) => <TallBottomSheet>{builder(closerOf(navigator, route))}</TallBottomSheet>,
-  });
+  const barrier = { color: "var(--sheet-barrier)", dismissible: true, label };
+  const look = { transitionMs: 250, motion: () => ({}), barrier };
+  return pushPopup<R>(context, context.navigator, look, (close) => <TallBottomSheet>{builder(close)}</TallBottomSheet>);
 }
 
 const overshoot = cubicBezier(0.2, 0.9, 0.25, 1.15);

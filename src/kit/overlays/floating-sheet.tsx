@@ -8,7 +8,7 @@ import type { Glyph } from "../icon.tsx";
 import "../kit-variables.css";
 import { takeFirstFocus } from "./first-focus.tsx";
 import styles from "./floating-sheet.module.css";
-import { closerOf, type PopupBuilder } from "./popup.ts";
+import { type PopupBuilder, pushPopup } from "./popup.tsx";
 import { sheetThemeOf } from "./sheet-theme.ts";
 
 const closeGlyph: Glyph = 0xe1b2;
@@ -19,16 +19,11 @@ export function showFloatingSheet<R = void>(
   builder: PopupBuilder<R>,
   title: string | null = null,
 ): Promise<R | undefined> {
-  const navigator = context.rootNavigator;
-  return navigator.push<R>({
-    kind: "popup",
-    barrier: {
-      color: cssColor(sheetThemeOf(context).scrim),
-      dismissible: true,
-      label: controlLabelsOf(context).dismiss,
-    },
-    build: (route) => <NDesktopSheet title={title}>{builder(closerOf(navigator, route))}</NDesktopSheet>,
-  });
+  const color = cssColor(sheetThemeOf(context).scrim);
+  const barrier = { color, dismissible: true, label: controlLabelsOf(context).dismiss };
+  return pushPopup<R>(context, context.rootNavigator, { barrier }, (close) => (
+    <NDesktopSheet title={title}>{builder(close)}</NDesktopSheet>
+  ));
 }
 
 /**

@@ -3,7 +3,7 @@ import { PopScope } from "../../toolkit/navigator.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { showBottomSheet } from "./bottom-sheet.tsx";
 import { showFloatingSheet } from "./floating-sheet.tsx";
-import type { PopupBuilder } from "./popup.ts";
+import type { PopupBuilder } from "./popup.tsx";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 import styles from "./sheets.module.css";
 
