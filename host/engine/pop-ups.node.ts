@@ -4,7 +4,7 @@ import type { TabPage } from "./tab-page.node.ts";
 /** A slow page gets its tab before it is there. */
 const DOCUMENT_MS = 500;
 /** The app makes a tab within moments, or never: then the page is closed. */
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 10_000;
 
 /**
  * Pages that other pages have opened, until the app has made a tab for each.
