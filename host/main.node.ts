@@ -5,6 +5,9 @@ import { lockFolder } from "./folder-lock.node.ts";
 import { type ControlRequest, startHost } from "./host.node.ts";
 import { readHostSettings } from "./host-settings.node.ts";
 
+/** Whatever still hangs then never ends by itself. */
+const STOP_LIMIT_MS = 20_000;
+
 /** Runs the host until it is told to end. The program's arguments are addresses for the app to open. */
 async function main(urls: readonly string[]): Promise<void> {
   const settings = readHostSettings(process.env);
@@ -27,13 +30,14 @@ async function main(urls: readonly string[]): Promise<void> {
   const end = async () => {
     if (isEnding) return;
     isEnding = true;
+    setTimeout(() => process.exit(1), STOP_LIMIT_MS);
     endControl();
-    await host.stop();
+    await host.stop().catch((error: unknown) => reportError(error, "end of the host"));
     lock.release();
     process.exit(0);
   };
-  process.on("SIGINT", end);
-  process.on("SIGTERM", end);
+  // The last one comes when the terminal is closed.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
 }
 
 function giveUp(error: unknown): never {

@@ -124,7 +124,7 @@ export class PageServer {
       "Content-Length": message.length,
       "Cache-Control": "no-store",
     });
-    response.end(message, () => connection.forgetLarge(number));
+    response.end(message);
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {

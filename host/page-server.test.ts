@@ -62,6 +62,18 @@ test("large messages go both ways, and calls of the host keep their order", asyn
   assert.deepEqual(heard, [1, 500_000, 2, 200_000, 3]);
 });
 
+test("a large message comes even if the browser cuts its request short at the last moment", async () => {
+  const file = path.join(folder, "cut");
+  await platform.files.writeAtomic(file, new Uint8Array(200_000));
+  const { fetch } = globalThis;
+  globalThis.fetch = async (...request) => {
+    globalThis.fetch = fetch;
+    await (await fetch(...request)).arrayBuffer();
+    throw new TypeError("the network has changed");
+  };
+  assert.equal((await platform.files.read(file)).length, 200_000);
+});
+
 test("files outside the app's folders are denied", async () => {
   for (const file of ["/etc/passwd", `${folder}/../x`, `${folder}x/y`, "relative"]) {
     await assert.rejects(platform.files.read(file), { code: "denied" });

@@ -1,6 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
-import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME } from "../src/platform/host-protocol.ts";
+import {
+  type ConnectionEnd,
+  type HostNotice,
+  LARGEST_SOCKET_FRAME,
+  type PageNotice,
+} from "../src/platform/host-protocol.ts";
 import { isCallFrame, MessageLink } from "../src/platform/message-link.ts";
 import type { AppDirectories } from "../src/platform/platform.ts";
 import { debugPrint, reportError } from "../src/toolkit/error-reporter.ts";
@@ -102,6 +107,7 @@ export class PageConnection implements PageSession {
     });
     calls.on("message", (data: Buffer, isBinary) => {
       if (isBinary) this.receive(bytesOf(data));
+      else this.#outgoing.delete((JSON.parse(data.toString()) as PageNotice).number);
     });
     calls.on("error", (error) => debugPrint(`page socket: ${error.message}`));
   }
@@ -155,13 +161,9 @@ export class PageConnection implements PageSession {
     this.receive(frame);
   }
 
-  /** A large message that the page was told of; it is let go when the page has it. */
+  /** A large message that the page was told of; it is kept until the page has it. */
   largeMessage(number: number): Uint8Array | null {
     return this.#outgoing.get(number) ?? null;
-  }
-
-  forgetLarge(number: number): void {
-    this.#outgoing.delete(number);
   }
 
   /** Lets a page that is still there save its state, then ends everything that it left running. */

@@ -12,5 +12,5 @@ const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], {
   env: { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "" },
 });
 // The terminal sends Ctrl+C to both: this process stays until the host has ended in good order.
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => host.kill(signal));
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.kill(signal));
 host.on("exit", (code) => process.exit(code ?? 1));

@@ -1,5 +1,5 @@
 import type { FrameSocket } from "./frame-socket.ts";
-import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME } from "./host-protocol.ts";
+import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME, type PageNotice } from "./host-protocol.ts";
 import { isCallFrame, MessageLink } from "./message-link.ts";
 import type { AppDirectories } from "./platform.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
@@ -56,9 +56,13 @@ export async function connectToHost(base: string): Promise<HostConnection> {
         } else if (notice.type === "ready") {
           void frameSocket.then((opened) => resolve({ frames: opened, directories: notice.directories }));
         } else if (notice.type === "fetch") {
+          const { number, isCall } = notice;
+          const fetched = fetchFrame(`${base}messages/${session}/${number}`);
           // Someone waits for what a lost message says, so without it the connection is broken.
-          callsInOrder.receiveLater(fetchFrame(`${base}messages/${session}/${notice.number}`), notice.isCall, () =>
-            calls.close(),
+          callsInOrder.receiveLater(fetched, isCall, () => calls.close());
+          fetched.then(
+            () => calls.send(JSON.stringify({ type: "fetched", number } satisfies PageNotice)),
+            () => {},
           );
         } else {
           reason = notice.reason;

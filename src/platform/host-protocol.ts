@@ -19,3 +19,8 @@ export type HostNotice =
   | { readonly type: "fetch"; readonly number: number; readonly isCall: boolean }
   /** The host is about to end this page: save what must not be lost and close the sockets. */
   | { readonly type: "end"; readonly reason: ConnectionEnd };
+
+/** What the page says there in texts. */
+export type PageNotice =
+  /** The page has that large frame. Until then the host keeps it: a request may be cut short. */
+  { readonly type: "fetched"; readonly number: number };
