@@ -7,6 +7,7 @@ import { NCheckRow } from "../kit/content/check-row.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
 import { NTextField } from "../kit/content/text-field.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
+import { runAction } from "../kit/press.tsx";
 import { type EngineFieldIssue, MAX_ENGINE_NAME, type SearchEngineDraft } from "../settings/search-engine-config.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
@@ -127,7 +128,7 @@ export function SearchEngineEditor(props: {
           textOnly
           danger
           size="compact"
-          onPressed={() => remove(engine)}
+          onPressed={() => runAction(() => remove(engine))}
         />
       )}
     </div>

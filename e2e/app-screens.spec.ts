@@ -1,0 +1,109 @@
+import type { Page } from "@playwright/test";
+import { expect, type FakeSite, test } from "./app.ts";
+
+// Without movement no screen is there twice.
+test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
+
+const button = (app: Page, name: string) => app.getByRole("button", { name, exact: true });
+const tabCount = (app: Page) => app.getByRole("button", { name: "Tabs" });
+
+/** Types into the new-tab page. */
+async function type(app: Page, text: string): Promise<void> {
+  await button(app, "Search or type URL").tap();
+  await expect(app.getByLabel("Address bar")).toBeFocused();
+  await app.keyboard.type(text);
+  await app.keyboard.press("Enter");
+}
+
+async function openFromMenu(app: Page, section: string): Promise<void> {
+  await button(app, "Menu").tap();
+  await button(app, section).tap();
+}
+
+function page(site: FakeSite, path: string, title: string): string {
+  return site.page(path, `<meta name="viewport" content="width=device-width"><title>${title}</title>`);
+}
+
+test.describe("somebody new", () => {
+  test.use({ newcomer: true });
+
+  test("agrees, chooses a search engine, searches, bookmarks, and finds it all after a restart", async ({
+    app,
+    host,
+    site,
+  }) => {
+    await button(app, "Agree and continue").tap();
+    await button(app, "Next").tap();
+    await button(app, "Next").tap();
+    await button(app, "Get started").tap();
+
+    await openFromMenu(app, "Settings");
+    await app.getByRole("button", { name: /^Search engine/ }).tap();
+    await button(app, "Add search engine").tap();
+    await app.getByLabel("Name").fill("Own search");
+    await app.getByLabel("Search URL").fill(`${page(site, "/find", "Found")}?q={q}`);
+    await app.getByRole("checkbox", { name: "Make this the default" }).tap();
+    await button(app, "Save").tap();
+    await expect(app.getByRole("button", { name: "Own search" })).toContainText("Default");
+    await button(app, "Back").tap();
+    await expect(app.getByRole("button", { name: /^Search engine/ })).toContainText("Own search");
+    await button(app, "Back").tap();
+
+    await type(app, "cloud shapes");
+    await expect.poll(() => site.requests.join()).toMatch(/\/find\?q=cloud(\+|%20)shapes/);
+    await button(app, "Home").tap();
+    await type(app, page(site, "/clouds", "All clouds"));
+    await expect.poll(() => site.requests).toContain("/clouds");
+    await openFromMenu(app, "Bookmark");
+    await expect(app.getByText("Bookmarked")).toBeVisible();
+    await expect(tabCount(app)).toHaveText("2");
+
+    await host.stop();
+    await host.startAgain();
+    site.requests.length = 0;
+    await app.goto(host.address);
+    await expect(tabCount(app)).toHaveText("2");
+    await expect.poll(() => site.requests).toContain("/clouds");
+    await openFromMenu(app, "Bookmarks");
+    await app.getByRole("button", { name: "/clouds" }).tap();
+    await expect.poll(() => site.requests.filter((path) => path === "/clouds")).toHaveLength(2);
+  });
+
+  test("who disagrees isn't taken for somebody who has agreed", async ({ app }) => {
+    await button(app, "Disagree and exit").tap();
+    await button(app, "Start again").tap();
+    await expect(button(app, "Agree and continue")).toBeVisible();
+  });
+});
+
+test("history is searched as it is written, and only goes when the person means it", async ({ app, site }) => {
+  for (const [path, title] of [
+    ["/a", "500 off"],
+    ["/b", "50% off"],
+  ] as const) {
+    await type(app, page(site, path, title));
+    await expect.poll(() => site.requests).toContain(path);
+    await button(app, "Home").tap();
+  }
+  await openFromMenu(app, "History");
+  const entries = app.getByRole("button", { name: /^\d+%? off/ });
+  await expect(entries).toHaveCount(2);
+  await app.getByLabel("Search history").fill("50%");
+  await expect(entries).toContainText(["50% off"]);
+  await app.getByLabel("Search history").fill("");
+
+  await button(app, "Clear").tap();
+  await expect(app.getByRole("alertdialog").getByRole("button", { name: "Available in" })).toBeDisabled();
+  await app.keyboard.press("Escape");
+  await expect(app.getByRole("alertdialog")).toBeHidden();
+  await expect(entries).toHaveCount(2);
+  await button(app, "Back").tap();
+
+  await openFromMenu(app, "Settings");
+  await app.getByRole("button", { name: "Clear browsing data" }).tap();
+  await button(app, "Clear data").tap();
+  await expect(app.getByText("Browsing data cleared")).toBeVisible();
+  await button(app, "Back").tap();
+  await openFromMenu(app, "History");
+  await expect(app.getByText("No history yet")).toBeVisible();
+});
