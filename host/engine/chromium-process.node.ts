@@ -36,8 +36,7 @@ export class ChromiumProcess {
   static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
     const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
     const version = await versionOf(program);
-    mkdirSync(options.profile, { recursive: true });
-    refuseSignInWindows(options.profile);
+    refuseWindows(options.profile);
     const flags = [
       ...FLAGS,
       // What no page asks for itself, as service workers do, must not come from another browser.
@@ -100,6 +99,8 @@ const FLAGS = [
   "--disable-sync",
   "--disable-breakpad",
   "--password-store=basic",
+  // Its own window for printing is one that nobody sees, and ends PDF documents.
+  "--disable-print-preview",
   // The app offers to load a failed page again.
   "--disable-auto-reload",
   // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
@@ -122,18 +123,31 @@ const FLAGS = [
 ];
 
 /**
- * Chromium would ask for a server's password in a window that nobody sees, and keep all touches from the page until
- * then. A server whose ways to ask aren't known is taken at its word instead: the page shows what it answers.
+ * Turns off what Chromium would do in windows that nobody sees, some of which keep all touches from the page. Chromium
+ * reads this from its profile only.
  */
-function refuseSignInWindows(profile: string): void {
-  const file = path.join(profile, "Local State");
-  let state: { auth?: object } = {};
+function refuseWindows(profile: string): void {
+  // A server whose ways to ask for a password aren't known is taken at its word: the page shows what it answers.
+  changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
+  changePreferences(path.join(profile, "Default", "Preferences"), {
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    credentials_enable_service: false,
+    translate: { enabled: false },
+  });
+}
+
+function changePreferences(file: string, changes: Record<string, object | boolean>): void {
+  let preferences: Record<string, unknown> = {};
   try {
-    state = JSON.parse(readFileSync(file, "utf8")) as typeof state;
+    preferences = JSON.parse(readFileSync(file, "utf8")) as typeof preferences;
   } catch {
-    // There is none yet; a broken one would be thrown away by Chromium, too.
+    // There are none yet; broken ones would be thrown away by Chromium, too.
   }
-  writeFileSync(file, JSON.stringify({ ...state, auth: { ...state.auth, schemes: "ntlm" } }));
+  for (const [name, value] of Object.entries(changes)) {
+    preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
+  }
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify(preferences));
 }
 
 async function versionOf(program: string): Promise<string> {

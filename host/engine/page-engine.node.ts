@@ -164,6 +164,12 @@ export class PageEngine implements HostPart {
     this.#pages.set(target, page);
     target.session.onEnd(() => this.#pages.delete(target));
     target.onSession((session) => this.network.applyTo(session));
+    target.onWorker((worker, kind) => {
+      // The others share the network of their page.
+      if (kind !== "service_worker") return;
+      worker.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      this.network.applyTo(worker);
+    });
     if (opener) page.settings.apply(opener.settings.current);
     void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindow.url, tab));
   }

@@ -122,6 +122,26 @@ test("a page that another one opens gets its tab without a second request, and k
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
 });
 
+test("people stay signed in after a restart, and no page opens by itself", async () => {
+  const before = engine.openApp();
+  const tab = await before.openTab();
+  await tab.load(`${site.origin}/next`);
+  await tab.run("document.cookie = 'session=1'");
+  await before.close();
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  site.requests.length = 0;
+  const later = await app.openTab();
+  await later.load(`${site.otherOrigin}/next`);
+  await later.load(`${site.origin}/`);
+  assert.equal(await later.run("document.cookie"), "session=1");
+  assert.deepEqual(
+    site.requests.filter((path) => path !== "/favicon.ico"),
+    ["/next", "/"],
+  );
+});
+
 test("a crash is told, and the tab loads again", async () => {
   const tab = await app.openTab();
   await tab.load(`${site.origin}/next`);

@@ -15,6 +15,9 @@ const SIGNAL = `permission-${randomUUID()}`;
  * then made as it was: it succeeds or fails as in any browser.
  */
 export function askForPermissions(page: TabPage): void {
+  // Chromium would ask a service that answers only its maker's own browser, and pages would wait for ever. Without a
+  // place they hear at once that there is none.
+  page.target.session.post("Emulation.setGeolocationOverride", {});
   page.target.onSession((session) => {
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: `(${holdCalls})("${SIGNAL}")` });
   });

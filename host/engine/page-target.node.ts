@@ -1,6 +1,9 @@
 import type { Browser } from "./browser.node.ts";
 import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 
+const workerKinds = ["worker", "shared_worker", "service_worker"] as const;
+export type WorkerKind = (typeof workerKinds)[number];
+
 /**
  * A living page of Chromium, from before its first script until it has gone.
  *
@@ -23,8 +26,8 @@ export class PageTarget {
   #running: Promise<unknown> = Promise.resolve();
   readonly #infoListeners: (() => void)[] = [];
   readonly #setUps = new Set<(session: CdpSession) => void>();
-  readonly #workers = new Set<CdpSession>();
-  readonly #workerSetUps: ((worker: CdpSession) => void)[] = [];
+  readonly #workers = new Map<CdpSession, WorkerKind>();
+  readonly #workerSetUps: ((worker: CdpSession, kind: WorkerKind) => void)[] = [];
 
   constructor(browser: Browser, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
     this.browser = browser;
@@ -57,9 +60,9 @@ export class PageTarget {
   }
 
   /** Runs for every worker of the page: at once for those that are there, before the first script of new ones. */
-  onWorker(setUp: (worker: CdpSession) => void): void {
+  onWorker(setUp: (worker: CdpSession, kind: WorkerKind) => void): void {
     this.#workerSetUps.push(setUp);
-    for (const worker of this.#workers) setUp(worker);
+    for (const [worker, kind] of this.#workers) setUp(worker, kind);
   }
 
   /** Runs when the page's address or title may have changed. */
@@ -128,19 +131,19 @@ export class PageTarget {
       waitForDebuggerOnStart: true,
       flatten: true,
       // Chromium also holds the workers that aren't asked for, and then nobody could let them run.
-      filter: ["iframe", "worker", "shared_worker", "service_worker"].map((type) => ({ type })),
+      filter: ["iframe", ...workerKinds].map((type) => ({ type })),
     });
   }
 
   /** Workers may have workers of their own. */
-  #addWorker(worker: CdpSession): void {
-    this.#workers.add(worker);
+  #addWorker(worker: CdpSession, kind: WorkerKind): void {
+    this.#workers.set(worker, kind);
     worker.onEnd(() => this.#workers.delete(worker));
-    worker.on("Target.attachedToTarget", ({ sessionId }) =>
-      this.#addWorker(this.browser.connection.session(sessionId)),
+    worker.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
+      this.#addWorker(this.browser.connection.session(sessionId), targetInfo.type as WorkerKind),
     );
     this.#attachRelated(worker);
-    for (const setUp of this.#workerSetUps) setUp(worker);
+    for (const setUp of this.#workerSetUps) setUp(worker, kind);
     worker.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 
@@ -150,7 +153,7 @@ export class PageTarget {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const attached = this.browser.connection.session(sessionId);
       if (targetInfo.type === "iframe") void this.#add(attached);
-      else this.#addWorker(attached);
+      else this.#addWorker(attached, targetInfo.type as WorkerKind);
     });
     this.#attachRelated(session);
     // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.

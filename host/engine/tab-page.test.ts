@@ -18,6 +18,22 @@ const site = await servePages({
     <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
     <p style="margin-top: 3000px">the last fox`,
   "/inner": "a fox in a frame",
+  "/asks": `<meta name="viewport" content="width=device-width"><body style="height: 600px">
+    <script>
+      let [taps, ask] = [0, () => {}];
+      onclick = () => { taps++; ask(); };
+    </script>`,
+  "/secret": (_, response) => {
+    const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
+    response.writeHead(401, headers).end("<title>Sign in first</title>");
+  },
+  "/paper": (_, response) => response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4"),
+  "/worker.js": (_, response) => {
+    response.writeHead(200, { "content-type": "text/javascript" }).end(`
+      onmessage = ({ data }) => postMessage(data + 1);
+      onfetch = (event) => event.respondWith(fetch(event.request).catch(() => new Response("you are offline")));
+    `);
+  },
   "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
   "/icon.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
 });
@@ -194,6 +210,43 @@ test("incognito tabs share what they store, until the last one is closed", async
   const later = await app.openTab(null, true);
   await later.load(`${site.origin}/`);
   assert.equal(await later.run("document.cookie"), "");
+});
+
+const windows: [what: string, ask: string][] = [
+  ["a server's password", "new Image().src = '/secret'"],
+  ["a passkey", "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })"],
+  ["a part of the screen", "navigator.mediaDevices.getDisplayMedia?.()"],
+  ["a printer", "print()"],
+];
+test("a page goes on when it asks for what Chromium has windows for", async () => {
+  await tab.load(`${site.otherOrigin}/asks`);
+  for (const [what, ask] of windows) {
+    await tab.run(`taps = 0; ask = () => ${ask}; 0`);
+    for (const taps of [1, 2]) {
+      app.tap(100, 300);
+      while ((await tab.run("taps")) !== taps) assert.equal(tab.state.loading, false, what);
+    }
+  }
+  await tab.load(`${site.origin}/secret`);
+  assert.equal(tab.state.title, "Sign in first");
+});
+
+test("a PDF document is as wide as the view", async () => {
+  await tab.load(`${site.origin}/paper`);
+  assert.equal(await tab.run("innerWidth"), 412);
+});
+
+test("workers run, and pages that have one for it are there without a network", async () => {
+  await tab.load(`${site.origin}/`);
+  const ask = "new Promise((resolve) => { worker.onmessage = ({ data }) => resolve(data); worker.postMessage(1) })";
+  assert.equal(await tab.outcome(`(worker = new Worker("/worker.js"), ${ask})`), 2);
+  const installed = "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)";
+  await tab.outcome(`${installed}.then(() => true)`);
+  engine.engine.network.pretend({ online: false, metered: false });
+  await tab.load(`${site.origin}/inner`);
+  assert.equal(await tab.run("document.body.innerText"), "you are offline");
+  engine.engine.network.pretend(null);
+  await tab.run("navigator.serviceWorker.getRegistration().then((worker) => worker.unregister())");
 });
 
 test("a pretended loss of the network is told to the app and to the pages", async () => {
