@@ -2,7 +2,7 @@ import { NodeBackgroundWorkers, type NodeWorker } from "../src/platform/backgrou
 import type { WorkerName } from "../src/platform/background-workers.ts";
 import type { NodeHttpOptions } from "../src/platform/http.node.ts";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
-import { type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
+import { WORKER_CHANNELS, type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
 import type { PageSession } from "./page-session.node.ts";
 
 /** The workers that one page has started. Messages between them pass through unread. */
@@ -15,6 +15,7 @@ export class PageWorkers implements WorkerRelay {
   constructor(page: PageSession["messenger"], http: NodeHttpOptions) {
     this.#workers = new NodeBackgroundWorkers({ http });
     this.#page = page;
+    page.relay(WORKER_CHANNELS, (channel, message) => this.#pass(channel, message));
   }
 
   async start(name: WorkerName, options: unknown): Promise<number> {
@@ -23,15 +24,6 @@ export class PageWorkers implements WorkerRelay {
     const prefix = workerPrefix(id);
     this.#running.set(id, worker);
     worker.messenger.relay("", (channel, message) => this.#page.send(prefix + channel, message));
-    this.#page.relay(prefix, async (channel, message) => {
-      try {
-        return await worker.messenger.send(channel, message);
-      } catch {
-        // The worker has ended. The page fails its calls when it hears of that; an empty reply would mean that
-        // nobody listens on this channel.
-        return new Promise(() => {});
-      }
-    });
     return id;
   }
 
@@ -49,5 +41,18 @@ export class PageWorkers implements WorkerRelay {
 
   stopAll(): Promise<void> {
     return this.#workers.stopAll();
+  }
+
+  async #pass(channel: string, message: Uint8Array | null): Promise<Uint8Array | null> {
+    const [id = ""] = channel.split("/", 1);
+    try {
+      const worker = this.#running.get(Number(id));
+      if (worker) return await worker.messenger.send(channel.slice(id.length + 1), message);
+    } catch {
+      // It ends right now.
+    }
+    // The page fails its calls when it hears of the worker's end; an empty reply would mean that nobody listens
+    // on this channel.
+    return new Promise(() => {});
   }
 }

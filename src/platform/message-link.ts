@@ -52,11 +52,10 @@ export class MessageLink implements Messenger {
 
   /**
    * Hands on the messages of every channel that starts with `prefix` and has no handler of its own, named
-   * without the prefix, until the returned function is called: so a partner of this side talks with the other.
+   * without the prefix: so a partner of this side talks with the other.
    */
-  relay(prefix: string, handler: RelayHandler): () => void {
+  relay(prefix: string, handler: RelayHandler): void {
     this.#relays.set(prefix, handler);
-    return () => this.#relays.delete(prefix);
   }
 
   /** Takes a frame that came in. A malformed one is an error: the caller then closes the pipe. */

@@ -11,8 +11,11 @@ export interface WorkerRelay {
   stop(id: number): Promise<void>;
 }
 
+/** The channels of all relayed workers begin so. */
+export const WORKER_CHANNELS = "worker/";
+
 export function workerPrefix(id: number): string {
-  return `worker/${id}/`;
+  return `${WORKER_CHANNELS}${id}/`;
 }
 
 /** Starts workers on the other side of `messenger`. */
