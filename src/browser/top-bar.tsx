@@ -2,7 +2,7 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { type Glyph, NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -15,6 +15,7 @@ import styles from "./top-bar.module.css";
 import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
 
 const stop: Glyph = 0xe1b2;
+const incognitoHat: Glyph = 0xe683;
 
 /** The address over the page. The new-tab page has a search field of its own and needs none. */
 export function TopBar({ page }: { page: BrowserPageState }) {
@@ -66,8 +67,10 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
       busyLabel={texts.pick("正在加载", "Loading")}
       // In the field, so that this keeps its width when the button comes and goes.
       trailing={
-        state.loading && (
+        state.loading ? (
           <NToolbarButton icon={stop} label={texts.pick("停止", "Stop")} onPressed={() => tab?.stopLoading()} />
+        ) : (
+          tab?.incognito && <IncognitoMark />
         )
       }
       autofocus={showsNewTabPage}
@@ -76,5 +79,15 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
       onFocusChange={(focused) => page.onAddressFocusChanged(focused)}
       onLongPress={url !== "" && !isInternal ? () => page.copyCurrentAddress(url) : undefined}
     />
+  );
+}
+
+/** Nothing else on a web page tells whether its tab is private. */
+function IncognitoMark() {
+  const label = appLocalizationsOf(useUiContext()).pick("无痕标签", "Incognito");
+  return (
+    <span className={styles.incognito} role="img" title={label} aria-label={label}>
+      <NIcon glyph={incognitoHat} size={18} />
+    </span>
   );
 }
