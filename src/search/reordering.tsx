@@ -153,16 +153,14 @@ class Pointer {
   }
 }
 
-/** Where a row falls that has been dragged so far: past every other whose middle its own middle has passed. */
+/** Where a row falls that has been dragged so far: beyond every other that it covers by half. */
 function placeAt({ places, from }: Drag, offset: number): number {
-  const middle = (place: Place) => place.top + place.height / 2;
-  const dragged = middle(places[from]!) + offset;
-  const above = places.findIndex((place, index) => index < from && dragged < middle(place));
+  const top = places[from]!.top + offset;
+  const bottom = top + places[from]!.height;
+  const above = places.findIndex((place, index) => index < from && top < place.top + place.height / 2);
   if (above >= 0) return above;
-  return Math.max(
-    places.findLastIndex((place, index) => index > from && dragged > middle(place)),
-    from,
-  );
+  const below = places.findLastIndex((place, index) => index > from && bottom > place.top + place.height / 2);
+  return Math.max(below, from);
 }
 
 function distanceTo({ places, from }: Drag, to: number): number {
