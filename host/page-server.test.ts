@@ -74,6 +74,13 @@ test("a large message comes even if the browser cuts its request short at the la
   assert.equal((await platform.files.read(file)).length, 200_000);
 });
 
+test("of several writes to one file the last one stays, however long the others are", async () => {
+  const file = path.join(folder, "notes");
+  const changes = [platform.files.writeAtomic(file, "x".repeat(3_000_000)), platform.files.writeAtomic(file, "new")];
+  await Promise.all([...changes, platform.files.append(file, "est")]);
+  assert.equal(await platform.files.readText(file), "newest");
+});
+
 test("files outside the app's folders are denied", async () => {
   for (const file of ["/etc/passwd", `${folder}/../x`, `${folder}x/y`, "relative"]) {
     await assert.rejects(platform.files.read(file), { code: "denied" });

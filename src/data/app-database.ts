@@ -1,4 +1,5 @@
 import { isWebPageUrl } from "../base/local-page-origins.ts";
+import { LongWrites } from "../platform/long-writes.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { remoteService, serveService } from "../platform/remote-service.ts";
 import { Bookmark, type BookmarkChange, type BookmarkEdit } from "./bookmark.ts";
@@ -17,9 +18,6 @@ import { type LiveQuery, OpenWatches } from "./live-query.ts";
 import type { PinResult, SpeedDialSite } from "./speed-dial-site.ts";
 import { toStoredTime } from "./stored-time.ts";
 
-/** From this length on, a call may travel beside the others and be overtaken by them. */
-const LONG_TEXT = 10_000;
-
 /**
  * The app's one database: settings, history and bookmarks.
  *
@@ -32,8 +30,7 @@ export class AppDatabase {
   readonly #bookmarks: BookmarkCalls;
   readonly #speedDial: SpeedDialCalls;
   readonly #watches: OpenWatches;
-  /** The last write of each setting of which a long value is still on its way. */
-  readonly #longWrites = new Map<string, Promise<void>>();
+  readonly #writes = new LongWrites();
 
   /** Takes the connection of `openAppDatabaseConnection`. */
   constructor(connection: Messenger) {
@@ -47,25 +44,12 @@ export class AppDatabase {
 
   /** Null for a key that was never written. */
   getSetting(key: string): Promise<string | null> {
-    const read = () => this.#settings.get(key);
-    const write = this.#longWrites.get(key);
-    return write ? write.then(read, read) : read();
+    return this.#writes.after(key, () => this.#settings.get(key));
   }
 
   /** Of several writes to one key the last one stays, also when nobody awaits them. */
   setSetting(key: string, value: string): Promise<void> {
-    const before = this.#longWrites.get(key);
-    if (!before && value.length < LONG_TEXT) return this.#settings.set(key, value);
-    const write = (async () => {
-      await before?.catch(() => {});
-      await this.#settings.set(key, value);
-    })();
-    this.#longWrites.set(key, write);
-    const forget = () => {
-      if (this.#longWrites.get(key) === write) this.#longWrites.delete(key);
-    };
-    write.then(forget, forget);
-    return write;
+    return this.#writes.write(key, value, () => this.#settings.set(key, value));
   }
 
   /** Only web pages leave a trace in the history, not the app's own pages. */

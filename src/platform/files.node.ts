@@ -66,21 +66,12 @@ export class NodeFiles implements Files {
     });
   }
 
+  append(file: string, content: Uint8Array | string): Promise<void> {
+    return this.#append(file, content, false);
+  }
+
   appendDurable(file: string, content: Uint8Array | string): Promise<void> {
-    return this.#change([file], async () => {
-      await mkdir(path.dirname(file), { recursive: true });
-      await using handle = await open(file, "a");
-      const { size } = await handle.stat();
-      try {
-        await handle.writeFile(content);
-        await handle.datasync();
-      } catch (error) {
-        // Half a line at the end would spoil the next one.
-        await handle.truncate(size).catch(() => {});
-        throw error;
-      }
-      if (size === 0) await flushFolder(path.dirname(file));
-    });
+    return this.#append(file, content, true);
   }
 
   info(file: string): Promise<FileInfo | null> {
@@ -141,6 +132,23 @@ export class NodeFiles implements Files {
     return this.#use(file, async () => {
       const { bavail, bsize } = await statfs(file);
       return bavail * bsize;
+    });
+  }
+
+  #append(file: string, content: Uint8Array | string, isDurable: boolean): Promise<void> {
+    return this.#change([file], async () => {
+      await mkdir(path.dirname(file), { recursive: true });
+      await using handle = await open(file, "a");
+      const { size } = await handle.stat();
+      try {
+        await handle.writeFile(content);
+        if (isDurable) await handle.datasync();
+      } catch (error) {
+        // Half a line at the end would spoil the next one.
+        await handle.truncate(size).catch(() => {});
+        throw error;
+      }
+      if (isDurable && size === 0) await flushFolder(path.dirname(file));
     });
   }
 

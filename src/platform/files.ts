@@ -28,7 +28,9 @@ export interface Files {
    * Bytes go to a ".tmp" sibling, are flushed and then moved over the target.
    */
   writeAtomic(path: string, content: Uint8Array | string): Promise<void>;
-  /** Returns when the bytes are on the disk itself. */
+  /** Adds to the end of the file, creating it and missing directories. */
+  append(path: string, content: Uint8Array | string): Promise<void>;
+  /** The same, but returns only when the bytes are on the disk itself. */
   appendDurable(path: string, content: Uint8Array | string): Promise<void>;
   /** Null when there is nothing at that path. */
   info(path: string): Promise<FileInfo | null>;

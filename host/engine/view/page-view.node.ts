@@ -102,7 +102,7 @@ export class PageView {
     this.#leavePage = page.surface.listen({
       news: (news, place) => this.#hear(news, place),
       // The field may be gone again.
-      fileChooser: (event, session) => logFailure(this.#askForFiles(event, session), "no file chooser: "),
+      fileChooser: (event, session) => logFailure(this.#askForFiles(event, session, page), "no file chooser: "),
     });
   }
 
@@ -295,7 +295,11 @@ export class PageView {
     });
   }
 
-  async #askForFiles({ backendNodeId, mode }: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): Promise<void> {
+  async #askForFiles(
+    { backendNodeId, mode }: CdpEvent<"Page.fileChooserOpened">,
+    session: CdpSession,
+    page: TabPage,
+  ): Promise<void> {
     if (backendNodeId === undefined) return;
     const { node } = await session.send("DOM.describeNode", { backendNodeId });
     const attributes = node.attributes ?? [];
@@ -312,7 +316,10 @@ export class PageView {
         const names = [answer.folder, ...answer.names];
         if (names.some((name) => name !== path.basename(name) || name === ".."))
           throw new Error("no name of an upload");
-        const files = answer.names.map((name) => path.join(this.#uploads, answer.folder, name));
+        const folder = path.join(this.#uploads, answer.folder);
+        // The page may read them as long as it lives.
+        page.target.session.onEnd(() => rmSync(folder, { recursive: true, force: true }));
+        const files = answer.names.map((name) => path.join(folder, name));
         await session.send("DOM.setFileInputFiles", { backendNodeId, files });
       },
     );

@@ -1,4 +1,4 @@
-import { logFailure } from "../../../toolkit/error-reporter.ts";
+import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { Files } from "../../files.ts";
 import type { FrameSocket } from "../../frame-socket.ts";
 import type { AppDirectories } from "../../platform.ts";
@@ -106,7 +106,7 @@ export class ViewLink {
         this.#listener.followSelection(news.selection);
         break;
       case "ask":
-        logFailure(this.#ask(news.request, news.question), "page picker failed: ");
+        void this.#ask(news.request, news.question);
         break;
       case "withdraw":
         this.#questions.get(news.request)?.abort();
@@ -122,11 +122,12 @@ export class ViewLink {
   async #ask(request: number, picker: Picker): Promise<void> {
     const question = new AbortController();
     this.#questions.set(request, question);
-    try {
-      const answer = await this.#listener.ask(picker, question.signal);
-      if (!question.signal.aborted) this.send({ type: "answer", request, answer });
-    } finally {
-      this.#questions.delete(request);
-    }
+    const answer = await this.#listener.ask(picker, question.signal).catch((error: unknown) => {
+      // Without an answer the page's field would wait for ever.
+      reportError(error, "page picker");
+      return null;
+    });
+    this.#questions.delete(request);
+    if (!question.signal.aborted) this.send({ type: "answer", request, answer });
   }
 }

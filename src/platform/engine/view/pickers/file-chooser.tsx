@@ -34,12 +34,15 @@ export async function chooseFiles(
       <CopyProgress progress={progress} cancel={() => finish(null)} />
     ));
   if (shown) void shown.answer.then(() => stop.abort());
+  const folder = crypto.randomUUID();
+  const path = `${context.platform.directories.temporary}/uploads/${folder}`;
   try {
-    const folder = crypto.randomUUID();
-    const names = await copyFiles(context.platform, folder, files, stop.signal, (copied) => {
+    const names = await copyFiles(context.platform.files, path, files, stop.signal, (copied) => {
       progress.value += copied / total;
     });
-    return stop.signal.aborted ? null : { kind: "files", folder, names };
+    if (!stop.signal.aborted) return { kind: "files", folder, names };
+    await context.platform.files.remove(path);
+    return null;
   } catch (error) {
     reportError(error, "files for a page");
     return showComplaint(context.ui, pageTexts().filesFailed, withdrawn);
@@ -76,7 +79,7 @@ async function choose(context: AskContext, picker: FilePicker, withdrawn: AbortS
 
 /** Answers the names that the files have got: those that come twice are told apart. */
 async function copyFiles(
-  { files: target, directories }: ViewPlatform,
+  target: ViewPlatform["files"],
   folder: string,
   files: readonly File[],
   stop: AbortSignal,
@@ -84,10 +87,10 @@ async function copyFiles(
 ): Promise<string[]> {
   const names: string[] = [];
   for (const file of files) {
-    const path = await target.reserve(`${directories.temporary}/uploads/${folder}`, file.name);
+    const path = await target.reserve(folder, file.name);
     for (let start = 0; start < file.size && !stop.aborted; start += PIECE) {
       const piece = new Uint8Array(await file.slice(start, start + PIECE).arrayBuffer());
-      await target.appendDurable(path, piece);
+      await target.append(path, piece);
       copied(piece.length);
     }
     names.push(path.slice(path.lastIndexOf("/") + 1));
