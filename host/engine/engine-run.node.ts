@@ -65,6 +65,13 @@ export class EngineRun {
       return this.#engine.downloads.start(request, wifiOnly, this.#shownTab?.incognito ?? false);
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
+    setIdentity: (document) => this.#engine.identity.show(document),
+    // Nobody but the app's own page can connect.
+    isHostTrusted: () => true,
+    watchFingerprints: () => {
+      this.#engine.identity.watch((batch) => this.events.onFingerprintBatch(batch));
+      return true;
+    },
     createMediaUrl: (id, url, headers) => {
       const { incognito, page } = this.tab(id);
       return this.#media.create(url, headers, incognito, page);
@@ -132,6 +139,8 @@ export class EngineRun {
   async end(): Promise<void> {
     this.#endNetworkNews();
     this.#media.end();
+    this.#engine.identity.watch(null);
+    this.#engine.identity.show(null);
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([

@@ -6,6 +6,8 @@ import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./browser.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineRun } from "./engine-run.node.ts";
+import { EngineIdentity } from "./identity/engine-identity.node.ts";
+import { applyIdentity } from "./identity/page-identity.node.ts";
 import { MediaGateway } from "./media/media-gateway.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { Extensions } from "./packages/extensions.node.ts";
@@ -37,6 +39,7 @@ const SPARE_DELAY_MS = 1000;
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
   readonly network = new NetworkState();
+  readonly identity = new EngineIdentity();
   readonly downloads: Downloads;
   readonly media: MediaGateway;
   readonly localPages: LocalPages;
@@ -170,6 +173,7 @@ export class PageEngine implements HostPart {
       worker.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
       this.network.applyTo(worker);
     });
+    applyIdentity(page, this.identity);
     if (opener) page.settings.apply(opener.settings.current);
     void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindow.url, tab));
   }
