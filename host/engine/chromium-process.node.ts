@@ -105,6 +105,9 @@ const FLAGS = [
   "--disable-auto-reload",
   // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
   "--restore-last-session",
+  // When memory is short, Chromium empties pages that nobody looks at. They stay the same pages, and load when they are
+  // shown; else each would be another one, and its tab had lost it.
+  "--enable-features=WebContentsDiscard",
   `--disable-features=${[
     // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
     ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "Prerender2"],
