@@ -113,15 +113,22 @@ test("the camera is used only after the app has allowed it, and pages see nothin
 });
 
 test("a page fills the screen and leaves it again", async () => {
+  const isFilled = async () => {
+    for (;;) {
+      // A tab of an earlier test may still tell that it has gone.
+      const [id, isOn] = await app.next("onFullscreenChanged");
+      if (id === tab.id) return isOn;
+    }
+  };
   await tab.load(`${site.origin}/`);
   app.tap(100, 300);
-  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, true]);
+  assert.equal(await isFilled(), true);
   await tab.api.exitFullscreen();
-  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, false]);
+  assert.equal(await isFilled(), false);
   app.tap(100, 300);
-  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, true]);
+  assert.equal(await isFilled(), true);
   await tab.load(`${site.origin}/inner`);
-  assert.deepEqual(await app.next("onFullscreenChanged"), [tab.id, false], "another page ends it as well");
+  assert.equal(await isFilled(), false, "another page ends it as well");
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {

@@ -27,9 +27,8 @@ test("while the key is away nothing is absent, lost or locked anew", async (t) =
   const { store, keyFile } = openStore(t);
   await store.write("tokens", "secret");
   renameSync(keyFile, `${keyFile}.away`);
-  for (const call of [store.read("tokens"), store.read("absent"), store.write("new", "1"), store.remove("tokens")]) {
-    await assert.rejects(call, { code: "unavailable" });
-  }
+  const calls = [store.read("tokens"), store.read("absent"), store.write("new", "1"), store.remove("tokens")];
+  await Promise.all(calls.map((call) => assert.rejects(call, { code: "unavailable" })));
   renameSync(`${keyFile}.away`, keyFile);
   assert.equal(await store.read("tokens"), "secret");
 });
