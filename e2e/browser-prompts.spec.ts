@@ -14,7 +14,8 @@ async function open(app: Page, url: string): Promise<void> {
   await app.keyboard.press("Enter");
 }
 
-const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).tap();
+/** A dialog that has been answered is still on its way out when the next one opens. */
+const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).last().tap();
 
 test("a page's questions come as dialogs with its name, but only while it is in front", async ({ app, site }) => {
   const questions = `${head}<script>
