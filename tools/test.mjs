@@ -8,21 +8,21 @@ const LIMIT_MS = 5 * 60_000;
 installPackages();
 installChromium();
 
-const bin = (name) => path.join(root, "node_modules", ".bin", name);
-const script = (name, ...args) => [nodePath, bin(name), ...args];
+/** A package's program on the project's own Node: the machine's may be too old for it. */
+const program = (name, ...args) => [nodePath, path.join(root, "node_modules", ".bin", name), ...args];
 const startedAt = Date.now();
 const failures = [];
 
 // The light ones share the machine; tests that wait for browsers and servers get it for themselves.
 await Promise.all([
-  check("Style and order of the code", [bin("biome"), "ci", "--error-on-warnings", "--colors=off", "."]),
-  check("Types of the logic", [bin("tsc"), "-p", "tsconfig.logic.json"]),
-  check("Types of the page", [bin("tsc"), "-p", "tsconfig.page.json"]),
-  check("Types of host and tests", [bin("tsc"), "-p", "tsconfig.node.json"]),
-  check("Build of the page", script("vite", "build", "--logLevel", "warn")),
+  check("Style and order of the code", program("biome", "ci", "--error-on-warnings", "--colors=off", ".")),
+  check("Types of the logic", program("tsc", "-p", "tsconfig.logic.json")),
+  check("Types of the page", program("tsc", "-p", "tsconfig.page.json")),
+  check("Types of host and tests", program("tsc", "-p", "tsconfig.node.json")),
+  check("Build of the page", program("vite", "build", "--logLevel", "warn")),
 ]);
 await check("Tests on Node", [nodePath, "--test", "--test-reporter=spec", "{src,host,tools}/**/*.test.ts"]);
-await check("Tests in the browser", script("playwright", "test"));
+await check("Tests in the browser", program("playwright", "test"));
 
 for (const { name, output } of failures) console.log(`\n──── ${name} ────\n${output}`);
 const seconds = Math.round((Date.now() - startedAt) / 1000);

@@ -5,8 +5,10 @@ import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, createServer as createRawServer, type Server, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import type { Dispatcher } from "undici";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
 import type { HttpRequest } from "./http.ts";
+import { HttpExchange } from "./http-exchange.node.ts";
 import { TestAuthority } from "./test-authority.node.ts";
 
 function openClient(t: TestContext, options?: NodeHttpOptions): NodeHttpClient {
@@ -182,12 +184,32 @@ test("a server waits for a slow reader, who misses nothing", async (t) => {
       response.end();
     }),
   );
-  const response = await openClient(t).send({ method: "GET", url: `http://${place}/`, idleTimeoutMs: 100 });
+  const response = await openClient(t).send({ method: "GET", url: `http://${place}/` });
   await setTimeout(300);
   assert.ok(connection!.bytesWritten < size / 2, `${connection!.bytesWritten} bytes were sent to nobody`);
   const whole = Buffer.from(await response.bytes());
   assert.equal(whole.length, size);
   for (let at = 0; at < size; at += block.length) assert.ok(block.equals(whole.subarray(at, at + block.length)));
+});
+
+test("a body stands still only when the server is to blame, not its reader", async () => {
+  const exchange = new HttpExchange({ idleTimeoutMs: 20 }, undefined);
+  const controller = {
+    paused: false,
+    rawHeaders: [],
+    pause: () => Object.assign(controller, { paused: true }),
+    resume: () => Object.assign(controller, { paused: false }),
+    abort: () => {},
+  } as unknown as Dispatcher.DispatchController;
+  exchange.onRequestStart(controller);
+  exchange.onResponseStart(controller, 200, {});
+  exchange.onResponseData(controller, Buffer.alloc(2 ** 20));
+  assert.equal(controller.paused, true);
+  const response = await exchange.response;
+  await setTimeout(100);
+  assert.equal((await response.read())?.length, 2 ** 20);
+  assert.equal(controller.paused, false);
+  await assert.rejects(response.read(), { code: "timeout" });
 });
 
 test("a piece of a body stays as it is while it is used, whatever else arrives", async (t) => {
