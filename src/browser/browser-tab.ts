@@ -39,7 +39,8 @@ export class BrowserTab {
 
   readonly #removeHandlers: () => void;
   #closed = false;
-  #appliedColorScheme: "dark" | "light" | null = null;
+  /** Undefined when it isn't known what the engine has: the next state then tells it again. */
+  #appliedColorScheme: "dark" | "light" | null | undefined = null;
 
   constructor(host: EngineHost, id: bigint, incognito: boolean) {
     this.host = host;
@@ -144,7 +145,7 @@ export class BrowserTab {
     try {
       await this.api.setPreferredColorScheme(wanted);
     } catch (error) {
-      this.#appliedColorScheme = null;
+      this.#appliedColorScheme = undefined;
       debugPrint(`web-view: setPreferredColorScheme failed: ${errorText(error)}`);
     }
   }

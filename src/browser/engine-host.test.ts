@@ -176,16 +176,13 @@ test("extension pages follow the app's look, web pages don't", async () => {
     throw new PlatformCallError("busy", "busy");
   };
   await engine.host.setColorScheme("dark");
-  setLineSink(sink);
-  assert.deepEqual(lines, ["web-view: setPreferredColorScheme failed: busy"]);
-  engine.tabAnswers.setPreferredColorScheme = undefined;
-  await engine.show(tab.id, { url: "chrome-extension://abc/index.html", title: "AI" });
   await engine.show(tab.id, { url: "https://a.example/" });
-  const calls = [
-    "1.setPreferredColorScheme(dark)",
-    "1.setPreferredColorScheme(dark)",
-    "1.setPreferredColorScheme(null)",
-  ];
+  setLineSink(sink);
+  assert.deepEqual(lines, Array(2).fill("web-view: setPreferredColorScheme failed: busy"));
+  engine.tabAnswers.setPreferredColorScheme = undefined;
+  // What failed is tried again with the next state, also to leave a page to the engine.
+  for (const title of ["A", "B"]) await engine.show(tab.id, { url: "https://a.example/", title });
+  const calls = ["dark", "null", "null"].map((scheme) => `1.setPreferredColorScheme(${scheme})`);
   assert.deepEqual(engine.takeCalls(), calls);
 });
 
