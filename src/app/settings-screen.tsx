@@ -12,7 +12,7 @@ import { type Glyph, NIcon } from "../kit/icon.tsx";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
-import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
+import type { EngineFeatureSupport } from "../platform/engine/engine-messages.ts";
 import { openSearchEngineSettings } from "../search/search-engine-settings-page.tsx";
 import type { SettingsStore, ThemeMode, WebDarkMode } from "../settings/settings-store.ts";
 import { allowedSkinIds, resolveSkinId } from "../theme/skin-id.ts";
@@ -30,13 +30,13 @@ const APP_VERSION = "0.6.3";
 export function openSettingsPage(
   context: UiContext,
   settings: SettingsStore,
-  capabilities: EngineCapabilities,
+  engineFeatures: EngineFeatureSupport,
 ): Promise<void> {
   return pushPage(context, {
     name: "settings",
     build: () => (
       <TrackedPage pageName="settings">
-        <SettingsRoutePage settings={settings} capabilities={capabilities} />
+        <SettingsRoutePage settings={settings} engineFeatures={engineFeatures} />
       </TrackedPage>
     ),
   });
@@ -44,18 +44,17 @@ export function openSettingsPage(
 
 interface SettingsProps {
   readonly settings: SettingsStore;
-  /** Settings that the engine can't follow aren't shown. */
-  readonly capabilities: EngineCapabilities;
+  readonly engineFeatures: EngineFeatureSupport;
 }
 
-function SettingsRoutePage({ settings, capabilities }: SettingsProps) {
+function SettingsRoutePage({ settings, engineFeatures }: SettingsProps) {
   const texts = pagesLocalizationsOf(useUiContext());
   useNotifier(settings);
   return (
     <NPageScaffold title={texts.pick("设置", "設定", "Settings")}>
       <div className={styles.page}>
-        <BrowsingGroup settings={settings} capabilities={capabilities} />
-        {capabilities.wifiOnlyDownload && <DownloadsGroup settings={settings} />}
+        <BrowsingGroup settings={settings} engineFeatures={engineFeatures} />
+        {engineFeatures.wifiOnlyDownload && <DownloadsGroup settings={settings} />}
         {settings.tabSync && <SyncGroup settings={settings} />}
         <AppearanceGroup settings={settings} />
         <PrivacyGroup />
@@ -65,7 +64,7 @@ function SettingsRoutePage({ settings, capabilities }: SettingsProps) {
   );
 }
 
-function BrowsingGroup({ settings, capabilities }: SettingsProps) {
+function BrowsingGroup({ settings, engineFeatures }: SettingsProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const engine = settings.searchConfig.defaultEngine(BrandPack.current);
@@ -79,7 +78,7 @@ function BrowsingGroup({ settings, capabilities }: SettingsProps) {
         onTap={() => openSearchEngineSettings(context, settings)}
       />
       <DefaultBrowserRow />
-      {capabilities.forceDark && (
+      {engineFeatures.forceDark && (
         <ChoiceRow<WebDarkMode>
           icon={0xe11e}
           title={texts.pick("网页夜间", "網頁夜間", "Dark web pages")}
@@ -92,7 +91,7 @@ function BrowsingGroup({ settings, capabilities }: SettingsProps) {
           onChosen={(mode) => settings.setWebDarkMode(mode)}
         />
       )}
-      {capabilities.blockImages && (
+      {engineFeatures.blockImages && (
         <ChoiceRow
           icon={0xe1c0}
           title={texts.pick("无图模式", "無圖模式", "No images")}

@@ -35,6 +35,9 @@ export class EngineCapabilities extends engineRecord("EngineCapabilities", {
   sniffBits: optional(integer),
 }) {}
 
+/** What settings screens look at: a choice that the engine can't follow isn't offered. */
+export type EngineFeatureSupport = Pick<EngineCapabilities, "forceDark" | "blockImages" | "wifiOnlyDownload">;
+
 /** A frame of a tab's page, reported for the media sniffer. */
 export class SniffFrame extends engineRecord("SniffFrame", {
   frameId: text,
