@@ -28,7 +28,7 @@ const texts: Record<UiLanguage, Texts> = {
     button: "Try again",
     parts: {
       brand: "This copy of Nimbrel isn't complete. Install it again.",
-      data: "Your settings can't be read. Perhaps the disk is full, or another program holds the file.",
+      data: "Your settings can't be read. Perhaps the disk is full, the file is damaged, or another program holds it.",
       engine: "The part that shows web pages doesn't answer.",
     },
   },
@@ -37,7 +37,7 @@ const texts: Record<UiLanguage, Texts> = {
     button: "重试",
     parts: {
       brand: "这份 Nimbrel 不完整，请重新安装。",
-      data: "无法读取你的设置。可能是磁盘已满，或者文件被其他程序占用。",
+      data: "无法读取你的设置。可能是磁盘已满、文件已损坏，或者文件被其他程序占用。",
       engine: "负责显示网页的部分没有响应。",
     },
   },
@@ -46,7 +46,7 @@ const texts: Record<UiLanguage, Texts> = {
     button: "重試",
     parts: {
       brand: "這份 Nimbrel 不完整，請重新安裝。",
-      data: "無法讀取你的設定。可能是磁碟已滿，或者檔案被其他程式佔用。",
+      data: "無法讀取你的設定。可能是磁碟已滿、檔案已損壞，或者檔案被其他程式佔用。",
       engine: "負責顯示網頁的部分沒有回應。",
     },
   },
