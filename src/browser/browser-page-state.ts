@@ -106,6 +106,7 @@ export class BrowserPageState {
   readonly #releases: (() => void)[] = [];
   #lastTab: BrowserTab | null = null;
   #keyboardVisible = false;
+  #clipboardHadText = false;
   #opening = false;
   #disposed = false;
 
@@ -258,10 +259,12 @@ export class BrowserPageState {
   }
 
   onAddressFocusChanged(focused: boolean): void {
-    this.editing.value = focused ? { text: "", clipboardHasText: false } : null;
+    // The last answer is most often still right, and nothing moves when the new one comes.
+    this.editing.value = focused ? { text: "", clipboardHasText: this.#clipboardHadText } : null;
     if (!focused) return;
     this.chosenEngine.value = null;
     const lookForText = this.#screen.hasClipboardText().then((clipboardHasText) => {
+      this.#clipboardHadText = clipboardHasText;
       if (this.editing.value) this.editing.value = { ...this.editing.value, clipboardHasText };
     });
     logFailure(lookForText, "clipboard not read: ");

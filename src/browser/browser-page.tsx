@@ -8,6 +8,7 @@ import { PopScope } from "../toolkit/navigator.tsx";
 import { TickerMode, useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
 import { AddressBarSuggestions } from "./address-overlay.tsx";
+import { Appearing } from "./appearing.tsx";
 import styles from "./browser-page.module.css";
 import { type BrowserPageServices, BrowserPageState } from "./browser-page-state.ts";
 import { FindInPageBar } from "./find-in-page-bar.tsx";
@@ -56,11 +57,11 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
           </div>
           {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
         </div>
-        {switcherOpen && (
+        <Appearing shown={switcherOpen} className={styles.switcher}>
           <TrackedPage pageName="tabs">
             <TabSwitcher page={page} />
           </TrackedPage>
-        )}
+        </Appearing>
       </NBackdropScaffold>
     </PopScope>
   );

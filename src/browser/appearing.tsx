@@ -1,0 +1,32 @@
+import { type ReactNode, useState } from "react";
+import styles from "./appearing.module.css";
+
+/**
+ * Moves its content in and out when `shown` changes; what is there from the beginning simply stands there. It fills
+ * its positioned parent. What was `covered` until now goes unseen.
+ */
+export function Appearing(props: {
+  shown: boolean;
+  covered?: boolean;
+  /** May set `--duration` and `--scale`. */
+  className?: string | undefined;
+  children: ReactNode;
+}) {
+  const { shown, covered = false, className = "", children } = props;
+  const [was, setWas] = useState({ shown, covered });
+  const [motion, setMotion] = useState<"entering" | "leaving" | null>(null);
+  if (shown !== was.shown || covered !== was.covered) {
+    setWas({ shown, covered });
+    if (shown !== was.shown) setMotion(shown ? "entering" : was.covered ? null : "leaving");
+  }
+  if (!shown && motion !== "leaving") return null;
+  return (
+    <div
+      className={`${styles.content} ${motion ? styles[motion] : ""} ${className}`}
+      inert={!shown}
+      onAnimationEnd={(event) => event.target === event.currentTarget && setMotion(null)}
+    >
+      {children}
+    </div>
+  );
+}
