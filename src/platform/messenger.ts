@@ -12,11 +12,3 @@ export interface Messenger {
   /** Installs the one handler of a channel, or removes it with null. */
   setHandler(channel: string, handler: MessageHandler | null): void;
 }
-
-/** Puts `prefix` before every channel name: how several partners share one connection. */
-export function prefixedMessenger(messenger: Messenger, prefix: string): Messenger {
-  return {
-    send: (channel, message) => messenger.send(prefix + channel, message),
-    setHandler: (channel, handler) => messenger.setHandler(prefix + channel, handler),
-  };
-}

@@ -1,4 +1,3 @@
-import type { Protocol } from "devtools-protocol";
 import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
 import type { PageFrame, PageFrames } from "../page-frames.node.ts";
 import type { PageTarget } from "../page-target.node.ts";
@@ -16,12 +15,6 @@ export interface Viewport {
   readonly height: number;
   readonly pixelRatio: number;
 }
-
-/** What a page can be told of the screen without changing how it is drawn. */
-export type ScreenValues = Pick<
-  Protocol.Emulation.SetDeviceMetricsOverrideRequest,
-  "screenWidth" | "screenHeight" | "screenOrientation"
->;
 
 /** New pages, which no view shows yet, are laid out for the newest one. */
 let newestViewport: Viewport = { width: 412, height: 780, pixelRatio: 1 };
@@ -68,7 +61,6 @@ export class PageSurface {
   #isPdf = false;
   /** How far the page is zoomed in, or out to fit. */
   #zoom = 1;
-  #pretended: ScreenValues = {};
 
   constructor(target: PageTarget, frames: PageFrames) {
     this.target = target;
@@ -130,12 +122,6 @@ export class PageSurface {
     this.#applyViewport();
   }
 
-  /** What the page is told of the screen; its layout stays as it is. */
-  pretendScreen(values: ScreenValues): void {
-    this.#pretended = values;
-    this.#applyViewport();
-  }
-
   #applyViewport(): void {
     const { width, height } = this.#viewport;
     const isUpright = height >= width;
@@ -148,7 +134,6 @@ export class PageSurface {
       ...(!this.#isDesktop && {
         screenOrientation: { type: isUpright ? "portraitPrimary" : "landscapePrimary", angle: isUpright ? 0 : 90 },
       }),
-      ...this.#pretended,
     });
   }
 
