@@ -3,7 +3,6 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
-import { LARGEST_SOCKET_FRAME } from "../src/platform/host-protocol.ts";
 import { reportError } from "../src/toolkit/error-reporter.ts";
 import { BuiltPage } from "./built-page.node.ts";
 import type { PageSessions } from "./page-sessions.node.ts";
@@ -24,7 +23,7 @@ const LARGEST_MESSAGE = 1 << 30;
 export class PageServer {
   readonly #secret = randomBytes(24).toString("base64url");
   readonly #server: Server;
-  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: 16 * LARGEST_SOCKET_FRAME });
+  readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
   readonly #sessions: PageSessions;
   readonly #pictureFolders: readonly string[];
   readonly #page = new BuiltPage();

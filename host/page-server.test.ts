@@ -16,13 +16,13 @@ import { remoteService, serveService } from "../src/platform/remote-service.ts";
 import { setErrorSink } from "../src/toolkit/error-reporter.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { PageSession } from "./page-session.node.ts";
-import { PageSessions } from "./page-sessions.node.ts";
+import { type PageConnection, PageSessions } from "./page-sessions.node.ts";
 import { PlatformServices } from "./platform-services.node.ts";
 import { openTestPage } from "./test-page.node.ts";
 
 let folder: string;
 let server: PageServer;
-let session: PageSession;
+let session: PageConnection;
 let platform: Platform;
 
 before(async () => {
@@ -34,7 +34,7 @@ before(async () => {
   });
   const keepSession = {
     attach(opened: PageSession) {
-      session = opened;
+      session = opened as PageConnection;
     },
   };
   const sessions = new PageSessions([services, keepSession], directories);
@@ -60,6 +60,11 @@ test("large messages go both ways, and calls of the host keep their order", asyn
   });
   await Promise.all([1, 500_000, 2, 200_000, 3].map((size) => session.messenger.send("events", new Uint8Array(size))));
   assert.deepEqual(heard, [1, 500_000, 2, 200_000, 3]);
+
+  // A long text that is pasted into a web page.
+  const received = new Promise<number>((resolve) => session.frames.listen((message) => resolve(message.length)));
+  platform.frames.send(new Uint8Array(5_000_000));
+  assert.equal(await Promise.race([received, session.closed]), 5_000_000);
 });
 
 test("a large message comes even if the browser cuts its request short at the last moment", async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { WebSocket } from "ws";
+import type { FrameSocket } from "../src/platform/frame-socket.ts";
 import {
   type ConnectionEnd,
   type HostNotice,
@@ -14,7 +15,7 @@ import type { HostPart, PageSession } from "./page-session.node.ts";
 /** How long a page that is taken over may save, and how long its parts may take to end. */
 const SAVE_LIMIT_MS = 3_000;
 const END_LIMIT_MS = 10_000;
-/** So much may wait on its way to the page before pictures are left out. */
+/** So much may wait on its way to the page before pictures wait, too. */
 const FRAME_BACKLOG = 1 << 19;
 
 /** Holds the one page that the app runs in: a newer one begins when the older one has ended in good order. */
@@ -88,9 +89,9 @@ export class PageSessions {
 export class PageConnection implements PageSession {
   readonly id = randomUUID();
   readonly messenger: MessageLink;
+  readonly frames = new PageFrames();
   readonly closed: Promise<void>;
   readonly #calls: WebSocket;
-  #frames: WebSocket | null = null;
   readonly #outgoing = new Map<number, Uint8Array>();
   #lastOutgoing = 0;
   readonly #received = new Set<number>();
@@ -116,20 +117,6 @@ export class PageConnection implements PageSession {
     return this.#calls.readyState !== this.#calls.OPEN;
   }
 
-  readonly frames: PageSession["frames"] = {
-    send: (message) => {
-      const socket = this.#frames;
-      if (!socket || socket.readyState !== socket.OPEN || socket.bufferedAmount > FRAME_BACKLOG) return false;
-      socket.send(message);
-      return true;
-    },
-    listen: (listener) => {
-      const receive = (data: Buffer) => listener(bytesOf(data));
-      this.#frames?.on("message", receive);
-      return () => this.#frames?.off("message", receive);
-    },
-  };
-
   onEnd(finish: () => void | Promise<void>): void {
     this.#finishers.push(finish);
   }
@@ -139,7 +126,7 @@ export class PageConnection implements PageSession {
   }
 
   openFrames(socket: WebSocket): void {
-    this.#frames = socket;
+    this.frames.open(socket);
     socket.on("error", (error) => debugPrint(`page socket: ${error.message}`));
     socket.once("close", () => this.#calls.close());
     void this.closed.then(() => socket.close());
@@ -195,6 +182,28 @@ export class PageConnection implements PageSession {
     const number = ++this.#lastOutgoing;
     this.#outgoing.set(number, frame);
     this.tell({ type: "fetch", number, isCall: isCallFrame(frame) });
+  }
+}
+
+class PageFrames implements FrameSocket {
+  #socket: WebSocket | null = null;
+
+  open(socket: WebSocket): void {
+    this.#socket = socket;
+  }
+
+  get isBehind(): boolean {
+    return (this.#socket?.bufferedAmount ?? 0) > FRAME_BACKLOG;
+  }
+
+  send(message: Uint8Array): void {
+    this.#socket?.send(message);
+  }
+
+  listen(listener: (message: Uint8Array) => void): () => void {
+    const receive = (data: Buffer) => listener(bytesOf(data));
+    this.#socket?.on("message", receive);
+    return () => this.#socket?.off("message", receive);
   }
 }
 

@@ -109,7 +109,8 @@ export class TestApp {
         for (const listener of listeners) listener(message);
       },
       socket: {
-        send: (message) => sent.push(message) > 0,
+        isBehind: false,
+        send: (message) => void sent.push(message),
         listen: (listener) => {
           listeners.add(listener);
           return () => listeners.delete(listener);

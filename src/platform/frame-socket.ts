@@ -4,7 +4,8 @@
  * It keeps the order of its messages and answers none of them, so that pictures never wait for calls.
  */
 export interface FrameSocket {
-  /** False when the other side hasn't kept up and the message was dropped: the next picture replaces it. */
-  send(message: Uint8Array): boolean;
+  /** The other side hasn't kept up: a picture that can wait should. Everything that is sent arrives. */
+  readonly isBehind: boolean;
+  send(message: Uint8Array): void;
   listen(listener: (message: Uint8Array) => void): () => void;
 }

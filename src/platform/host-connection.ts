@@ -113,11 +113,8 @@ function openFrameSocket(address: string, calls: WebSocket): Promise<FrameSocket
   socket.addEventListener("close", () => calls.close());
   calls.addEventListener("close", () => socket.close());
   const frames: FrameSocket = {
-    send(message) {
-      if (socket.readyState !== WebSocket.OPEN) return false;
-      socket.send(message as Uint8Array<ArrayBuffer>);
-      return true;
-    },
+    isBehind: false,
+    send: (message) => socket.send(message as Uint8Array<ArrayBuffer>),
     listen(listener) {
       const receive = ({ data }: MessageEvent<ArrayBuffer>) => listener(new Uint8Array(data));
       socket.addEventListener("message", receive);

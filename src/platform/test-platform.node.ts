@@ -80,11 +80,11 @@ export function openTestPlatform(
 function linkedFrameSockets(): [FrameSocket, FrameSocket] {
   const listeners = [new Set<(message: Uint8Array) => void>(), new Set<(message: Uint8Array) => void>()] as const;
   const end = (own: 0 | 1): FrameSocket => ({
+    isBehind: false,
     send(message) {
       queueMicrotask(() => {
         for (const listener of listeners[own === 0 ? 1 : 0]) listener(message);
       });
-      return true;
     },
     listen(listener) {
       listeners[own].add(listener);

@@ -162,7 +162,8 @@ export class Screencast {
       // A newer picture may have taken its place, or another page.
       if (!this.#underWay.has(number)) return;
       if (this.#surface !== surface || surface.lastPicture !== message) this.taken(number);
-      else if (!this.#frames.send(message)) setTimeout(trySending, 20);
+      else if (this.#frames.isBehind) setTimeout(trySending, 20);
+      else this.#frames.send(message);
     };
     trySending();
   }
