@@ -12,17 +12,27 @@ const STOP_LIMIT_MS = 20_000;
 async function main(urls: readonly string[]): Promise<void> {
   const settings = readHostSettings(process.env);
   await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 });
-  const lock = lockFolder(settings.dataFolder);
+  let lock = lockFolder(settings.dataFolder);
   if (!lock) {
     const request: ControlRequest = { type: "open", urls };
-    console.log(`Nimbrel runs already, at ${await askRunningHost(settings.dataFolder, request)}`);
-    return;
+    try {
+      console.log(`Nimbrel runs already, at ${await askRunningHost(settings.dataFolder, request)}`);
+      return;
+    } catch (error) {
+      // The other one may have been about to end.
+      lock = lockFolder(settings.dataFolder);
+      if (!lock) throw error;
+    }
   }
 
   // Web pages cause errors in many ways, and none of them may take the whole app with it.
   process.on("uncaughtException", (error) => reportError(error, "host"));
   const host = await startHost(settings);
-  void host.engineFailure.then(giveUp);
+  void host.engineFailure.then(async (error) => {
+    // The window goes, too. That the engine can't be stopped either is known.
+    await host.stop().catch(() => {});
+    giveUp(error);
+  });
   const endControl = await serveControl(settings.dataFolder, (request) => host.answer(request as ControlRequest));
   console.log(`Nimbrel is at ${host.open(urls)}`);
 
