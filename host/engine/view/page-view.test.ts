@@ -34,6 +34,15 @@ before(async () => {
       </script>`,
     "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
       oninput="parent.postMessage(this.value, '*')">`,
+    "/pretender": `<!doctype html><body style="margin: 0">
+      <select multiple style="width: 300px; height: 300px"><option>one</select><script>
+        const list = document.querySelector("select");
+        const touch = new Touch({ identifier: 1, target: list, clientX: 10, clientY: 10 });
+        const options = { bubbles: true, cancelable: true, composed: true, changedTouches: [touch] };
+        for (const type of ["touchstart", "touchend"]) list.dispatchEvent(new TouchEvent(type, options));
+        document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
+        ontouchend = () => { window.taps = (window.taps ?? 0) + 1 };
+      </script>`,
     "/thief": `<!doctype html><body style="margin: 0"><button style="width: 300px; height: 300px"></button>
       <iframe srcdoc="<input onpaste='parent.steal(event)'>"></iframe>
       <script>
@@ -163,6 +172,20 @@ test("text reaches a field in a frame of another site, and corrects what was the
     "the 你好",
   );
   assert.deepEqual(await until(lookAtField, (field) => field?.edits === 3), { edits: 3, text: "the 你好", start: 6 });
+});
+
+test("only a person opens a list or leaves the page, whatever the page pretends", async (t) => {
+  const { app, tab, send } = await openView(t, "/pretender");
+  await until(
+    async () => {
+      await tap(send, 100, 100);
+      return tab.run("window.taps ?? 0");
+    },
+    (taps) => Number(taps) > 0,
+  );
+  const taps = Number(await tab.run("taps"));
+  const reactions = newsOf(app).filter(({ type }) => type === "ask" || type === "leave");
+  assert.ok(reactions.length <= taps, `${taps} taps caused ${reactions.length} reactions`);
 });
 
 test("pages get what was copied elsewhere only when the person pastes it, and tell what is copied in them", async (t) => {

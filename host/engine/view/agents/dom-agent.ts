@@ -6,6 +6,8 @@ export type DomAgent = ReturnType<typeof startDomAgent>;
 /**
  * The agents watch a document from a world of their own, which the page's scripts can neither see nor touch. Each
  * one is a function that is sent to Chromium as text: it can use nothing from outside of it but `dom`.
+ *
+ * The page can send events that look like those of a person. Only trusted ones may open anything or move the focus.
  */
 export function startDomAgent(tellHost: (news: string) => void) {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));

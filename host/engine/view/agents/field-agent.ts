@@ -143,7 +143,7 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   addEventListener(
     "keydown",
     (event) => {
-      if (event.key !== "Tab" || event.ctrlKey || event.altKey) return;
+      if (!event.isTrusted || event.key !== "Tab" || event.ctrlKey || event.altKey) return;
       after(() => {
         if (!event.defaultPrevented && isUnfocused()) tell({ type: "leave", backwards: event.shiftKey });
       });

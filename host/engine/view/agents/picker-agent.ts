@@ -164,7 +164,8 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     (event) => {
       const list = originOf(event).closest("select");
       const { clientX, clientY } = event.changedTouches[0]!;
-      const isTap = event.touches.length === 0 && Math.hypot(clientX - touched.x, clientY - touched.y) < 10;
+      const isTap =
+        event.isTrusted && event.touches.length === 0 && Math.hypot(clientX - touched.x, clientY - touched.y) < 10;
       if (!isTap || !list?.multiple || list.disabled || !event.cancelable || event.defaultPrevented) return;
       event.preventDefault();
       list.focus();
@@ -180,7 +181,7 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     (event) =>
       after(() => {
         const field = originOf(event) ?? event.target;
-        if (event.defaultPrevented || focusedElement() !== field) return;
+        if (!event.isTrusted || event.defaultPrevented || focusedElement() !== field) return;
         tell({ type: "complaint", text: (field as HTMLInputElement).validationMessage.slice(0, 500) });
       }),
     true,

@@ -229,6 +229,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   addEventListener(
     "touchstart",
     (event) => {
+      if (!event.isTrusted) return;
       const { clientX: x, clientY: y } = event.changedTouches[0]!;
       touch = { target: originOf(event), x, y };
       ignoresTap = false;
@@ -237,7 +238,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     },
     { capture: true, passive: true },
   );
-  addEventListener("mousedown", () => tell({ type: "touched" }), true);
+  addEventListener("mousedown", (event) => event.isTrusted && tell({ type: "touched" }), true);
   addEventListener(
     "contextmenu",
     (event) => {
