@@ -8,7 +8,7 @@ import { installPageDevice } from "../toolkit/page-device.tsx";
 import { isPictureWithin } from "../toolkit/pictures.tsx";
 import { ConnectionEnded } from "./connection-ended.tsx";
 import { RootApp } from "./root-app.tsx";
-import { StartUpError, startUp } from "./start-up.ts";
+import { StartUpError, startUp, timed } from "./start-up.ts";
 import { StartUpFailed } from "./start-up-failed.tsx";
 import "./app.css";
 
@@ -24,7 +24,7 @@ const showEnd = (end: ConnectionEnd) => {
 };
 
 try {
-  const connection = await connectToHost(base);
+  const connection = await timed("connection", () => connectToHost(base));
   connection.onEnding(() => appLifecycle.detach());
   void connection.ended.then(showEnd);
   const platform = createPagePlatform(connection, base);

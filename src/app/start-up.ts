@@ -57,14 +57,17 @@ export class StartUpError extends Error {
 export async function startUp(platform: Platform, { apiEnvironment, isIcon }: StartUpOptions): Promise<AppParts> {
   publishAppForeground(appLifecycle);
   connectAppShell(platform.messenger);
-  // Both take their time on the host and need nothing from here: they get ready while the first steps run.
+  // These take their time on the host and need nothing from here: they run beside the first steps, which tell of
+  // their failures where they wait for them.
   const connection = openAppDatabaseConnection(platform);
+  const database = new AppDatabase(connection);
+  const storedSettings = SettingsStore.load(database);
+  storedSettings.catch(() => {});
   const engine = EngineHost.start(platform.messenger);
   engine.capabilities().catch(() => {});
 
   await needed("brand", "brand pack", () => loadBrandPack(platform));
   const filesDir = await optional("files directory", appFilesDir);
-  const database = new AppDatabase(connection);
   const netWorker = new NetWorker(platform.workers, systemClock);
   const favicons = await optional("site icons", async () => {
     if (filesDir === null) return null;
@@ -72,7 +75,7 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
     return initFaviconStore(fileInDir(filesDir, "favicons"), options);
   });
   installAppServices(new AppServices(database, favicons));
-  const settings = await needed("data", "settings", () => SettingsStore.load(database));
+  const settings = await needed("data", "settings", () => storedSettings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
   await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
@@ -99,7 +102,7 @@ async function optional<T>(name: string, work: () => Promise<T>): Promise<T | nu
 }
 
 /** Leaves the time that a step takes in the browser's own performance timeline. */
-async function timed<T>(name: string, work: () => Promise<T> | T): Promise<T> {
+export async function timed<T>(name: string, work: () => Promise<T> | T): Promise<T> {
   const start = performance.now();
   const result = await work();
   performance.measure(`start-up: ${name}`, { start, end: performance.now() });

@@ -1,0 +1,95 @@
+/**
+ * From the reload of the app's page to a page that can be used, with what each step of start-up takes of it. Its
+ * peer is what can't be avoided: loading the page with its script, and starting a database worker.
+ */
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { chromium, type Page } from "@playwright/test";
+import { AppHost } from "../e2e/app.ts";
+import type { DatabaseOptions, SettingsCalls } from "../src/data/database-calls.ts";
+import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
+import { remoteService } from "../src/platform/remote-service.ts";
+import { buildApp } from "./built-app.node.ts";
+import { type Measure, percentile, timed } from "./measure.ts";
+
+const ROUNDS = 20;
+const WARM_UP = 3;
+
+export default async function bench(): Promise<Measure[]> {
+  await buildApp();
+  const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
+  const host = await AppHost.start();
+  const browser = await chromium.launch({
+    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  try {
+    const page = await browser.newPage({ viewport: { width: 412, height: 900 } });
+    await page.addInitScript(noteWhenUsable);
+    const times = new Map<string, number[]>();
+    for (let round = 0; round < ROUNDS + WARM_UP; round++) {
+      await page.goto(host.address);
+      const measured = [...(await stepsOf(page)), [WORKER, await timed(() => startDatabase(folder))] as const];
+      if (round < WARM_UP) continue;
+      for (const [what, ms] of measured) times.set(what, [...(times.get(what) ?? []), ms]);
+    }
+    const median = (what: string) => percentile(times.get(what)!, 0.5);
+    return [
+      ...[...times.keys()].map((what) => ({ what, value: median(what), unit: "ms" })),
+      {
+        what: "beside page and worker alone",
+        value: median(USABLE) / (median(LOADED) + median(WORKER)),
+        unit: "×",
+        goal: { atMost: 4 },
+      },
+    ];
+  } finally {
+    await browser.close();
+    await host.dispose();
+    await rm(folder, { recursive: true });
+  }
+}
+
+const LOADED = "page and script loaded";
+const USABLE = "from reload to a usable page";
+const WORKER = "a database worker alone";
+
+async function startDatabase(folder: string): Promise<void> {
+  const options: DatabaseOptions = { path: path.join(folder, "data.sqlite"), temporaryDirectory: folder };
+  const worker = await new NodeBackgroundWorkers().start("database", options);
+  await remoteService<SettingsCalls>(worker.messenger, "settings").get("onboarding_done");
+  void worker.stop();
+}
+
+/** Notes when the new-tab page stands there. Runs in the page. */
+function noteWhenUsable(): void {
+  const look = () => {
+    const isThere = [...document.querySelectorAll("button")].some(({ textContent }) =>
+      textContent.includes("Search or"),
+    );
+    if (isThere) performance.mark("usable");
+    else requestAnimationFrame(look);
+  };
+  look();
+}
+
+/** What took how long, in the order in which it happened. */
+async function stepsOf(page: Page): Promise<[what: string, ms: number][]> {
+  await page.waitForFunction(() => performance.getEntriesByName("usable").length > 0);
+  const { steps, usable } = await page.evaluate(() => ({
+    steps: performance
+      .getEntriesByType("measure")
+      .filter(({ name }) => name.startsWith("start-up: "))
+      .map(({ name, startTime, duration }) => ({ name, startTime, duration })),
+    usable: performance.getEntriesByName("usable")[0]!.startTime,
+  }));
+  const loaded = steps[0]!.startTime;
+  const started = steps.at(-1)!.startTime + steps.at(-1)!.duration;
+  return [
+    [LOADED, loaded],
+    ...steps.map(({ name, duration }): [string, number] => [name, duration]),
+    ["first tab and drawing", usable - started],
+    [USABLE, usable],
+  ];
+}
