@@ -12,6 +12,7 @@ installChromium();
 const program = (name, ...args) => [nodePath, path.join(root, "node_modules", ".bin", name), ...args];
 const startedAt = Date.now();
 const failures = [];
+const tests = { passed: 0, failed: 0 };
 
 // The light ones share the machine; tests that wait for browsers and servers get it for themselves.
 await Promise.all([
@@ -25,9 +26,10 @@ await check("Tests on Node", [nodePath, "--test", "--test-reporter=spec", "{src,
 await check("Tests in the browser", program("playwright", "test"));
 
 for (const { name, output } of failures) console.log(`\n──── ${name} ────\n${output}`);
+console.log(`\nTests: ${tests.passed} passed, ${tests.failed} failed`);
 const seconds = Math.round((Date.now() - startedAt) / 1000);
-if (failures.length === 0) console.log(`\nAll checks passed in ${seconds} s.`);
-else console.log(`\nFAILED after ${seconds} s: ${failures.map(({ name }) => name).join(", ")}. Details are above.`);
+if (failures.length === 0) console.log(`All checks passed in ${seconds} s.`);
+else console.log(`FAILED after ${seconds} s: ${failures.map(({ name }) => name).join(", ")}. Details are above.`);
 process.exit(failures.length === 0 ? 0 : 1);
 
 /** Runs a command; only what went wrong is kept of its output. */
@@ -48,6 +50,9 @@ async function check(name, [command, ...args]) {
     });
     child.on("close", resolve);
   });
+  // Both runners close with their counts.
+  for (const [, count] of output.matchAll(/^(?:ℹ pass|(?= *\d+ passed)) *(\d+)/gm)) tests.passed += Number(count);
+  for (const [, count] of output.matchAll(/^(?:ℹ fail|(?= *\d+ failed)) *(\d+)/gm)) tests.failed += Number(count);
   const seconds = ((Date.now() - began) / 1000).toFixed(1);
   console.log(`${code === 0 ? "✔" : "✖"} ${name} (${seconds} s)`);
   if (code === 0) return;
