@@ -7,6 +7,7 @@ import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { installPageDevice } from "../toolkit/page-device.tsx";
 import { isPictureWithin } from "../toolkit/pictures.tsx";
 import { ConnectionEnded } from "./connection-ended.tsx";
+import { showRememberedBrightness } from "./remembered-brightness.tsx";
 import { RootApp } from "./root-app.tsx";
 import { StartUpError, startUp, timed } from "./start-up.ts";
 import { StartUpFailed } from "./start-up-failed.tsx";
@@ -14,6 +15,7 @@ import "./app.css";
 
 const MAX_ICON_PIXELS = 1024 * 1024;
 
+showRememberedBrightness();
 installPageDevice();
 const base = new URL(".", location.href).href;
 const root = createRoot(document.getElementById("app")!);

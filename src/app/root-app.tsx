@@ -17,6 +17,7 @@ import { AppClosed } from "./app-closed.tsx";
 import { resolveLocale } from "./app-locale.ts";
 import { sectionsOf } from "./app-sections.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
+import { rememberBrightness } from "./remembered-brightness.tsx";
 import type { AppParts } from "./start-up.ts";
 
 /** The frame around every screen: theme, language, title and navigator, all after the settings. */
@@ -25,7 +26,8 @@ export function RootApp({ parts }: { parts: AppParts }) {
   const { brightness, locales } = useValue(deviceFacts);
 
   const family = skinStyleFor(resolveSkinId(settings.skin));
-  const isDark = settings.themeMode === "system" ? brightness === "dark" : settings.themeMode === "dark";
+  const chosenBrightness = settings.themeMode === "system" ? null : settings.themeMode;
+  const isDark = (chosenBrightness ?? brightness) === "dark";
   const theme = (isDark ? darkThemeFor : lightThemeFor)(NAppearance.ofBrand(BrandPack.current), family);
 
   const language = settings.effectiveLanguage;
@@ -34,6 +36,8 @@ export function RootApp({ parts }: { parts: AppParts }) {
     document.documentElement.lang = locale.toString();
     document.title = BrandPack.current.appTitleFor(locale.language);
   }, [locale]);
+
+  useEffect(() => rememberBrightness(chosenBrightness), [chosenBrightness]);
 
   const [hasLeft, setHasLeft] = useState(false);
   const leaveApp = useCallback(() => {
