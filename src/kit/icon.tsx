@@ -1,5 +1,6 @@
 import { type Color, cssColor } from "../base/color.ts";
 import styles from "./icon.module.css";
+import "./kit.css";
 
 /** A line icon: its code point in the icon font. */
 export type Glyph = number;

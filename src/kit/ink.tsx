@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { reducedMotion } from "../theme/motion.ts";
 import styles from "./ink.module.css";
+import "./kit.css";
 import { isOwn } from "./press.tsx";
 
 /** Only a finger that stays is a press; one that moves on at once scrolls. */

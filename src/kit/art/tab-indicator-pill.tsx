@@ -1,8 +1,9 @@
-import { type CSSProperties, useRef } from "react";
+import { type CSSProperties, useMemo, useRef } from "react";
 import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
+import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import { useBoundedMotion } from "./ambient-motion.tsx";
 import styles from "./tab-indicator-pill.module.css";
@@ -13,7 +14,10 @@ export function NTabIndicatorPill() {
   const { primary, secondary } = currentPalette.value;
   const gloss = useRef<HTMLSpanElement>(null);
   useBoundedMotion(gloss, { keyframes: { opacity: [1, 0.4] }, periodMs: 3000, budgetMs: 12_000, reverse: true });
-  const gradient: LinearGradient = { begin: [-1, -1], end: [1, 1], colors: [primary, secondary], stops: null };
+  const gradient = useMemo<LinearGradient>(
+    () => fillBehindTexts({ begin: [-1, -1], end: [1, 1], colors: [primary, secondary], stops: null }),
+    [primary, secondary],
+  );
   const glow = { "--glow": cssColor(withOpacity(primary, brightness === "dark" ? 0.7 : 0.75)) } as CSSProperties;
   return (
     <span className={`${styles.pill} ${styles[brightness]}`} style={glow} aria-hidden="true">

@@ -7,6 +7,7 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { Ink } from "../ink.tsx";
 import type { NButtonSize } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
+import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./action-button.module.css";
 import { CircularProgress } from "./circular-progress.tsx";
@@ -81,7 +82,7 @@ export function NActionButton(props: {
       aria-label={props.semanticLabel}
       onClick={press}
     >
-      {hasGradient && <GradientFill gradient={gradient} className={styles.fill} />}
+      {hasGradient && <GradientFill gradient={fillBehindTexts(gradient)} className={styles.fill} />}
       {!busy && <Ink />}
       <span className={styles.label}>
         {label}

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import type { NTone } from "../kit-enumerations.ts";
+import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./badges.module.css";
 import tones from "./tones.module.css";
@@ -10,7 +11,9 @@ export function NBadge({ text, tone }: { text: string; tone: NTone }) {
   const { actionGradient } = useTheme().tokens;
   return (
     <span className={`${styles.badge} ${tones[tone]} ${tone === "brand" ? styles.brand : ""}`}>
-      {tone === "brand" && actionGradient && <GradientFill gradient={actionGradient} className={styles.fill} />}
+      {tone === "brand" && actionGradient && (
+        <GradientFill gradient={fillBehindTexts(actionGradient)} className={styles.fill} />
+      )}
       <span className={styles.text}>{text}</span>
     </span>
   );

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { cssColor } from "../../base/color.ts";
+import { black, cssColor, white } from "../../base/color.ts";
 import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
@@ -21,9 +21,13 @@ export function NDesktopButton(props: {
   const skin = skinTokensOf(useUiContext());
   const colors = {
     "--text": cssColor(
-      { primary: skin.onAccent, secondary: skin.text, text: skin.accentText, danger: skin.danger, warning: 0xffffffff }[
-        kind
-      ],
+      {
+        primary: skin.onAccent,
+        secondary: skin.text,
+        text: skin.accentText,
+        danger: skin.danger,
+        warning: skin.isDark ? black : white,
+      }[kind],
     ),
     "--fill": cssColor(kind === "warning" ? (skin.isDark ? 0xfffb923c : 0xffc2410c) : skin.segmentBackground),
     "--border": cssColor(kind === "danger" ? skin.danger : skin.glassBorder),

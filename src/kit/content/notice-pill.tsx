@@ -5,6 +5,7 @@ import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { PressAction } from "../press.tsx";
 import { useWidth } from "../shells/use-width.tsx";
+import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./notice-pill.module.css";
 import { NTapArea } from "./tap-area.tsx";
@@ -46,7 +47,9 @@ export function NNoticePill(props: { text: string; onTap: PressAction; count?: n
           <>
             {isHighlighted ? (
               <span className={`${styles.content} ${styles.highlighted}`}>
-                {tokens.actionGradient && <GradientFill gradient={tokens.actionGradient} className={styles.fill} />}
+                {tokens.actionGradient && (
+                  <GradientFill gradient={fillBehindTexts(tokens.actionGradient)} className={styles.fill} />
+                )}
                 <span className={styles.dot} />
                 <span className={styles.count}>{isNarrow ? count : text}</span>
               </span>

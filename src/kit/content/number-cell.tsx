@@ -1,7 +1,4 @@
-import type { CSSProperties } from "react";
-import { cssColor } from "../../base/color.ts";
 import { Ink } from "../ink.tsx";
-import type { NSheetTheme } from "../overlays/sheet-theme.ts";
 import { type PressAction, runAction } from "../press.tsx";
 import styles from "./number-cell.module.css";
 
@@ -17,45 +14,28 @@ export interface NNumberCellItem {
 export function NNumberCell(props: {
   item: NNumberCellItem;
   onTap: PressAction;
-  sheetTheme: NSheetTheme;
   /** Several can be chosen: `picked` tells whether this is one of them. */
   selectable?: boolean;
   picked?: boolean;
 }) {
-  const { item, onTap, sheetTheme: theme, selectable = false, picked = false } = props;
+  const { item, onTap, selectable = false, picked = false } = props;
   const { label, badge, current = false, muted = false } = item;
-  const highlighted = selectable ? picked : current;
-  const text = selectable ? theme.text : current ? theme.accent : muted ? theme.mutedText : theme.text;
-  const look = {
-    "--accent": cssColor(theme.accent),
-    color: cssColor(text),
-    borderColor: cssColor(highlighted ? theme.accent : theme.border),
-    borderWidth: selectable && picked ? 2 : 1,
-    borderRadius: theme.radiusMedium,
-    background: cssColor(highlighted ? theme.accentSoft : theme.surface),
-  } as CSSProperties;
-  const corner: CSSProperties = {
-    background: cssColor(theme.warning),
-    color: cssColor(theme.onAccent),
-    borderRadius: `0 ${theme.radiusMedium}px 0 ${theme.radiusSmall}px`,
-  };
+  const look = selectable
+    ? [picked && styles.highlighted, picked && styles.picked]
+    : [current ? styles.current : muted && styles.muted, current && styles.highlighted];
   return (
     <button
       type="button"
-      className={`${styles.cell} ${highlighted ? styles.highlighted : ""}`}
-      style={look}
+      className={[styles.cell, ...look].filter(Boolean).join(" ")}
       aria-label={badge ? `${label} ${badge}` : label}
-      aria-pressed={highlighted}
+      aria-pressed={selectable ? picked : undefined}
+      aria-current={(!selectable && current) || undefined}
       onClick={() => runAction(onTap)}
     >
       <Ink />
       <span className={styles.label}>{label}</span>
       {!selectable && current && <span className={styles.underline} />}
-      {badge && (
-        <span className={styles.badge} style={corner}>
-          {badge}
-        </span>
-      )}
+      {badge && <span className={styles.badge}>{badge}</span>}
     </button>
   );
 }

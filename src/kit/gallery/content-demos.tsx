@@ -16,7 +16,6 @@ import { NNumberCell, type NNumberCellItem } from "../content/number-cell.tsx";
 import { NProgressRow } from "../content/progress-row.tsx";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
-import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
@@ -219,7 +218,6 @@ const cells: readonly NNumberCellItem[] = [
 ];
 
 function Downloads() {
-  const sheetTheme = sheetThemeOf(useUiContext());
   const [picked, setPicked] = useState<readonly string[]>(["film.mp4", "3"]);
   const toggle = (name: string) =>
     setPicked((old) => (old.includes(name) ? old.filter((other) => other !== name) : [...old, name]));
@@ -255,18 +253,12 @@ function Downloads() {
       <State name="Numbers">
         {cells.map((item) => (
           <div key={item.label} style={{ width: 64 }}>
-            <NNumberCell item={item} sheetTheme={sheetTheme} onTap={() => {}} />
+            <NNumberCell item={item} onTap={() => {}} />
           </div>
         ))}
         {cells.map((item) => (
           <div key={item.label} style={{ width: 64 }}>
-            <NNumberCell
-              item={item}
-              sheetTheme={sheetTheme}
-              selectable
-              picked={picked.includes(item.label)}
-              onTap={() => toggle(item.label)}
-            />
+            <NNumberCell item={item} selectable picked={picked.includes(item.label)} onTap={() => toggle(item.label)} />
           </div>
         ))}
       </State>

@@ -5,7 +5,6 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import type { Glyph } from "../icon.tsx";
-import "../kit-variables.css";
 import { takeFirstFocus } from "./first-focus.tsx";
 import styles from "./floating-sheet.module.css";
 import { type PopupBuilder, pushPopup } from "./popup.tsx";

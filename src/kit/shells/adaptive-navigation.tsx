@@ -3,7 +3,6 @@ import { NCountBadge } from "../content/badges.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { NNavLayout } from "../kit-enumerations.ts";
-import "../kit-variables.css";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
 import styles from "./adaptive-navigation.module.css";
 import { useWidth } from "./use-width.tsx";
@@ -71,9 +70,9 @@ function NNavItem(props: { item: NTabItem; layout: NNavLayout; selected: boolean
       {wide ? (
         glyph
       ) : (
-        <NCountBadge count={count}>
-          <span className={styles.glyph}>{glyph}</span>
-        </NCountBadge>
+        <span className={styles.glyph}>
+          <NCountBadge count={count}>{glyph}</NCountBadge>
+        </span>
       )}
       <span className={styles.label}>{label}</span>
       {wide && <NCountBadge count={count} />}

@@ -2,6 +2,7 @@ import type { CSSProperties, KeyboardEvent } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";
+import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./segmented-tabs.module.css";
 
@@ -40,7 +41,7 @@ export function NSegmentedTabs(props: {
     <div className={`${styles.tabs} ${form}`}>
       <div className={styles.track} style={look} role="tablist" onKeyDown={onKeyDown}>
         <div className={styles.highlight}>
-          {actionGradient && <GradientFill gradient={actionGradient} className={styles.fill} />}
+          {actionGradient && <GradientFill gradient={fillBehindTexts(actionGradient)} className={styles.fill} />}
         </div>
         {labels.map((label, i) => (
           <button

@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import { NDesktopButton } from "../content/desktop-button.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";
-import "../kit-variables.css";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import styles from "./selection-bar.module.css";
