@@ -84,7 +84,7 @@ export async function startHost(settings: HostSettings): Promise<Host> {
   };
 }
 
-/** Lets the page load while a part still starts; only what needs that part waits for it. */
+/** Lets the page load while a part still starts: only its first call waits for that. */
 function onceStarted(starting: Promise<HostPart>): HostPart {
   return {
     attach: async (session) => (await starting).attach(session),

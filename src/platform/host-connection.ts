@@ -19,7 +19,7 @@ export interface HostConnection {
  *
  * `base` is the address of the app's page up to its last slash. Large messages take ordinary requests, both
  * ways. Calls from the host keep their order all the same; a large message of the page may be overtaken by a
- * later small one, so whoever needs an order awaits the reply first.
+ * later small one, so whoever needs an order awaits the reply first or writes through `LongWrites`.
  */
 export async function connectToHost(base: string): Promise<HostConnection> {
   const socketBase = base.replace(/^http/, "ws");
