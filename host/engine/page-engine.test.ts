@@ -15,6 +15,14 @@ const site = await servePages({
     onclick = () => { const start = performance.now(); open("/opened"); opened = performance.now() - start };
   </script>`,
   "/linked": "<title>Linked</title>",
+  "/embeds": `<script>
+    onmessage = (event) => { document.title = event.data };
+    document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/embedded"></iframe>');
+  </script>`,
+  "/embedded": `<script>
+    document.cookie = "embedded=1; SameSite=None; Secure";
+    parent.postMessage(document.cookie, "*");
+  </script>`,
   "/opened": `<title>Opened</title><script>opener.postMessage("hello", "*")</script>`,
 });
 let engine: TestEngine;
@@ -142,6 +150,12 @@ test("people stay signed in after a restart, and no page opens by itself", async
   );
 });
 
+test("what a page embeds of another site has its cookies", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/embeds`);
+  await tab.until(() => tab.state.title === "embedded=1");
+});
+
 test("a crash is told, and the tab loads again", async () => {
   const tab = await app.openTab();
   await tab.load(`${site.origin}/next`);
@@ -154,4 +168,18 @@ test("a crash is told, and the tab loads again", async () => {
     await tab.until(() => tab.events.length > 0);
     assert.deepEqual(tab.events, [["onPageLoaded", `${site.origin}/next`]]);
   }
+});
+
+test("the page that was on its way in a crash comes with the next reload", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next`);
+  const requested = async () => {
+    site.requests.length = 0;
+    while (!site.requests.includes("/slow")) await new Promise(setImmediate);
+  };
+  await Promise.all([tab.api.loadUrl(`${site.origin}/slow`), requested()]);
+  engine.kill("pages");
+  while ((await app.next("onTabCrashed"))[0] !== tab.id);
+  assert.deepEqual([tab.state.url, tab.state.loading], [`${site.origin}/slow`, false]);
+  await Promise.all([tab.api.reload(), requested()]);
 });

@@ -23,6 +23,10 @@ export class PageNavigation {
   #document = { url: "", title: "", canGoBack: false, canGoForward: false };
   /** The load that was begun and not yet answered. */
   #awaited: { readonly url: string; readonly loader: string } | null = null;
+  /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
+  #lost: string | null = null;
+  /** The load that has ended without a document, and when: a crash is told a little later. */
+  #dropped = { url: "", at: 0 };
   /** Set while the document that is there only says why another one isn't. */
   #failure: Failure | null = null;
   #progress = 1;
@@ -41,6 +45,7 @@ export class PageNavigation {
     session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
       this.#awaited = { url, loader: loaderId };
+      this.#lost = null;
       this.#progress = STARTED;
       this.#tell();
     });
@@ -75,6 +80,11 @@ export class PageNavigation {
       void this.look();
     });
     session.on("Inspector.targetCrashed", () => {
+      const url = this.#awaited?.url ?? (performance.now() - this.#dropped.at < 1000 ? this.#dropped.url : null);
+      if (url) {
+        this.#lost = url;
+        this.#document = { ...this.#document, url, title: "" };
+      }
       this.#awaited = null;
       this.#progress = 1;
       this.#tell();
@@ -104,7 +114,8 @@ export class PageNavigation {
   }
 
   reload(): void {
-    this.#page.target.session.post("Page.reload");
+    if (this.#lost) this.load(this.#lost);
+    else this.#page.target.session.post("Page.reload");
   }
 
   stop(): void {
@@ -137,6 +148,7 @@ export class PageNavigation {
   /** Null when the load was stopped, or became a download: the old document stays. */
   #failed(errorText: string | null): void {
     if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
+    else this.#dropped = { url: this.#awaited!.url, at: performance.now() };
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
@@ -165,7 +177,7 @@ export class PageNavigation {
     if (first === 0) this.#beginsEmpty = false;
     else if (history.currentIndex === 1) session.send("Page.resetNavigationHistory").catch(() => {});
     // The answer may still be about the document before.
-    const isOld = entry.url !== this.#document.url && this.#progress < 1;
+    const isOld = entry.url !== this.#document.url && (this.#progress < 1 || this.#lost !== null);
     this.#document = {
       url: this.#document.url || entry.url,
       title: isOld ? "" : entry.title,

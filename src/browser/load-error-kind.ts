@@ -15,6 +15,7 @@ const names: Readonly<Record<number, string>> = {
   [-202]: "ERR_CERT_AUTHORITY_INVALID",
 };
 
+export const FAILED = -2;
 export const INTERNET_DISCONNECTED = -106;
 
 /** What the engine calls an error: for those who look it up or report it. */

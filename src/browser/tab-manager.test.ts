@@ -162,6 +162,7 @@ test("a crashing page is loaded again twice a minute, one in the background when
   for (let i = 0; i < 3; i++) await engine.events.onTabCrashed(b!.id);
   await engine.events.onTabCrashed(a!.id);
   assert.deepEqual(engine.takeCalls(), ["2.reload()", "2.reload()"]);
+  assert.deepEqual(b!.loadError.value, { url: page("b"), code: -2, offline: false });
   await clock.advance(60_001);
   await engine.events.onTabCrashed(b!.id);
   await engine.host.isMeteredNetwork();

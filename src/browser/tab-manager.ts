@@ -7,6 +7,7 @@ import { Autosave } from "./autosave.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { EngineHost } from "./engine-host.ts";
 import { internalPageIdOf } from "./internal-pages.ts";
+import { FAILED } from "./load-error-kind.ts";
 import { isOpenableFromOutside } from "./outside-urls.ts";
 import { isInternalPageUrl } from "./page-titles.ts";
 import { decodeSession, encodeSession, type SavedPage } from "./saved-session.ts";
@@ -453,6 +454,8 @@ export class TabManager extends ChangeNotifier {
     if (entry !== this.#current) {
       if (url !== "") entry.pendingPage = { url, title };
     } else if (entry.crashTimes.length <= MAX_CRASHES) logFailure(tab.reload(), "crashed page not reloaded: ");
+    // Its last picture would look like a page that doesn't answer.
+    else tab.loadError.value = { url, code: FAILED, offline: false };
   }
 
   /** What has closed itself is done, and nothing to open again: a sign-in for example. */
