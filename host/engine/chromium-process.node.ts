@@ -1,9 +1,8 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import { CdpConnection } from "./cdp-connection.node.ts";
+import { chromiumFlags, setPreferences } from "./chromium-settings.node.ts";
 import { userAgentOf } from "./user-agent.ts";
 
 export interface ChromiumOptions {
@@ -36,9 +35,9 @@ export class ChromiumProcess {
   static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
     const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
     const version = await versionOf(program);
-    refuseWindows(options.profile);
+    setPreferences(options.profile);
     const flags = [
-      ...FLAGS,
+      ...chromiumFlags,
       // What no page asks for itself, as service workers do, must not come from another browser.
       `--user-agent=${userAgentOf(version, false).userAgent}`,
       `--user-data-dir=${options.profile}`,
@@ -81,76 +80,6 @@ export class ChromiumProcess {
     await this.ended;
     clearTimeout(limit);
   }
-}
-
-const FLAGS = [
-  "--remote-debugging-pipe",
-  // Extensions can be installed through the pipe, and only so.
-  "--enable-unsafe-extension-debugging",
-  "--headless",
-  "--disable-gpu",
-  "--disable-quic",
-  "--no-first-run",
-  "--no-default-browser-check",
-  "--no-startup-window",
-  "--disable-background-networking",
-  "--disable-component-update",
-  "--disable-default-apps",
-  "--disable-sync",
-  "--disable-breakpad",
-  "--password-store=basic",
-  // Its own window for printing is one that nobody sees, and ends PDF documents.
-  "--disable-print-preview",
-  // The app offers to load a failed page again.
-  "--disable-auto-reload",
-  // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
-  "--restore-last-session",
-  // When memory is short, Chromium empties pages that nobody looks at. They stay the same pages, and load when they are
-  // shown; else each would be another one, and its tab had lost it.
-  "--enable-features=WebContentsDiscard",
-  `--disable-features=${[
-    // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
-    ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "Prerender2"],
-    // Chromium asks for a payment in a window that nobody sees.
-    "WebPayments",
-  ].join()}`,
-  `--disable-blink-features=${[
-    // Else pages see that they are driven, and some refuse to work.
-    "AutomationControlled",
-    // Chromium would open a window for these, which nobody sees, and some of them keep all touches from the page.
-    ...["WebAuth", "FedCm", "GetDisplayMedia", "DocumentPictureInPictureAPI", "EyeDropperAPI"],
-    ...["WebUSB", "WebHID", "Serial"],
-  ].join()}`,
-  // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
-  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-];
-
-/**
- * Turns off what Chromium would do in windows that nobody sees, some of which keep all touches from the page. Chromium
- * reads this from its profile only.
- */
-function refuseWindows(profile: string): void {
-  // A server whose ways to ask for a password aren't known is taken at its word: the page shows what it answers.
-  changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
-  changePreferences(path.join(profile, "Default", "Preferences"), {
-    autofill: { profile_enabled: false, credit_card_enabled: false },
-    credentials_enable_service: false,
-    translate: { enabled: false },
-  });
-}
-
-function changePreferences(file: string, changes: Record<string, object | boolean>): void {
-  let preferences: Record<string, unknown> = {};
-  try {
-    preferences = JSON.parse(readFileSync(file, "utf8")) as typeof preferences;
-  } catch {
-    // There are none yet; broken ones would be thrown away by Chromium, too.
-  }
-  for (const [name, value] of Object.entries(changes)) {
-    preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
-  }
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(file, JSON.stringify(preferences));
 }
 
 async function versionOf(program: string): Promise<string> {

@@ -1,0 +1,82 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+/** How every Chromium is started, whatever its profile. */
+export const chromiumFlags: readonly string[] = [
+  "--remote-debugging-pipe",
+  // Extensions can be installed through the pipe, and only so.
+  "--enable-unsafe-extension-debugging",
+  "--headless",
+  "--disable-gpu",
+  "--disable-quic",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-startup-window",
+  "--disable-default-apps",
+  "--password-store=basic",
+  // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+
+  // Nothing is told to anybody that no page has asked for. What can't be turned off is sent nowhere.
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--component-updater=url-source=https://updates.invalid",
+  "--disable-sync",
+  "--gaia-url=https://accounts.invalid",
+  "--disable-breakpad",
+
+  // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
+  "--restore-last-session",
+  // The app offers to load a failed page again.
+  "--disable-auto-reload",
+  // Its own window for printing is one that nobody sees, and ends PDF documents.
+  "--disable-print-preview",
+  // When memory is short, Chromium empties pages that nobody looks at. They stay the same pages, and load when they are
+  // shown; else each would be another one, and its tab had lost it.
+  "--enable-features=WebContentsDiscard",
+  `--disable-features=${[
+    // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
+    ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "Prerender2"],
+    // More that is told without a page.
+    ...["OptimizationHints", "OptimizationGuideModelDownloading", "NetworkTimeServiceQuerying"],
+    // Chromium asks for a payment in a window that nobody sees.
+    "WebPayments",
+  ].join()}`,
+  `--disable-blink-features=${[
+    // Else pages see that they are driven, and some refuse to work.
+    "AutomationControlled",
+    // For these as well Chromium would open a window, and some of them keep all touches from the page.
+    ...["WebAuth", "FedCm", "GetDisplayMedia", "DocumentPictureInPictureAPI", "EyeDropperAPI"],
+    ...["WebUSB", "WebHID", "Serial"],
+  ].join()}`,
+];
+
+/** Sets what Chromium reads from its profile only. None may run on it. */
+export function setPreferences(profile: string): void {
+  // Chromium would ask for a server's password in a window that nobody sees. A server whose ways to ask aren't known is
+  // taken at its word instead: the page shows what it answers.
+  changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
+  changePreferences(path.join(profile, "Default", "Preferences"), {
+    // Offers of which nobody would see more than what they do to the fields.
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    credentials_enable_service: false,
+    translate: { enabled: false },
+    // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
+    // do without.
+    profile: { cookie_controls_mode: 2 },
+  });
+}
+
+function changePreferences(file: string, changes: Record<string, object | boolean>): void {
+  let preferences: Record<string, unknown> = {};
+  try {
+    preferences = JSON.parse(readFileSync(file, "utf8")) as typeof preferences;
+  } catch {
+    // There are none yet; broken ones would be thrown away by Chromium, too.
+  }
+  for (const [name, value] of Object.entries(changes)) {
+    preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
+  }
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify(preferences));
+}
