@@ -15,6 +15,11 @@ const site = await servePages({
     onclick = () => { const start = performance.now(); open("/opened"); opened = performance.now() - start };
   </script>`,
   "/linked": "<title>Linked</title>",
+  "/shop": `<form method="post" action="/order"></form><script>document.forms[0].submit()</script>`,
+  "/order": ({ method }, response) => {
+    response.writeHead(200, { "content-type": "text/html" });
+    response.end(`<title>${method === "POST" ? "Ordered" : "Your orders"}</title>`);
+  },
   "/embeds": `<script>
     onmessage = (event) => { document.title = event.data };
     document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/embedded"></iframe>');
@@ -148,6 +153,14 @@ test("people stay signed in after a restart, and no page opens by itself", async
     site.requests.filter((path) => path !== "/favicon.ico"),
     ["/next", "/"],
   );
+});
+
+test("a reload doesn't send a form again", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/shop`);
+  await tab.until(() => tab.state.title === "Ordered");
+  await tab.api.reload();
+  await tab.until(() => tab.state.title === "Your orders");
 });
 
 test("what a page embeds of another site has its cookies", async () => {

@@ -20,7 +20,7 @@ export class PageNavigation {
   readonly #page: TabPage;
   #tab: EngineTab | null = null;
   /** Where the document that is there came from, and its place in the history. */
-  #document = { url: "", title: "", canGoBack: false, canGoForward: false };
+  #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
   /** The load that was begun and not yet answered. */
   #awaited: { readonly url: string; readonly loader: string } | null = null;
   /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
@@ -114,7 +114,10 @@ export class PageNavigation {
   }
 
   reload(): void {
+    const { loader, url } = this.#document;
     if (this.#lost) this.load(this.#lost);
+    // Whoever sends a form again may order again.
+    else if (this.#page.requests.isAnswerToForm(loader)) this.load(url);
     else this.#page.target.session.post("Page.reload");
   }
 
@@ -139,7 +142,12 @@ export class PageNavigation {
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
     // Chromium shows a document of its own where a page couldn't be loaded.
     if (!unreachableUrl) this.#failure = null;
-    this.#document = { ...this.#document, url: unreachableUrl ?? url + (urlFragment ?? ""), title: "" };
+    this.#document = {
+      ...this.#document,
+      loader: loaderId,
+      url: unreachableUrl ?? url + (urlFragment ?? ""),
+      title: "",
+    };
     if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
     this.#hasArrived = true;
     this.#tell();
@@ -179,6 +187,7 @@ export class PageNavigation {
     // The answer may still be about the document before.
     const isOld = entry.url !== this.#document.url && (this.#progress < 1 || this.#lost !== null);
     this.#document = {
+      ...this.#document,
       url: this.#document.url || entry.url,
       title: isOld ? "" : entry.title,
       canGoBack: history.currentIndex > first,

@@ -11,6 +11,8 @@ export interface DocumentExchange {
 /** Remembers the last document that each frame of a page has asked for: it may have become a download. */
 export class PageRequests {
   readonly #exchanges = new Map<string, DocumentExchange>();
+  /** The loads of the page itself that are answers to a form. */
+  readonly #posted = new Set<string>();
 
   /** What the page last called its browser. */
   userAgent: string;
@@ -20,8 +22,11 @@ export class PageRequests {
     target.onSession((session) => {
       // No bodies need to be kept.
       session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
-      session.on("Network.requestWillBeSent", ({ type, frameId, request }) => {
+      session.on("Network.requestWillBeSent", ({ type, frameId, loaderId, request }) => {
         if (type !== "Document" || !frameId) return;
+        if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
+        // The answer was to ask elsewhere.
+        else this.#posted.delete(loaderId);
         this.#exchanges.set(frameId, { request, response: null });
         this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
       });
@@ -33,6 +38,10 @@ export class PageRequests {
         if (reason === "remove") this.#exchanges.delete(frameId);
       });
     });
+  }
+
+  isAnswerToForm(loaderId: string): boolean {
+    return this.#posted.has(loaderId);
   }
 
   lastOf(frameId: string): DocumentExchange | null {
