@@ -98,6 +98,11 @@ export class PageNavigation {
     });
   }
 
+  /** While a load isn't answered, Chromium passes no question on to the document that is still there. */
+  get isWaiting(): boolean {
+    return this.#awaited !== null;
+  }
+
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   load(url: string): void {
     this.#page.target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
