@@ -51,7 +51,9 @@ export class PageView {
 
   /** Whatever has to wait for an answer of the page runs here, one after the other. */
   #turn: Promise<unknown> | null = null;
-  #edits = 0;
+  /** The texts that the app has sent for fields: how many have come, and how many of them are no longer under way. */
+  #textsReceived = 0;
+  #textsDone = 0;
   readonly #clipboard: EngineClipboard;
   /** What the app and the pages both have copied last. */
   #copied: ClipboardContent = { text: "", html: "" };
@@ -91,6 +93,7 @@ export class PageView {
     this.#input = page && new PageInput(page.surface);
     // A page that doesn't answer any more holds up nobody but itself.
     this.#turn = null;
+    this.#textsDone = this.#textsReceived;
     this.#isClipboardRead = false;
     this.#startDocument();
     if (!page?.surface.lastPicture) this.#tell({ type: "blank" });
@@ -111,7 +114,7 @@ export class PageView {
     this.#touched = this.#page?.frames.get(this.#page.target.id) ?? null;
     this.#fieldAt = null;
     this.#withdraw(() => true);
-    this.#tell({ type: "field", field: null, edits: this.#edits });
+    this.#tell({ type: "field", field: null, edits: this.#textsDone });
     this.#tell({ type: "selection", selection: null });
   }
 
@@ -146,7 +149,7 @@ export class PageView {
         this.#inTurn(() => this.#select(request));
         break;
       case "edit":
-        this.#inTurn(() => this.#edit(request.command));
+        this.#inTurn(() => this.#edit(request.command, input));
         break;
       case "mouse":
         input?.mouse(request);
@@ -157,9 +160,11 @@ export class PageView {
       case "key":
         this.#inTurn(() => input?.key(request));
         break;
-      case "text":
-        this.#inTurn(() => this.#type(request));
+      case "text": {
+        const number = ++this.#textsReceived;
+        this.#inTurn(() => this.#type(request, number, input));
         break;
+      }
       case "clipboard":
         this.#inTurn(() => this.#fillClipboard(request.content));
         break;
@@ -185,31 +190,39 @@ export class PageView {
   }
 
   async #hold(x: number, y: number): Promise<void> {
+    const input = this.#input;
     const pixel = 1 / (this.#page?.surface.inputScale ?? 1);
     const isTaken = this.#touched && (await this.#ask(this.#touched, "touch", "hold", x, y, pixel));
     // The finger that is lifted later must not click.
-    if (isTaken) this.#input?.cancelTouch();
+    if (isTaken) input?.cancelTouch();
   }
 
   async #select({ edge, begins, x, y }: SelectInput): Promise<void> {
     if (this.#touched) await this.#ask(this.#touched, "touch", "extend", edge, begins, x, y);
   }
 
-  async #edit(command: EditCommand): Promise<void> {
-    await this.#input?.command(command);
+  async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
+    await input?.command(command);
     // Whoever has copied is done with the selection.
     if (command === "copy" && this.#touched) await this.#ask(this.#touched, "touch", "endSelection");
   }
 
-  async #type(text: TextInput): Promise<void> {
+  async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {
+    // It was meant for a page that isn't shown any more.
+    if (input !== this.#input) return;
     const place = this.#fieldAt;
-    if (place && (text.before !== 0 || text.after !== 0))
-      await this.#ask(place, "field", "widen", text.before, text.after);
-    // Chromium takes an empty text for no text at all.
-    if (text.text === "" && text.composing === null) await this.#input?.command("deleteBackward");
-    else await this.#input?.text(text);
-    this.#edits++;
-    if (place) await this.#ask(place, "field", "tellField");
+    try {
+      if (place && (text.before !== 0 || text.after !== 0))
+        await this.#ask(place, "field", "widen", text.before, text.after);
+      // Chromium takes an empty text for no text at all.
+      if (text.text === "" && text.composing === null) await input?.command("deleteBackward");
+      else await input?.text(text);
+    } finally {
+      this.#textsDone = Math.max(this.#textsDone, number);
+    }
+    const told = place && this.#ask(place, "field", "tellField");
+    // Whoever goes on typing while a slow server prepares a file doesn't wait for it.
+    if (!this.#page?.navigation.isWaiting) await told;
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
@@ -231,7 +244,7 @@ export class PageView {
         // The document that loses the focus may tell so after the one that has got it.
         if (!news.field && this.#fieldAt && this.#fieldAt !== place) break;
         this.#fieldAt = news.field && place;
-        this.#tell({ ...news, edits: this.#edits });
+        this.#tell({ ...news, edits: this.#textsDone });
         break;
       case "options":
         this.#askForOptions(news, place);
@@ -273,18 +286,20 @@ export class PageView {
 
   #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: PageFrame): void {
     const { label, multiple, options, native } = news;
+    const input = this.#input;
     this.#askPerson({ kind: "options", label, multiple, options }, async (answer) => {
       if (native) await this.#closePicker(place);
       if (answer?.kind !== "options") await this.#ask(place, "picker", "dismiss");
       else if (multiple) await this.#ask(place, "picker", "choose", [...answer.chosen]);
-      else if (await this.#ask(place, "picker", "aimAt", answer.chosen[0] ?? -1)) await this.#input?.stepDown();
+      else if (await this.#ask(place, "picker", "aimAt", answer.chosen[0] ?? -1)) await input?.stepDown();
     });
   }
 
   /** Closes the picker that Chromium has opened itself. */
   async #closePicker(place: PageFrame): Promise<void> {
+    const input = this.#input;
     await this.#ask(place, "picker", "answered");
-    await this.#input?.escape();
+    await input?.escape();
   }
 
   #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: PageFrame): void {
@@ -353,13 +368,14 @@ export class PageView {
     place: PageFrame,
   ): Promise<void> {
     const page = this.#page;
+    const input = this.#input;
     const tab = await page?.tab;
     if (!page || !tab) return;
     if (action === "openLink") this.#run.events.onNewTabRequested(tab.id, menu.link);
     else if (action === "openPicture") this.#run.events.onNewTabRequested(tab.id, menu.picture);
     else if (action === "saveLink") await this.#run.offerDownload(menu.link, page, place);
     else if (action === "savePicture") await this.#run.offerDownload(menu.picture, page, place);
-    else await this.#input?.command(action);
+    else await input?.command(action);
   }
 
   async #readClipboard(): Promise<void> {

@@ -174,6 +174,40 @@ test("text reaches a field in a frame of another site, and corrects what was the
   assert.deepEqual(await until(lookAtField, (field) => field?.edits === 3), { edits: 3, text: "the 你好", start: 6 });
 });
 
+test("what was typed for a page that hangs never reaches the next one, where typing goes on", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  const next = await app.openTab();
+  await next.load(`${pages.origin}/inner`);
+  const focus = async (shown: TestTab) => {
+    await until(
+      async () => {
+        await tap(send, 50, 20);
+        return shown.run("document.activeElement.localName");
+      },
+      (name) => name === "input",
+    );
+    await shown.run("document.activeElement.setSelectionRange(3, 3)");
+  };
+  await focus(tab);
+  await tab.run("setTimeout(() => { for (const end = Date.now() + 2000; Date.now() < end; ); })");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  for (const text of ["secret", " and more"]) send({ type: "text", before: 1, after: 0, text, composing: null });
+  await app.api.showTab(next.id);
+  await focus(next);
+  await tab.run("1");
+  send({ type: "text", before: 0, after: 0, text: "!", composing: null });
+  const typed = await until(
+    () => next.run("document.activeElement.value"),
+    (text) => String(text).includes("!"),
+  );
+  assert.equal(typed, "teh!");
+  const field = await until(
+    () => newsOf(app).findLast((news) => news.type === "field"),
+    (news) => news?.edits === 3,
+  );
+  assert.equal(field?.field?.text, "teh!");
+});
+
 test("only a person opens a list or leaves the page, whatever the page pretends", async (t) => {
   const { app, tab, send } = await openView(t, "/pretender");
   await until(
