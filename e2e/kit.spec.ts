@@ -23,7 +23,7 @@ test("a row answers to a tap, a long press, the keyboard, and not for the contro
 }) => {
   await openDemo("Rows");
   const row = page.getByRole("button", { name: "A tile that can be pressed" });
-  const toast = page.getByRole("status");
+  const toast = page.locator("[aria-live]");
   // On the empty part of the row, beside its texts.
   const box = (await row.boundingBox())!;
   await page.mouse.click(box.x + box.width - 2, box.y - 6);
@@ -110,7 +110,7 @@ for (const platform of ["android", "windows"]) {
 
 test("a toast stands above the bar of its own page, and the newest one takes its place", async ({ page, openDemo }) => {
   await openDemo("Toasts");
-  const toast = page.locator("[role=status], [role=alert]").filter({ hasText: /toast|removed|Down/ });
+  const toast = page.locator("[class*=_place_] [class*=_toast_]");
   const below = async () => (await toast.boundingBox())!.y + (await toast.boundingBox())!.height;
   await page.getByRole("button", { name: "success" }).click();
   await page.getByRole("button", { name: "error" }).click();

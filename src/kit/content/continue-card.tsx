@@ -1,11 +1,10 @@
-import { currentPalette } from "../../base/brand-palette.ts";
-import { cssColor } from "../../base/color.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
-import { type PressAction, runAction, usePress } from "../press.tsx";
+import { type PressAction, usePress } from "../press.tsx";
 import styles from "./continue-card.module.css";
 import { NCoverImage } from "./cover-image.tsx";
+import { PictureButton } from "./picture-button.tsx";
 import { NProgressStrip } from "./progress-strip.tsx";
 import { NTitleCover } from "./title-cover.tsx";
 
@@ -38,16 +37,7 @@ export function NContinueCard(props: {
         <div className={styles.subtitle}>{subtitle}</div>
         <Ink />
       </div>
-      <button
-        type="button"
-        className={styles.remove}
-        style={{ color: cssColor(currentPalette.value.onDark) }}
-        title={removeTooltip}
-        aria-label={removeTooltip}
-        onClick={() => runAction(onRemove)}
-      >
-        <NIcon glyph={close} />
-      </button>
+      <PictureButton icon={close} label={removeTooltip} onPressed={onRemove} className={styles.remove!} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type CSSProperties, useMemo, useRef } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
@@ -8,6 +8,7 @@ import { useSelected } from "../../toolkit/use-value.ts";
 import { NIcon } from "../icon.tsx";
 import type { NFileKind } from "../kit-enumerations.ts";
 import { sheetThemeOf } from "../overlays/sheet-theme.ts";
+import { useBox } from "../use-box.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { fileKindColor, fileKindIcons, thumbDecodeWidth } from "./file-kinds.ts";
 import styles from "./file-thumbnail.module.css";
@@ -30,17 +31,8 @@ export function NListRow(props: {
   const { tokens } = useTheme();
   const sheet = sheetThemeOf(context);
   const frame = useRef<HTMLSpanElement>(null);
-  const [offered, setOffered] = useState(0);
-  useLayoutEffect(() => {
-    if (size !== undefined) return;
-    const measure = () => setOffered(frame.current!.clientWidth);
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(frame.current!);
-    return () => observer.disconnect();
-  }, [size]);
-
-  const width = size ?? offered;
+  const box = useBox(frame);
+  const width = size ?? box?.width ?? 0;
   const isCompact = width > 0 && width < tokens.controlHeight + tokens.spaceM;
   const iconSize = width <= 0 ? tokens.spaceXl : Math.min(Math.max(width * 0.42, tokens.spaceL), 2 * tokens.spaceXl);
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);

@@ -28,6 +28,7 @@ import { NCoverImage } from "./cover-image.tsx";
 import styles from "./hero-carousel.module.css";
 import { type CarouselSettings, NHeroCarouselState, type PreviewEvents } from "./hero-carousel-state.ts";
 import type { HeroSlide } from "./hero-slide.ts";
+import { PictureButton } from "./picture-button.tsx";
 import { SlideArt } from "./slide-art.tsx";
 import { useSwipe } from "./swipe.tsx";
 import { NTitleCover } from "./title-cover.tsx";
@@ -293,16 +294,7 @@ function Controls(props: CarouselProps & { slide: HeroSlide; previewShown: boole
     <div className={styles.controls}>
       {previewShown && trailerLabel && <span className={`${styles.badge} ${styles.trailer}`}>{trailerLabel}</span>}
       {onToggleMute && (previewShown || slide.hasPreview) && (
-        <button
-          type="button"
-          className={styles.sound}
-          title={label}
-          aria-label={label}
-          onClick={() => runAction(onToggleMute)}
-        >
-          <Ink />
-          <NIcon glyph={muted ? soundOff : soundOn} />
-        </button>
+        <PictureButton icon={muted ? soundOff : soundOn} label={label} onPressed={onToggleMute} />
       )}
     </div>
   );

@@ -1,9 +1,10 @@
-import { Fragment, type PointerEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { Fragment, type PointerEvent, type ReactNode, useRef, useState } from "react";
 import { reducedMotion } from "../../theme/motion.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
+import { useScroll } from "../use-scroll.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./horizontal-strip.module.css";
 import { useMouseDrag } from "./mouse-drag.tsx";
@@ -25,24 +26,12 @@ export function NHorizontalStrip(props: {
   const [more, setMore] = useState({ back: false, forward: false });
   const drag = useMouseDrag(scroller);
 
-  useLayoutEffect(() => {
-    const element = scroller.current!;
-    const update = () => {
-      // Where texts run from right to left, the offset is negative.
-      const offset = Math.abs(element.scrollLeft);
-      const next = { back: offset > 0.5, forward: element.scrollWidth - element.clientWidth - offset > 0.5 };
-      setMore((old) => (old.back === next.back && old.forward === next.forward ? old : next));
-    };
-    update();
-    element.addEventListener("scroll", update, { passive: true });
-    const sizes = new ResizeObserver(update);
-    sizes.observe(element);
-    sizes.observe(element.firstElementChild!);
-    return () => {
-      element.removeEventListener("scroll", update);
-      sizes.disconnect();
-    };
-  }, []);
+  useScroll(scroller, ({ scrollLeft, scrollWidth, clientWidth }) => {
+    // Where texts run from right to left, the offset is negative.
+    const offset = Math.abs(scrollLeft);
+    const next = { back: offset > 0.5, forward: scrollWidth - clientWidth - offset > 0.5 };
+    setMore((old) => (old.back === next.back && old.forward === next.forward ? old : next));
+  });
 
   const page = (direction: 1 | -1) => {
     const element = scroller.current!;

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { NSpinner } from "../art/spinner.tsx";
+import type { PressAction } from "../press.tsx";
 import { NActionButton } from "./action-button.tsx";
 import styles from "./list-footer.module.css";
 
@@ -11,7 +12,7 @@ export function NListFooter(props: {
   /** Without one it shows the spinner. */
   message?: string | null;
   retryLabel?: string | null;
-  onRetry?: (() => void) | null;
+  onRetry?: PressAction | null;
   busy?: boolean;
 }) {
   const { message, retryLabel, onRetry, busy = false } = props;
@@ -30,7 +31,7 @@ export function NListFooter(props: {
               size="compact"
               onPressed={() => {
                 setRevealed(false);
-                onRetry();
+                return onRetry();
               }}
             />
           )}

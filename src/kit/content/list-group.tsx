@@ -6,7 +6,7 @@ import styles from "./list-group.module.css";
 export function NListGroup({ title, children }: { title?: string | null; children: ReactNode }) {
   const { surfaceStyle } = useTheme().tokens;
   return (
-    <section className={`${styles.group} ${styles[surfaceStyle]}`} aria-label={title ?? undefined}>
+    <section className={styles[surfaceStyle]} aria-label={title ?? undefined}>
       {title ? <NSectionLabel text={title} /> : <div className={styles.gap} />}
       <div className={styles.block}>
         {Children.map(children, (row) => (

@@ -1,14 +1,12 @@
-import { type CSSProperties, useEffect, useLayoutEffect, useRef } from "react";
+import { type CSSProperties, useEffect, useRef } from "react";
 import { useNotifier } from "../../toolkit/use-value.ts";
-import type { Glyph } from "../icon.tsx";
-import { NLoadStateView } from "../shells/load-state-view.tsx";
+import { useScroll } from "../use-scroll.tsx";
 import { NListFooter } from "./list-footer.tsx";
+import { NoItems } from "./no-items.tsx";
 import type { PagedListController } from "./paged-list-controller.ts";
 import type { ListLook } from "./paged-list-view.tsx";
 import styles from "./paged-rows.module.css";
 import { Refreshable } from "./refreshable.tsx";
-
-export const cloudOff: Glyph = 0xe08d;
 
 /** How much of the list may still be below when the next page is asked for. */
 const AHEAD = 300;
@@ -19,28 +17,13 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
   const { items, hasLoaded, isLoading, error } = useNotifier(controller);
   const scroller = useRef<HTMLDivElement>(null);
 
-  const loadAhead = useRef(() => {
-    const { scrollTop, scrollHeight, clientHeight } = scroller.current!;
+  const loadAhead = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement) => {
     // Hidden, it has no height, and would ask for page after page.
-    if (clientHeight > 0 && scrollHeight - clientHeight - scrollTop < AHEAD) void latest.current.loadMore();
-  });
-  const latest = useRef(controller);
-  useLayoutEffect(() => {
-    latest.current = controller;
-  });
-  // After every change: short pages are followed by more until the screen is full.
-  useEffect(() => loadAhead.current());
-  useEffect(() => {
-    const element = scroller.current!;
-    const check = loadAhead.current;
-    element.addEventListener("scroll", check, { passive: true });
-    const observer = new ResizeObserver(check);
-    observer.observe(element);
-    return () => {
-      element.removeEventListener("scroll", check);
-      observer.disconnect();
-    };
-  }, []);
+    if (clientHeight > 0 && scrollHeight - clientHeight - scrollTop < AHEAD) void controller.loadMore();
+  };
+  useScroll(scroller, loadAhead);
+  // Short pages are followed by more until the screen is full, also where one was empty.
+  useEffect(() => loadAhead(scroller.current!));
 
   const look = {
     padding: `${padding?.top ?? 0}px ${padding?.sides ?? 0}px ${padding?.bottom ?? 0}px`,
@@ -61,23 +44,16 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
             </ul>
             {isLoading && <NListFooter busy />}
             {error !== null && (
-              <NListFooter message={errorText(error)} retryLabel={retryLabel} onRetry={() => void controller.retry()} />
+              <NListFooter message={errorText(error)} retryLabel={retryLabel} onRetry={() => controller.retry()} />
             )}
           </>
         ) : (
-          <div className={styles.filler}>
-            <NLoadStateView
-              loading={isLoading && !hasLoaded}
-              error={hasLoaded || error === null ? null : errorText(error)}
-              errorIcon={cloudOff}
-              retryHint={retryLabel}
-              onRetry={() => void controller.refresh()}
-              empty
-              emptyIcon={props.emptyIcon}
-              emptyText={props.emptyText}
-              builder={() => null}
-            />
-          </div>
+          <NoItems
+            look={props}
+            loading={isLoading && !hasLoaded}
+            error={hasLoaded ? null : error}
+            onRetry={() => controller.refresh()}
+          />
         )}
       </div>
     </Refreshable>

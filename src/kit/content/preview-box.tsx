@@ -3,12 +3,12 @@ import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor } from "../../base/color.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { useBoundedMotion } from "../art/ambient-motion.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
-import { Ink } from "../ink.tsx";
-import { type PressAction, runAction } from "../press.tsx";
+import type { Glyph } from "../icon.tsx";
+import type { PressAction } from "../press.tsx";
 import { useBox } from "../use-box.tsx";
 import { BlurredBackdrop } from "./blurred-backdrop.tsx";
 import { NCoverImage } from "./cover-image.tsx";
+import { PictureButton } from "./picture-button.tsx";
 import styles from "./preview-box.module.css";
 import { NTitleCover } from "./title-cover.tsx";
 
@@ -53,16 +53,16 @@ export function NPreviewBox(props: {
       <div className={`${styles.layer} ${styles.shade}`} />
       {isPlaying && <span className={styles.badge}>{badgeLabel}</span>}
       <div className={styles.top}>
-        <RoundButton glyph={close} label={props.closeLabel} onPressed={props.onClose} />
+        <PictureButton icon={close} label={props.closeLabel} onPressed={props.onClose} />
       </div>
       {isPlaying && (
         <div className={styles.bottom}>
-          <RoundButton
-            glyph={muted ? soundOff : soundOn}
+          <PictureButton
+            icon={muted ? soundOff : soundOn}
             label={muted ? props.unmuteLabel : props.muteLabel}
             onPressed={props.onToggleMute}
           />
-          <RoundButton glyph={fullScreen} label={props.fullScreenLabel} onPressed={props.onFullScreen} />
+          <PictureButton icon={fullScreen} label={props.fullScreenLabel} onPressed={props.onFullScreen} />
         </div>
       )}
       {isPlaying && typeof progress === "number" && (
@@ -87,20 +87,5 @@ function DriftingPoster({ poster }: { poster: PictureSource }) {
     <div ref={element} className={`${styles.layer} ${styles.poster}`}>
       {box && <BlurredBackdrop source={poster} box={box} />}
     </div>
-  );
-}
-
-function RoundButton({ glyph, label, onPressed }: { glyph: Glyph; label: string; onPressed: PressAction }) {
-  return (
-    <button
-      type="button"
-      className={styles.button}
-      title={label}
-      aria-label={label}
-      onClick={() => runAction(onPressed)}
-    >
-      <Ink />
-      <NIcon glyph={glyph} size={16} />
-    </button>
   );
 }

@@ -3,6 +3,7 @@ import { type Color, cssColor } from "../../base/color.ts";
 import { reducedMotion } from "../../theme/motion.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import type { NScrollHintStyle } from "../kit-enumerations.ts";
+import { useScroll } from "../use-scroll.tsx";
 import styles from "./scroll-hints.module.css";
 import { pagedOffset, snappedOffset } from "./scroll-steps.ts";
 
@@ -19,27 +20,14 @@ export function NScrollHints(props: { color: Color; style: NScrollHintStyle; sna
   const [shows, setShows] = useState({ top: false, bottom: false, overflows: false });
   const chevrons = style === "chevron";
 
-  useLayoutEffect(() => {
-    const element = scroller.current!;
-    const update = () => {
-      const { scrollTop } = element;
-      const max = element.scrollHeight - element.clientHeight;
-      setShows((old) => {
-        const next = { top: scrollTop > 0.5, bottom: scrollTop < max - 0.5, overflows: old.overflows || max > 0.5 };
-        const same = old.top === next.top && old.bottom === next.bottom && old.overflows === next.overflows;
-        return same ? old : next;
-      });
-    };
-    update();
-    element.addEventListener("scroll", update, { passive: true });
-    const sizes = new ResizeObserver(update);
-    sizes.observe(element);
-    sizes.observe(element.firstElementChild!);
-    return () => {
-      element.removeEventListener("scroll", update);
-      sizes.disconnect();
-    };
-  }, []);
+  useScroll(scroller, ({ scrollTop, scrollHeight, clientHeight }) => {
+    const max = scrollHeight - clientHeight;
+    setShows((old) => {
+      const next = { top: scrollTop > 0.5, bottom: scrollTop < max - 0.5, overflows: old.overflows || max > 0.5 };
+      const same = old.top === next.top && old.bottom === next.bottom && old.overflows === next.overflows;
+      return same ? old : next;
+    });
+  });
 
   useEffect(() => {
     const element = scroller.current!;

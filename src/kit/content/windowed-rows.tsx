@@ -1,12 +1,11 @@
 import { memo, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useNotifier, useOwned, useSelected } from "../../toolkit/use-value.ts";
-import { NLoadStateView } from "../shells/load-state-view.tsx";
 import { NSkeleton } from "../shells/skeleton.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { type DriveFileList, ITEMS_PER_PAGE } from "./drive-file-list.ts";
 import { above, contentHeight, type DrawnRows, type ListLayout, ListWindow } from "./list-window.ts";
+import { NoItems } from "./no-items.tsx";
 import type { ListLook, WindowedMode } from "./paged-list-view.tsx";
-import { cloudOff } from "./paged-rows.tsx";
 import { Refreshable } from "./refreshable.tsx";
 import { NHeightReporter } from "./scroll-hints.tsx";
 import { highestElement } from "./scroll-scale.ts";
@@ -87,19 +86,12 @@ export function WindowedRows<T>(props: ListLook<T> & WindowedMode<T>) {
             </ul>
           )}
           {!hasItems && (
-            <div className={styles.filler}>
-              <NLoadStateView
-                loading={!hasData && firstError === null}
-                error={firstError === null ? null : errorText(firstError)}
-                errorIcon={cloudOff}
-                retryHint={retryLabel}
-                onRetry={() => void source.reload()}
-                empty
-                emptyIcon={props.emptyIcon}
-                emptyText={props.emptyText}
-                builder={() => null}
-              />
-            </div>
+            <NoItems
+              look={props}
+              loading={!hasData && firstError === null}
+              error={firstError}
+              onRetry={() => source.reload()}
+            />
           )}
         </div>
       </Refreshable>

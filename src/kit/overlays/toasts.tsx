@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { ThemeOfPlace } from "../../theme/theme-provider.tsx";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock, type Timer } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
@@ -39,24 +40,24 @@ export function showToast(context: UiContext, message: string, options: ToastOpt
 
 /** Shows toasts for this place in the app, even when the component that asked for it has gone. */
 export function toastPresenterOf(context: UiContext): NToastPresenter {
-  return new NToastPresenter(context.overlays, context.route);
+  return new NToastPresenter(context);
 }
 
 export class NToastPresenter {
+  readonly #context: UiContext;
   readonly #overlays: OverlayHost;
-  readonly #route: Route<unknown> | null;
 
-  constructor(overlays: OverlayHost, route: Route<unknown> | null) {
-    this.#overlays = overlays;
-    this.#route = route;
+  constructor(context: UiContext) {
+    this.#context = context;
+    this.#overlays = context.overlays;
   }
 
   show(message: string, options: ToastOptions & { mood?: NMascotMood; durationMs?: number } = {}): void {
     const { action, tone = "normal", mood } = options;
-    const inset = toastBottomInset(this.#route);
+    const inset = toastBottomInset(this.#context.route);
     shown.get(this.#overlays)?.remove();
     const toast = new ShownToast(this.#overlays, (leaving) => (
-      <ToastPlace inset={inset} leaving={leaving}>
+      <ToastPlace context={this.#context} inset={inset} leaving={leaving}>
         <NToastView
           message={message}
           tone={tone}
@@ -74,6 +75,7 @@ export class NToastPresenter {
       </ToastPlace>
     ));
     shown.set(this.#overlays, toast);
+    announce(message, tone);
     toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
   }
 }
@@ -110,11 +112,32 @@ class ShownToast {
 
   remove(): void {
     this.#timer?.cancel();
+    announcer.replaceChildren();
     this.#takeAway();
   }
 }
 
-function ToastPlace(props: { inset: number; leaving: ValueNotifier<boolean>; children: ReactNode }) {
+/**
+ * What appears together with its text is often passed over by screen readers. So toasts are also written into a
+ * place that is always there, and that nobody sees.
+ */
+const announcer = document.createElement("div");
+announcer.className = styles.announcer!;
+announcer.ariaLive = "polite";
+document.body.append(announcer);
+
+function announce(message: string, tone: NToastTone): void {
+  announcer.ariaLive = tone === "error" ? "assertive" : "polite";
+  // A new node is read even when it says the same as the one before.
+  announcer.replaceChildren(document.createTextNode(message));
+}
+
+function ToastPlace(props: {
+  context: UiContext;
+  inset: number;
+  leaving: ValueNotifier<boolean>;
+  children: ReactNode;
+}) {
   const leaving = useValue(props.leaving);
   const { safeArea } = useValue(deviceFacts);
   return (
@@ -122,7 +145,7 @@ function ToastPlace(props: { inset: number; leaving: ValueNotifier<boolean>; chi
       className={`${styles.place} ${leaving ? styles.leaving : ""}`}
       style={{ paddingBlockEnd: props.inset + safeArea.bottom }}
     >
-      {props.children}
+      <ThemeOfPlace context={props.context}>{props.children}</ThemeOfPlace>
     </div>
   );
 }
@@ -143,7 +166,7 @@ export function NToastView(props: {
   const { message, tone, action, mood } = props;
   const { tokens } = useTheme();
   return (
-    <div className={`${styles.toast} ${styles[tone]}`} role={tone === "error" ? "alert" : "status"}>
+    <div className={`${styles.toast} ${styles[tone] ?? ""}`}>
       {mood && tokens.showMascot ? (
         <NMascotImage mood={mood} size={30} animate={false} />
       ) : (

@@ -65,7 +65,13 @@ function NNavItem(props: { item: NTabItem; layout: NNavLayout; selected: boolean
   const wide = layout === "sidebar";
   const glyph = <NIcon glyph={icon} size={wide ? 18 : 22} />;
   return (
-    <button type="button" className={styles.item} aria-current={selected ? "page" : undefined} onClick={onTap}>
+    <button
+      type="button"
+      className={styles.item}
+      aria-label={count > 0 ? `${label}, ${count}` : undefined}
+      aria-current={selected ? "page" : undefined}
+      onClick={onTap}
+    >
       <Ink />
       {wide ? (
         glyph

@@ -28,7 +28,7 @@ export function NStatusPanel(props: {
         {tokens.showMascot ? (
           <NMascotImage mood={mood} size={110} animate={false} />
         ) : (
-          icon && <NIcon glyph={icon} size={48} className={styles.icon} />
+          icon && <NIcon glyph={icon} size={48} />
         )}
         {title && <h2 className={styles.title}>{title}</h2>}
         {message && <p className={styles.message}>{message}</p>}

@@ -1,0 +1,32 @@
+import type { Glyph } from "../icon.tsx";
+import { NLoadStateView } from "../shells/load-state-view.tsx";
+import styles from "./no-items.module.css";
+import type { ListLook } from "./paged-list-view.tsx";
+
+const cloudOff: Glyph = 0xe08d;
+
+/** Fills a list without items: they are on their way, or can't be had, or there are none. */
+export function NoItems<T>(props: {
+  look: ListLook<T>;
+  loading: boolean;
+  /** Null unless it is why there are no items. */
+  error: unknown;
+  onRetry: () => Promise<void>;
+}) {
+  const { look, loading, error, onRetry } = props;
+  return (
+    <div className={styles.place}>
+      <NLoadStateView
+        loading={loading}
+        error={error === null ? null : look.errorText(error)}
+        errorIcon={cloudOff}
+        retryHint={look.retryLabel}
+        onRetry={onRetry}
+        empty
+        emptyIcon={look.emptyIcon}
+        emptyText={look.emptyText}
+        builder={() => null}
+      />
+    </div>
+  );
+}
