@@ -55,13 +55,15 @@ export interface ViewListener {
   leave(backwards: boolean): void;
 }
 
+/** How many texts for fields the app's page has sent, from whichever view. The engine counts them, too. */
+let textsSent = 0;
+
 /** The app's end of the view. */
 export class ViewLink {
   readonly #frames: FrameSocket;
   readonly #listener: ViewListener;
   readonly #questions = new Map<number, AbortController>();
   readonly #endListening: () => void;
-  #edits = 0;
 
   constructor(frames: FrameSocket, listener: ViewListener) {
     this.#frames = frames;
@@ -70,7 +72,7 @@ export class ViewLink {
   }
 
   send(request: ViewRequest): void {
-    if (request.type === "text") this.#edits++;
+    if (request.type === "text") textsSent++;
     this.#frames.send(encodeViewMessage(request));
   }
 
@@ -94,7 +96,7 @@ export class ViewLink {
         break;
       case "field":
         // What the page's text looked like before all edits have reached it is of no use.
-        if (news.edits >= this.#edits) this.#listener.followField(news.field);
+        if (news.edits >= textsSent) this.#listener.followField(news.field);
         break;
       case "cursor":
         this.#listener.followCursor({
