@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
 import type { Locator, Page } from "@playwright/test";
 import { type AppHost, expect, type FakeSite, pageViewOf, test } from "./app.ts";
 
@@ -128,7 +130,9 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
       <option>one<option>two<option>three</select><output id="chosen"></output>
     <input id="day" type="date" value="2027-03-09" min="2027-03-05">
     <input id="color" type="color"><input id="files" type="file" multiple
-      onchange="Promise.all([...this.files].map((f) => f.text())).then((all) => names.value = all)"><output id="names"></output>`,
+      onchange="Promise.all([...this.files].map((f) => f.text())).then((all) => names.value = all)"><output id="names"></output>
+    <input id="folder" type="file" webkitdirectory
+      onchange="places.value = [...this.files].map((f) => f.webkitRelativePath).sort()"><output id="places"></output>`,
   );
   await page.tap("fruit");
   await expect(app.getByRole("option", { name: "Pear" })).toBeDisabled();
@@ -157,6 +161,14 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
   const file = (name: string, text: string) => ({ name, mimeType: "text/plain", buffer: Buffer.from(text) });
   await (await chooser).setFiles([file("a.txt", "first"), file("ü b.txt", "second")]);
   await expect.poll(() => page.valueOf("names")).toBe("first,second");
+
+  const folder = path.join(host.folder, "photos");
+  await mkdir(path.join(folder, "2027"), { recursive: true });
+  for (const name of ["a.jpg", "2027/b.jpg"]) await writeFile(path.join(folder, name), "");
+  const folderChooser = app.waitForEvent("filechooser");
+  await page.tap("folder");
+  await (await folderChooser).setFiles(folder);
+  await expect.poll(() => page.valueOf("places")).toBe("photos/2027/b.jpg,photos/a.jpg");
 });
 
 test("a long press and a right click open menus, unless the page has its own", async ({ page: app, host, site }) => {

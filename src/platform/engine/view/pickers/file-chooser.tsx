@@ -77,7 +77,7 @@ async function choose(context: AskContext, picker: FilePicker, withdrawn: AbortS
   return files;
 }
 
-/** Answers the names that the files have got: those that come twice are told apart. */
+/** Answers the names that the files have got, or that of the folder which they came in: names are told apart. */
 async function copyFiles(
   target: ViewPlatform["files"],
   folder: string,
@@ -85,17 +85,18 @@ async function copyFiles(
   stop: AbortSignal,
   copied: (bytes: number) => void,
 ): Promise<string[]> {
-  const names: string[] = [];
+  const names = new Set<string>();
   for (const file of files) {
-    const path = await target.reserve(folder, file.name);
-    for (let start = 0; start < file.size && !stop.aborted; start += PIECE) {
+    const place = file.webkitRelativePath;
+    const path = place ? `${folder}/${place}` : await target.reserve(folder, file.name);
+    for (let start = 0; (start === 0 || start < file.size) && !stop.aborted; start += PIECE) {
       const piece = new Uint8Array(await file.slice(start, start + PIECE).arrayBuffer());
       await target.append(path, piece);
       copied(piece.length);
     }
-    names.push(path.slice(path.lastIndexOf("/") + 1));
+    names.add(path.slice(folder.length + 1).replace(/\/.*/, ""));
   }
-  return names;
+  return [...names];
 }
 
 function CopyProgress({ progress, cancel }: { progress: ValueNotifier<number>; cancel: () => void }) {
