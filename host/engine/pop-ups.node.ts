@@ -1,3 +1,4 @@
+import { isForOtherApp, webAddressOfAppLink } from "./app-links.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
 import type { TabPage } from "./tab-page.node.ts";
 
@@ -15,8 +16,11 @@ const PATIENCE_MS = 10_000;
 export class PopUps {
   readonly #waiting: { readonly page: TabPage; readonly url: string; readonly giveUp: NodeJS.Timeout }[] = [];
 
-  async offer(page: TabPage, url: string, opener: EngineTab): Promise<void> {
+  async offer(page: TabPage, link: string, opener: EngineTab): Promise<void> {
     opener.run.popUpOpened();
+    const url = isForOtherApp(link) ? webAddressOfAppLink(link) : link;
+    if (url === null) return page.target.close();
+    if (url !== link) page.navigation.load(url);
     // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
     // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.

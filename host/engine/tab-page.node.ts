@@ -1,3 +1,4 @@
+import { webAddressOfAppLink } from "./app-links.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
 import { FindInPage } from "./find-in-page.node.ts";
 import { hearBridgeCalls } from "./host-bridges.node.ts";
@@ -58,8 +59,10 @@ export class TabPage {
         this.lastWindow = { url, at: performance.now() };
       };
       session.on("Page.windowOpen", ({ url }) => opens(url));
-      session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-        if (disposition === "newTab" || disposition === "newWindow") opens(url);
+      session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+        if (disposition === "newTab" || disposition === "newWindow") return opens(url);
+        const address = frameId === target.id ? webAddressOfAppLink(url) : null;
+        if (address) this.navigation.load(address);
       });
       session.on("Inspector.targetCrashed", () => {
         if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
