@@ -26,7 +26,7 @@ export function NHeaderPanel(props: { children: ReactNode; radius: number; rim: 
   const { children, radius, rim } = props;
   const { family } = useTheme();
   return (
-    <div className={`${styles.panel} ${styles[family]}`} style={{ padding: rim, borderRadius: radius }}>
+    <div className={`${styles.panel} ${styles[family] ?? ""}`} style={{ padding: rim, borderRadius: radius }}>
       <div className={styles.inside} style={{ borderRadius: radius - rim }}>
         {children}
       </div>

@@ -27,7 +27,7 @@ export function TabCard(props: {
   const { close: closeLabel } = controlLabelsOf(useUiContext());
   const press = usePress({ onTap, onLongPress });
   return (
-    <div className={`${styles.card} ${current ? `${styles.current} ${styles[family]}` : ""}`}>
+    <div className={`${styles.card} ${current ? `${styles.current} ${styles[family] ?? ""}` : ""}`}>
       <div {...press} className={styles.surface} aria-current={current || undefined}>
         <div className={styles.header}>
           {incognito && <NIcon glyph={hidden} size={16} className={styles.incognito} />}

@@ -80,7 +80,7 @@ export function NTabStrip(props: {
   useEntrance(strip, direction, count, selectedIndex);
 
   return (
-    <div ref={strip} className={`${styles.strip} ${styles[direction]}`}>
+    <div ref={strip} className={`${styles.strip} ${styles[direction] ?? ""}`}>
       <div ref={layer} className={styles.indicator}>
         {indicator}
       </div>

@@ -26,7 +26,7 @@ export function NToolbarButton(props: {
   return (
     <button
       type="button"
-      className={`${styles.button} ${styles[look]} ${active ? styles.active : ""}`}
+      className={`${styles.button} ${styles[look] ?? ""} ${active ? styles.active : ""}`}
       style={{ ...accent, color: look === "plain" && color !== undefined && onPressed ? cssColor(color) : undefined }}
       disabled={!onPressed}
       title={label}
