@@ -2,10 +2,13 @@ import { type CSSProperties, useMemo } from "react";
 import { BrandLogo } from "../../base/brand-logo-view.tsx";
 import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
-import { reducedMotion } from "../../theme/motion.ts";
+import { themeOf } from "../../theme/app-theme.ts";
+import { animationsAllowed } from "../../theme/motion.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { pictureAt } from "../../toolkit/picture-cache.ts";
 import { Picture } from "../../toolkit/pictures.tsx";
+import type { UiContext } from "../../toolkit/ui-context.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
 import type { NMascotMood } from "../kit-enumerations.ts";
 import { useTheme } from "../use-theme.tsx";
@@ -28,6 +31,7 @@ const pictureWords: Readonly<Record<NMascotMood, string>> = {
  * With `animate` it moves for a while, if the mood has a movement.
  */
 export function NMascotImage({ mood, size, animate = false }: { mood: NMascotMood; size: number; animate?: boolean }) {
+  const context = useUiContext();
   const { brightness, tokens } = useTheme();
   useSelected(deviceFacts, (facts) => facts.value.reducedMotion);
   if (!tokens.showMascot) return <BrandLogo size={size * 0.6} />;
@@ -41,12 +45,17 @@ export function NMascotImage({ mood, size, animate = false }: { mood: NMascotMoo
     "--rim": cssColor(withOpacity(primary, 0)),
   } as CSSProperties;
   const still = <NMascotStill mood={mood} size={size} />;
-  const moves = animate && moodSegments[mood] !== undefined && !reducedMotion();
+  const moves = animate && moodSegments[mood] !== undefined && mascotAnimates(context);
   return (
     <span className={styles.mascot} style={look} aria-hidden="true">
       {moves ? <NMascotAnimation mood={mood} size={size} fallback={still} /> : still}
     </span>
   );
+}
+
+/** Whether the character and its kin may move here. */
+export function mascotAnimates(context: UiContext): boolean {
+  return themeOf(context).tokens.showMascot && animationsAllowed();
 }
 
 export function NMascotStill({ mood, size }: { mood: NMascotMood; size: number }) {

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NListTile } from "../content/list-tile.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";
@@ -54,7 +54,13 @@ export async function showChoiceSheet<T>(
       (close) => (
         <div className={styles.sheet}>
           <h2 className={styles.title}>{title}</h2>
-          <div className={styles.options} role="radiogroup" aria-label={title}>
+          <div
+            ref={showChecked}
+            className={styles.options}
+            role="radiogroup"
+            aria-label={title}
+            onKeyDown={moveThroughOptions}
+          >
             {options.map((option) => {
               const [value, label] = option;
               return (
@@ -87,4 +93,21 @@ export async function showChoiceSheet<T>(
   }
   if (chosen === "extra") onExtra?.();
   return typeof chosen === "object" ? chosen.value : undefined;
+}
+
+/** The current value may stand below what fits on the sheet. */
+function showChecked(list: HTMLElement | null): void {
+  const checked = list?.querySelector("[aria-checked=true]");
+  if (!list || !checked) return;
+  // Only the list may scroll: the sheet is still on its way.
+  list.scrollTop = checked.getBoundingClientRect().bottom - list.getBoundingClientRect().top - list.clientHeight / 2;
+}
+
+function moveThroughOptions(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  if (step === undefined) return;
+  event.preventDefault();
+  const options = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=radio]")];
+  const next = options.indexOf(event.target as HTMLElement) + step;
+  options.at(next % options.length)?.focus();
 }
