@@ -183,16 +183,24 @@ test("a crash is told, and the tab loads again", async () => {
   }
 });
 
-test("the page that was on its way in a crash comes with the next reload", async () => {
+test("a reload brings the page that is on its way, or was before a crash", async () => {
+  const requested = async (path: string) => {
+    while (!site.requests.includes(path)) await new Promise(setImmediate);
+  };
+  const waiting = await app.openTab();
+  await waiting.api.loadUrl(`${site.origin}/slow?1`);
+  await requested("/slow?1");
+  await waiting.api.reload();
   const tab = await app.openTab();
   await tab.load(`${site.origin}/next`);
-  const requested = async () => {
-    site.requests.length = 0;
-    while (!site.requests.includes("/slow")) await new Promise(setImmediate);
-  };
-  await Promise.all([tab.api.loadUrl(`${site.origin}/slow`), requested()]);
+  assert.deepEqual([waiting.state.url, waiting.state.loading], [`${site.origin}/slow?1`, true]);
+
+  await tab.api.loadUrl(`${site.origin}/slow?2`);
+  await requested("/slow?2");
   engine.kill("pages");
   while ((await app.next("onTabCrashed"))[0] !== tab.id);
-  assert.deepEqual([tab.state.url, tab.state.loading], [`${site.origin}/slow`, false]);
-  await Promise.all([tab.api.reload(), requested()]);
+  assert.deepEqual([tab.state.url, tab.state.loading], [`${site.origin}/slow?2`, false]);
+  site.requests.length = 0;
+  await tab.api.reload();
+  await requested("/slow?2");
 });

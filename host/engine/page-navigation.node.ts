@@ -23,6 +23,8 @@ export class PageNavigation {
   #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
   /** The load that was begun and not yet answered. */
   #awaited: { readonly url: string; readonly loader: string } | null = null;
+  /** What the app has loaded last. */
+  #asked: string | null = null;
   /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
   #lost: string | null = null;
   /** The load that has ended without a document, and when: a crash is told a little later. */
@@ -105,6 +107,7 @@ export class PageNavigation {
 
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   load(url: string): void {
+    this.#asked = url;
     this.#page.target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
         if (errorText && this.#awaited?.loader === loaderId) {
@@ -120,7 +123,9 @@ export class PageNavigation {
 
   reload(): void {
     const { loader, url } = this.#document;
-    if (this.#lost) this.load(this.#lost);
+    // As long as there is no other document, Chromium would load the empty one in which the page begins.
+    const missing = this.#lost ?? (url === "" ? this.#asked : null);
+    if (missing) this.load(missing);
     // Whoever sends a form again may order again.
     else if (this.#page.requests.isAnswerToForm(loader)) this.load(url);
     else this.#page.target.session.post("Page.reload");
