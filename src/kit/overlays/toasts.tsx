@@ -80,6 +80,11 @@ export class NToastPresenter {
   }
 }
 
+/** For what opens where the toast is: whoever goes on has read it. */
+export function hideToast(context: UiContext): void {
+  shown.get(context.overlays)?.hide();
+}
+
 /** How far toasts must rise to stay clear of the bars of this route. */
 export function toastBottomInset(route: Route<unknown> | null): number {
   const { height, safeArea } = deviceFacts.value;
