@@ -14,8 +14,8 @@ import { textZooms } from "../settings/settings-store.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import type { BrowserTab } from "./browser-tab.ts";
-import { darkensWebPages } from "./page-settings.ts";
-import { isInternalPageUrl } from "./page-titles.ts";
+import { isWebDarkOn } from "./page-settings.ts";
+import { isInternalPageUrl, isShareableUrl } from "./page-titles.ts";
 import { tabTitleOf } from "./tab-title.ts";
 
 const forward: Glyph = 0xe049;
@@ -36,7 +36,6 @@ interface MenuPage {
   readonly page: BrowserPageState;
   readonly tab: BrowserTab | null;
   readonly url: string;
-  /** An address that others can open: neither a page of the app nor one of an extension. */
   readonly isShareable: boolean;
   readonly pick: (chinese: string, english: string) => string;
 }
@@ -45,7 +44,7 @@ interface MenuPage {
 export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | null): Promise<void> {
   const { database, engine } = page.services;
   const url = tab ? page.tabs.urlOf(tab) : "";
-  const isShareable = isWebAddress(url) && !isInternalPageUrl(url);
+  const isShareable = isShareableUrl(url);
   const [isBookmarked, capabilities] = await Promise.all([
     isShareable ? database.watchIsBookmarked(url, page.accountId).first() : false,
     engine.capabilities().catch(() => null),
@@ -63,10 +62,6 @@ export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | 
       : [],
     stepper: capabilities?.textZoom ? textSize(menu) : null,
   });
-}
-
-function isWebAddress(url: string): boolean {
-  return /^https?:\/\//.test(url);
 }
 
 function headerOf({ page, tab, url, isShareable, pick }: MenuPage, bookmarked: boolean): NActionSheetHeader {
@@ -89,7 +84,7 @@ function pageActions({ page, tab, url, isShareable, pick }: MenuPage): NMenuEntr
       onTap: () => tab?.goForward(),
     },
     { icon: reload, label: pick("刷新", "Reload"), enabled: url !== "", onTap: () => tab?.reload() },
-    { icon: share, label: pick("分享", "Share"), enabled: isShareable, onTap: () => tab && page.sharePage(tab) },
+    { icon: share, label: pick("分享", "Share"), enabled: isShareable, onTap: () => tab && page.shareCurrentPage(tab) },
     {
       icon: findInPage,
       label: pick("页内查找", "Find in page"),
@@ -128,7 +123,7 @@ function pageSettings({ page, tab, url, pick }: MenuPage, capabilities: EngineCa
     capabilities.forceDark && {
       icon: moon,
       label: pick("网页夜间", "Dark web pages"),
-      value: darkensWebPages(store, deviceFacts.value.brightness),
+      value: isWebDarkOn(store, deviceFacts.value.brightness),
       onChanged: (on) => runAction(() => store.setWebDarkMode(on ? "on" : "off")),
     },
     capabilities.desktopMode && {
@@ -145,7 +140,7 @@ function pageSettings({ page, tab, url, pick }: MenuPage, capabilities: EngineCa
       onChanged: (on) =>
         runAction(async () => {
           await store.setLoadImages(!on);
-          if (isWebAddress(url)) await tab?.reload();
+          if (url.startsWith("http")) await tab?.reload();
         }),
     },
   ];

@@ -320,7 +320,12 @@ export class BrowserPageState {
     const [id] = target.split("/");
     const section = Object.entries(this.sections).find(([name]) => name === id)?.[1];
     if (id === "downloads") trackAction(this.pageSource, "downloads", { itemType: "download" });
-    const url = await section?.(this.context);
+    if (section) await this.openRouteResult(section(this.context));
+  }
+
+  /** Opens the address that a person has chosen on a screen, once they have. */
+  async openRouteResult(result: Promise<string | undefined>): Promise<void> {
+    const url = await result;
     const { current } = this.tabs;
     if (!url || !current || this.#disposed) return;
     if (resolveActivityPage(InternalPageRegistry.shared, url.trim())) await this.submitAddress(current, url);
@@ -344,7 +349,7 @@ export class BrowserPageState {
   }
 
   /** Hands a tab's page to other apps. */
-  async sharePage(tab: BrowserTab): Promise<void> {
+  async shareCurrentPage(tab: BrowserTab): Promise<void> {
     const wasShown = await share(this.tabs.urlOf(tab), this.tabs.titleOf(tab));
     if (wasShown && !tab.incognito) recordMemberEvent("content_shared");
     else if (!wasShown && !this.#disposed) this.#screen.showToast(this.#pick("没能打开分享", "Couldn't open sharing"));
@@ -401,7 +406,6 @@ export class BrowserPageState {
     try {
       const url = await takeLaunchUrl();
       if (url !== null) await this.tabs.openLaunchUrl(url);
-      await this.#keepATab();
     } finally {
       if (!this.#disposed) {
         this.#lastTab = this.tabs.current;
@@ -409,6 +413,7 @@ export class BrowserPageState {
         setLaunchDrainHook(() => logFailure(this.drainLaunchUrls(), "launch address not opened: "));
         this.#releases.push(() => setLaunchDrainHook(null));
         installAppShellHandler();
+        await this.#keepATab();
         await this.drainLaunchUrls();
       }
     }
@@ -437,6 +442,10 @@ export class BrowserPageState {
 
   #onDeviceChanged(): void {
     this.#applyEngineSettings();
+    this.onMetricsChanged();
+  }
+
+  onMetricsChanged(): void {
     const isVisible = deviceFacts.value.keyboardHeight > 0;
     // Whoever puts the keyboard away is done with typing.
     if (this.#keyboardVisible && !isVisible && this.editing.value) this.endAddressEditing();

@@ -169,6 +169,12 @@ export class EngineHost {
     return this.api.createMediaUrlForPartition(partition, url, headers);
   }
 
+  async dispatchJsDialog(tabId: bigint, dialog: JsDialog): Promise<JsDialogResult> {
+    const tab = this.tabs.get(tabId);
+    if (tab && this.dialogHandler) return this.dialogHandler(tab, dialog);
+    return new JsDialogResult({ confirmed: dialog.kind === "alert", text: "" });
+  }
+
   async setForceDark(on: boolean): Promise<void> {
     if (on === this.#forceDark) return;
     this.#forceDark = on;
@@ -220,11 +226,7 @@ export class EngineHost {
       onTabClosed: (id) => withTab(id, (tab) => this.tabClosures.add(tab)),
       onFingerprintBatch: (batch) => this.fingerprintBatches.add(batch),
       onDownloadRequested: (id, request) => withTab(id, (tab) => this.downloadRequests.add({ request, tab })),
-      onJsDialog: (id, dialog) => {
-        const tab = this.tabs.get(id);
-        if (tab && this.dialogHandler) return this.dialogHandler(tab, dialog);
-        return new JsDialogResult({ confirmed: dialog.kind === "alert", text: "" });
-      },
+      onJsDialog: (id, dialog) => this.dispatchJsDialog(id, dialog),
       onPermissionRequest: (id, origin, permission) => {
         const tab = this.tabs.get(id);
         return tab && this.permissionHandler ? this.permissionHandler(tab, origin, permission) : false;

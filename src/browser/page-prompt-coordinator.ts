@@ -3,7 +3,12 @@ import { FeatureFlags } from "../base/feature-flags.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { confirmPageDownload } from "../downloads/page-download.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
-import { type JsDialog, JsDialogResult, type WebPermission } from "../platform/engine/engine-messages.ts";
+import {
+  type DownloadRequest,
+  type JsDialog,
+  JsDialogResult,
+  type WebPermission,
+} from "../platform/engine/engine-messages.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
@@ -59,7 +64,7 @@ export class PagePromptCoordinator {
     engine.dialogHandler = (tab, dialog) => this.onJsDialog(tab, dialog);
     engine.permissionHandler = (tab, origin, permission) => this.onPermissionRequest(tab, origin, permission);
     const endDownloads = engine.downloadRequests.listen((event) =>
-      logFailure(confirmPageDownload(this, event), "download request failed: "),
+      logFailure(this.onDownloadRequest(event), "download request failed: "),
     );
     this.#release = () => {
       endDownloads();
@@ -113,11 +118,15 @@ export class PagePromptCoordinator {
     if (!BrandPack.current.isFeatureEnabled(FeatureFlags.sitePermissionPrompts)) return false;
     if (tab !== this.services.currentTab()) return false;
     const host = hostOrSelf(origin);
-    const [chinese, english] = permissionPhrases[permission];
+    const [chinese, english] = permissionPhrase[permission];
     return this.screen.confirm(this.#pick(`${host} 想要${chinese}`, `${host} wants to ${english}`), {
       confirmLabel: this.#pick("允许", "Allow"),
       cancelLabel: this.#pick("拒绝", "Block"),
     });
+  }
+
+  onDownloadRequest(event: { request: DownloadRequest; tab: BrowserTab }): Promise<void> {
+    return confirmPageDownload(this, event);
   }
 
   #titleFor(url: string): string {
@@ -131,7 +140,7 @@ export class PagePromptCoordinator {
   }
 }
 
-const permissionPhrases: Readonly<Record<WebPermission, readonly [chinese: string, english: string]>> = {
+const permissionPhrase: Readonly<Record<WebPermission, readonly [chinese: string, english: string]>> = {
   geolocation: ["获取你的位置", "know your location"],
   camera: ["使用摄像头", "use your camera"],
   microphone: ["使用麦克风", "use your microphone"],

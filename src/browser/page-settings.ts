@@ -11,7 +11,7 @@ export interface PageSettings {
 }
 
 /** Whether web pages are darkened; `brightness` is the system's. */
-export function darkensWebPages({ webDarkMode }: Pick<PageSettings, "webDarkMode">, brightness: Brightness): boolean {
+export function isWebDarkOn({ webDarkMode }: Pick<PageSettings, "webDarkMode">, brightness: Brightness): boolean {
   return webDarkMode === "system" ? brightness === "dark" : webDarkMode === "on";
 }
 
@@ -21,7 +21,7 @@ export function darkensWebPages({ webDarkMode }: Pick<PageSettings, "webDarkMode
  */
 export function applyEngineSettings(host: EngineHost, settings: PageSettings, brightness: Brightness): void {
   const changes = [
-    host.setForceDark(darkensWebPages(settings, brightness)),
+    host.setForceDark(isWebDarkOn(settings, brightness)),
     host.setLoadImages(settings.loadImages),
     host.setTextZoom(settings.textZoom),
     host.setColorScheme(settings.themeMode === "system" ? null : settings.themeMode),

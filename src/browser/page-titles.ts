@@ -13,6 +13,11 @@ export function isInternalPageUrl(url: string): boolean {
   return isExtensionUrl(url) || isLocalPageOrigin(url);
 }
 
+/** Whether others can open an address: one of the web, not of the app's own pages. */
+export function isShareableUrl(url: string): boolean {
+  return /^https?:\/\//.test(url) && !isInternalPageUrl(url);
+}
+
 /** The app's names, which its own pages use as titles. */
 export function appTitles(): ReadonlySet<string> {
   return new Set(["zh", "en"].map((language) => BrandPack.current.appTitleFor(language)));

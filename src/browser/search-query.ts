@@ -1,7 +1,6 @@
-import { searchTermsOf } from "../search/omnibox-input.ts";
+import { hostPattern, searchTermsOf } from "../search/omnibox-input.ts";
 
-const host = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
-const domainEnd = /\.[a-zA-Z]{2,}(:\d+)?(\/|$)/;
+const domainTailPattern = /\.[a-zA-Z]{2,}(:\d+)?(\/|$)/;
 
 /** The terms that may be reported of a search; null when there are none or an address is among them. */
 export function searchQueryOf(text: string): string | null {
@@ -11,5 +10,5 @@ export function searchQueryOf(text: string): string | null {
 }
 
 function looksLikePartOfAddress(word: string): boolean {
-  return word.includes("://") || (host.test(word) && (word.includes("/") || domainEnd.test(word)));
+  return word.includes("://") || (hostPattern.test(word) && (word.includes("/") || domainTailPattern.test(word)));
 }

@@ -8,7 +8,7 @@ import type { BrowserTab } from "./browser-tab.ts";
 import { SwipeAway } from "./swipe-away.tsx";
 import styles from "./tab-grid.module.css";
 import type { TabManager } from "./tab-manager.ts";
-import { cardTitleOf } from "./tab-title.ts";
+import { displayTitle } from "./tab-title.ts";
 
 /** What can be done with a tab that is shown as a card. */
 export interface TabActions {
@@ -113,7 +113,7 @@ const TabCell = memo(function TabCell(
     >
       <SwipeAway onAway={() => runAction(() => actions.close(tab))}>
         <TabCard
-          title={cardTitleOf(context, manager, tab)}
+          title={displayTitle(context, manager, tab)}
           thumbnail={thumbnail?.address ?? null}
           current={isCurrent}
           incognito={tab.incognito}

@@ -9,7 +9,7 @@ import type { EngineHost } from "./engine-host.ts";
 import { internalPageIdOf } from "./internal-pages.ts";
 import { FAILED } from "./load-error-kind.ts";
 import { isOpenableFromOutside } from "./outside-urls.ts";
-import { isInternalPageUrl } from "./page-titles.ts";
+import { isInternalPageUrl, isShareableUrl } from "./page-titles.ts";
 import { decodeSession, encodeSession, type SavedPage } from "./saved-session.ts";
 import type { TabThumbnails, Thumbnail } from "./tab-thumbnails.ts";
 import { VisitRecorder } from "./visit-recorder.ts";
@@ -512,7 +512,7 @@ export class TabManager extends ChangeNotifier {
   #remember(entry: TabEntry): ClosedTab | null {
     const { tab, thumbnail } = entry;
     const url = this.urlOf(tab);
-    if (tab.incognito || !/^https?:\/\//.test(url) || isInternalPageUrl(url)) {
+    if (tab.incognito || !isShareableUrl(url)) {
       if (thumbnail) this.#thumbnails.release(thumbnail);
       return null;
     }

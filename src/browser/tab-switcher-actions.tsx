@@ -11,10 +11,10 @@ import { showToast, toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import type { BrowserTab } from "./browser-tab.ts";
-import { isInternalPageUrl } from "./page-titles.ts";
+import { isShareableUrl } from "./page-titles.ts";
 import type { TabActions } from "./tab-grid.tsx";
 import type { ClosedTab } from "./tab-manager.ts";
-import { cardTitleOf } from "./tab-title.ts";
+import { displayTitle } from "./tab-title.ts";
 
 const closeAll: Glyph = 0xe240;
 const copy: Glyph = 0xe09e;
@@ -50,7 +50,7 @@ export class TabSwitcherActions implements TabActions {
 
   async close(tab: BrowserTab): Promise<void> {
     const { tabs } = this.#page;
-    const title = cardTitleOf(this.#context, tabs, tab);
+    const title = displayTitle(this.#context, tabs, tab);
     const toasts = toastPresenterOf(this.#context);
     trackTabsAction("tab_close", tab.incognito);
     const closed = await tabs.closeTab(tab);
@@ -106,7 +106,7 @@ export class TabSwitcherActions implements TabActions {
   async showMenu(tab: BrowserTab): Promise<void> {
     const { tabs } = this.#page;
     const url = tabs.urlOf(tab);
-    const enabled = /^https?:\/\//.test(url) && !isInternalPageUrl(url);
+    const enabled = isShareableUrl(url);
     const entries: NMenuEntry[] = [
       {
         icon: copy,
@@ -114,7 +114,7 @@ export class TabSwitcherActions implements TabActions {
         enabled,
         onTap: () => this.#page.copyCurrentAddress(url),
       },
-      { icon: share, label: this.#pick("分享", "Share"), enabled, onTap: () => this.#page.sharePage(tab) },
+      { icon: share, label: this.#pick("分享", "Share"), enabled, onTap: () => this.#page.shareCurrentPage(tab) },
     ];
     if (!tab.incognito) {
       const label = this.#pick("固定到新标签页", "Pin to new tab page");

@@ -25,7 +25,7 @@ import { TabGrid } from "./tab-grid.tsx";
 import type { TabManager } from "./tab-manager.ts";
 import styles from "./tab-switcher.module.css";
 import { TabSwitcherActions } from "./tab-switcher-actions.tsx";
-import { cardTitleOf } from "./tab-title.ts";
+import { displayTitle } from "./tab-title.ts";
 
 const more: Glyph = 0xe0b6;
 const plus: Glyph = 0xe13d;
@@ -148,7 +148,7 @@ function SwitcherPanel(props: {
 }
 
 function matches(context: UiContext, manager: TabManager, tab: BrowserTab, query: string): boolean {
-  if (query === "" || cardTitleOf(context, manager, tab).toLowerCase().includes(query)) return true;
+  if (query === "" || displayTitle(context, manager, tab).toLowerCase().includes(query)) return true;
   const url = manager.urlOf(tab);
   return !isInternalPageUrl(url) && url.toLowerCase().includes(query);
 }

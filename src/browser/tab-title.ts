@@ -14,6 +14,6 @@ export function tabTitleOf(context: UiContext, tabs: TabManager, tab: BrowserTab
 }
 
 /** The name of a tab among others: it always has one. */
-export function cardTitleOf(context: UiContext, tabs: TabManager, tab: BrowserTab): string {
+export function displayTitle(context: UiContext, tabs: TabManager, tab: BrowserTab): string {
   return tabTitleOf(context, tabs, tab) || appLocalizationsOf(context).pick("主页", "Home");
 }

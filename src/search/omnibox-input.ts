@@ -1,11 +1,11 @@
 import type { SearchEngine } from "../base/search-engine.ts";
 import { encodeFormComponent } from "../formats/uri.ts";
 
-const schemePrefix = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;
-const specialScheme = /^(about|data|mailto|tel):/i;
-const host = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
+const schemePrefixPattern = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;
+const specialSchemePattern = /^(about|data|mailto|tel):/i;
+export const hostPattern = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
 /** These rarely have a certificate. */
-const localHost = /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
+const localHostPattern = /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
 
 /**
  * What a line typed into the address bar opens: the address itself or a search for it. Null when there is
@@ -20,8 +20,8 @@ export function resolveOmniboxInput(typed: string, engine: SearchEngine | null):
 }
 
 function addressOf(text: string): string {
-  if (schemePrefix.test(text) || specialScheme.test(text)) return text;
-  return localHost.test(text) ? `http://${text}` : `https://${text}`;
+  if (schemePrefixPattern.test(text) || specialSchemePattern.test(text)) return text;
+  return localHostPattern.test(text) ? `http://${text}` : `https://${text}`;
 }
 
 /** The terms of a search, perhaps none; null when the trimmed text is an address. "?" in front forces a search. */
@@ -33,8 +33,8 @@ export function searchTermsOf(text: string): string | null {
 export function looksLikeAddress(typed: string): boolean {
   const text = typed.trim();
   if (text === "" || text.startsWith("?")) return false;
-  if (schemePrefix.test(text) || specialScheme.test(text)) return true;
-  return !text.includes(" ") && host.test(text);
+  if (schemePrefixPattern.test(text) || specialSchemePattern.test(text)) return true;
+  return !text.includes(" ") && hostPattern.test(text);
 }
 
 export function fillSearchTemplate(engine: SearchEngine, terms: string): string {
