@@ -78,6 +78,18 @@ test("back leads through the page's history and home, and asks before it leaves 
     .toContain("moveToBackground");
 });
 
+test("who leaves the app on a computer finds the tabs again", async ({ app, site }) => {
+  await type(app, page(site, "kept"));
+  await expect(pageViewOf(app)).toBeVisible();
+  await goBack(app);
+  await expect(searchButton(app)).toBeVisible();
+  await goBack(app);
+  await expect(app.getByText("Press back again to exit")).toBeVisible();
+  await goBack(app);
+  await app.getByRole("button", { name: "Start again" }).tap();
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+});
+
 test("an address from another program opens in a tab of its own, over whatever the person was doing", async ({
   app,
   host,

@@ -93,7 +93,7 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
   await press(app, "Menu");
   await expect(app.getByRole("button", { name: "Remove bookmark" })).toBeVisible();
   site.requests.length = 0;
-  await app.getByRole("switch", { name: "No images" }).tap();
+  await app.getByRole("switch", { name: "No images" }).last().tap();
   await expect.poll(() => agents).toEqual(["phone", "phone"]);
   await app.getByRole("switch", { name: "Desktop site" }).tap();
   await expect.poll(() => agents).toEqual(["phone", "phone", "desktop"]);
