@@ -30,11 +30,15 @@ export class OverlayStack extends ChangeNotifier implements OverlayHost {
   }
 }
 
-/** Lets presses through except where an overlay sets `pointer-events: auto`. */
+/**
+ * Lets presses through except where an overlay sets `pointer-events: auto`.
+ *
+ * What appears in it is read aloud. Only a layer that was there before does that reliably.
+ */
 export function OverlayLayer({ stack }: { stack: OverlayStack }) {
   const entries = useSelected(stack, () => stack.entries);
   return (
-    <div className={styles.layer}>
+    <div className={styles.layer} aria-live="polite">
       {entries.map((entry) => (
         <Overlay key={entry.id} build={entry.build} />
       ))}

@@ -75,7 +75,6 @@ export class NToastPresenter {
       </ToastPlace>
     ));
     shown.set(this.#overlays, toast);
-    announce(message, tone);
     toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
   }
 }
@@ -117,24 +116,8 @@ class ShownToast {
 
   remove(): void {
     this.#timer?.cancel();
-    announcer.replaceChildren();
     this.#takeAway();
   }
-}
-
-/**
- * What appears together with its text is often passed over by screen readers. So toasts are also written into a
- * place that is always there, and that nobody sees.
- */
-const announcer = document.createElement("div");
-announcer.className = styles.announcer!;
-announcer.ariaLive = "polite";
-document.body.append(announcer);
-
-function announce(message: string, tone: NToastTone): void {
-  announcer.ariaLive = tone === "error" ? "assertive" : "polite";
-  // A new node is read even when it says the same as the one before.
-  announcer.replaceChildren(document.createTextNode(message));
 }
 
 function ToastPlace(props: {
@@ -171,7 +154,7 @@ export function NToastView(props: {
   const { message, tone, action, mood } = props;
   const { tokens } = useTheme();
   return (
-    <div className={`${styles.toast} ${styles[tone] ?? ""}`}>
+    <div className={`${styles.toast} ${styles[tone] ?? ""}`} role={tone === "error" ? "alert" : undefined}>
       {mood && tokens.showMascot ? (
         <NMascotImage mood={mood} size={30} animate={false} />
       ) : (
