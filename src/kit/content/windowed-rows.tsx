@@ -26,7 +26,8 @@ export function WindowedRows<T>(props: ListLook<T> & WindowedMode<T>) {
   useLayoutEffect(() => {
     const element = scroller.current!;
     const measure = () => {
-      const { clientWidth: width, clientHeight: height } = element;
+      const { clientWidth: width, clientHeight } = element;
+      const height = clientHeight - Number.parseFloat(getComputedStyle(element).paddingBottom);
       // Hidden, it keeps its size and its place.
       if (height > 0) setSize((old) => (old.width === width && old.height === height ? old : { width, height }));
     };
