@@ -7,7 +7,6 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
 import { NIcon } from "../icon.tsx";
 import type { NFileKind } from "../kit-enumerations.ts";
-import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 import { useBox } from "../use-box.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { fileKindColor, fileKindIcons, thumbDecodeWidth } from "./file-kinds.ts";
@@ -29,7 +28,6 @@ export function NListRow(props: {
   const { kind, picture, size, aspectRatio = 1, label, durationLabel } = props;
   const context = useUiContext();
   const { tokens } = useTheme();
-  const sheet = sheetThemeOf(context);
   const frame = useRef<HTMLSpanElement>(null);
   const box = useBox(frame);
   const width = size ?? box?.width ?? 0;
@@ -45,7 +43,7 @@ export function NListRow(props: {
   const look: CSSProperties = {
     width: size ?? "100%",
     aspectRatio: size === undefined ? aspectRatio : 1,
-    borderRadius: props.radius ?? sheet.radiusSmall,
+    borderRadius: props.radius,
     background: cssColor(withOpacity(color, 0.14)),
     color: cssColor(color),
   };
@@ -61,10 +59,5 @@ export function NListRow(props: {
 
 /** A few letters on a dark pill, to be read on any picture. */
 export function NOverlayLabel({ text, className }: { text: string; className?: string }) {
-  const { scrim } = sheetThemeOf(useUiContext());
-  return (
-    <span className={`${styles.label} ${className ?? ""}`} style={{ background: cssColor(scrim) }}>
-      {text}
-    </span>
-  );
+  return <span className={`${styles.label} ${className ?? ""}`}>{text}</span>;
 }

@@ -1,5 +1,4 @@
 import {
-  type CSSProperties,
   type KeyboardEvent,
   type PointerEvent,
   type ReactNode,
@@ -10,7 +9,6 @@ import {
   useRef,
   useState,
 } from "react";
-import { cssColor } from "../../base/color.ts";
 import { systemClock } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
@@ -19,7 +17,6 @@ import { useMotion } from "../../toolkit/use-animation.tsx";
 import { useNotifier, useOwned, useSelected, useValue } from "../../toolkit/use-value.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
-import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 import { type PressAction, runAction } from "../press.tsx";
 import { useBox } from "../use-box.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -92,15 +89,9 @@ function Carousel(props: CarouselProps) {
     onChanged,
   });
   const swipe = useSwipe((direction) => state.goTo(state.activeSlideIndex - direction));
-  const sheet = sheetThemeOf(useUiContext());
   const { activeSlideIndex, previewShown } = state;
   const slide = slides[activeSlideIndex] ?? slides[0]!;
   const isWide = (box?.width ?? 0) >= WIDE;
-  const look = {
-    borderRadius: sheet.radiusLarge,
-    "--scrim": cssColor(sheet.scrim),
-    "--pill-radius": `${sheet.radiusSmall}px`,
-  } as CSSProperties;
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
@@ -123,7 +114,6 @@ function Carousel(props: CarouselProps) {
         {...swipe}
         ref={element}
         className={styles.box}
-        style={look}
         tabIndex={-1}
         aria-label={slide.title}
         onKeyDown={onKeyDown}

@@ -1,9 +1,6 @@
-import { cssColor } from "../../base/color.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
-import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
-import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 import { type PressAction, usePress } from "../press.tsx";
 import { NCoverImage } from "./cover-image.tsx";
 import styles from "./poster-card.module.css";
@@ -29,10 +26,8 @@ export function NPosterCard(props: {
   onTap?: PressAction | null;
 }) {
   const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon, onTap } = props;
-  const { scrim } = sheetThemeOf(useUiContext());
   const press = usePress({ onTap });
   if (onTap) press["aria-label"] = [title, badge, footnote, subtitle].filter(Boolean).join(", ");
-  const pill = { background: cssColor(scrim) };
   const cover = placeholderIcon ? (
     <span className={styles.placeholder}>
       <NIcon glyph={placeholderIcon} />
@@ -46,24 +41,16 @@ export function NPosterCard(props: {
         {picture ? <NCoverImage source={picture} fallback={cover} /> : cover}
         {(badge || meta) && (
           <span className={styles.top}>
-            {badge && (
-              <span className={styles.pill} style={pill}>
-                {badge}
-              </span>
-            )}
+            {badge && <span className={styles.pill}>{badge}</span>}
             {meta && (
-              <span className={`${styles.pill} ${styles.meta}`} style={pill}>
+              <span className={`${styles.pill} ${styles.meta}`}>
                 <NIcon glyph={star} />
                 {meta}
               </span>
             )}
           </span>
         )}
-        {footnote && (
-          <span className={`${styles.pill} ${styles.footnote}`} style={pill}>
-            {footnote}
-          </span>
-        )}
+        {footnote && <span className={`${styles.pill} ${styles.footnote}`}>{footnote}</span>}
       </div>
       <div className={styles.title}>{title}</div>
       {subtitle && <div className={styles.subtitle}>{subtitle}</div>}

@@ -1,5 +1,4 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
-import { cssColor } from "../../base/color.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
@@ -8,7 +7,6 @@ import type { Glyph } from "../icon.tsx";
 import { takeFirstFocus } from "./first-focus.tsx";
 import styles from "./floating-sheet.module.css";
 import { type PopupBuilder, pushPopup } from "./popup.tsx";
-import { sheetThemeOf } from "./sheet-theme.ts";
 
 const closeGlyph: Glyph = 0xe1b2;
 
@@ -18,8 +16,7 @@ export function showFloatingSheet<R = void>(
   builder: PopupBuilder<R>,
   title: string | null = null,
 ): Promise<R | undefined> {
-  const color = cssColor(sheetThemeOf(context).scrim);
-  const barrier = { color, dismissible: true, label: controlLabelsOf(context).dismiss };
+  const barrier = { color: "var(--n-scrim)", dismissible: true, label: controlLabelsOf(context).dismiss };
   return pushPopup<R>(context, context.rootNavigator, { barrier }, (close) => (
     <NDesktopSheet title={title}>{builder(close)}</NDesktopSheet>
   ));
