@@ -157,6 +157,17 @@ test("each press of back undoes one thing, and only two in a row leave the app",
   assert.equal(leaves(), true);
 });
 
+test("the Escape key ends what one is doing, and never leaves a page", async (t) => {
+  const { state, engine } = await openPage(t, { session: ["a"] });
+  await engine.show(1n, { url: page("a"), canGoBack: true, loading: true });
+  state.openFindBar();
+  engine.takeCalls();
+  for (let press = 0; press < 2; press++) await state.onEscape();
+  await engine.show(1n, { url: page("a"), canGoBack: true });
+  await state.onEscape();
+  assert.deepEqual(engine.takeCalls(), ["1.clearFind()", "1.stopLoading()"]);
+});
+
 test("what is typed opens a search, an address or a page of the app; a chosen engine counts once", async (t) => {
   const { state, engine, shown } = await openPage(t);
   const tab = state.tabs.current!;
