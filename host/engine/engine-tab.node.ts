@@ -55,6 +55,7 @@ export class EngineTab {
 
   async load(url: string): Promise<void> {
     if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
+    await this.#page?.prepareToLeave();
     if (this.#page) return this.#page.navigation.load(url);
     const waiting = this.run.popUps.take(url, this.incognito);
     if (waiting) return this.#show(waiting);
@@ -68,7 +69,14 @@ export class EngineTab {
     page.navigation.load(url);
   }
 
+  /** Goes so many entries forward in the page's history, or back. */
+  async go(steps: number): Promise<void> {
+    await this.#page?.prepareToLeave();
+    await this.#page?.navigation.go(steps);
+  }
+
   async reload(): Promise<void> {
+    await this.#page?.prepareToLeave();
     if (this.#page) this.#page.navigation.reload();
     else if (this.#state.url) await this.load(this.#state.url);
   }

@@ -9,8 +9,8 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     loadUrl: (url) => tab.inOrder(() => tab.load(url)),
     reload: () => tab.inOrder(() => tab.reload()),
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
-    goBack: () => tab.inOrder(() => tab.page?.navigation.go(-1)),
-    goForward: () => tab.inOrder(() => tab.page?.navigation.go(1)),
+    goBack: () => tab.inOrder(() => tab.go(-1)),
+    goForward: () => tab.inOrder(() => tab.go(1)),
     // Letters are typed faster than long pages are searched: each search ends the one before.
     find: (query) => tab.page?.find.find(query),
     findNext: (forward) => tab.page?.find.next(forward),

@@ -2,6 +2,7 @@ import { webAddressOfAppLink } from "./app-links.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
 import { FindInPage } from "./find-in-page.node.ts";
 import { hearBridgeCalls } from "./host-bridges.node.ts";
+import { HungPage } from "./hung-page.node.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
 import { PageFullscreen } from "./page-fullscreen.node.ts";
@@ -30,6 +31,7 @@ export class TabPage {
   readonly requests: PageRequests;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
+  readonly #hang: HungPage;
   readonly head: PageHead;
   readonly find: FindInPage;
   readonly fullscreen: PageFullscreen;
@@ -46,6 +48,7 @@ export class TabPage {
     this.requests = new PageRequests(target);
     this.frames = new PageFrames(target);
     this.navigation = new PageNavigation(this);
+    this.#hang = new HungPage(target);
     this.head = new PageHead(this);
     this.find = new FindInPage(this);
     this.fullscreen = new PageFullscreen(this);
@@ -73,6 +76,12 @@ export class TabPage {
   /** Whether a frame is the page's own, or was before it has gone elsewhere. */
   hasFrame(frameId: string): boolean {
     return frameId === this.target.id || this.frames.get(frameId) !== null || this.requests.lastOf(frameId) !== null;
+  }
+
+  /** To be awaited before the page is sent elsewhere. */
+  async prepareToLeave(): Promise<void> {
+    // A page that waits for a server can't be asked, and was before.
+    if (!this.navigation.isWaiting) await this.#hang.free();
   }
 
   captureThumbnail(bound: number): Promise<Uint8Array | null> {

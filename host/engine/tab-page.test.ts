@@ -238,6 +238,13 @@ test("a page goes on when it asks for what Chromium has windows for", async () =
   assert.equal(tab.state.title, "Sign in first");
 });
 
+test("a page whose script never ends can be left", async () => {
+  await tab.load(`${site.origin}/`);
+  tab.run("for (;;);").catch(() => {});
+  await tab.load(`${site.origin}/find`);
+  assert.equal(tab.state.title, "Find");
+});
+
 test("a PDF document is as wide as the view", async () => {
   await tab.load(`${site.origin}/paper`);
   assert.equal(await tab.run("innerWidth"), 412);
