@@ -49,6 +49,33 @@ test("a page's questions come as dialogs with its name, but only while it is in 
   await expect(app.getByRole("alertdialog")).toBeHidden();
 });
 
+test("who signs in through a window that a page opens is led back to the page", async ({ app, site }) => {
+  const signIn = site.page(
+    "/sign-in",
+    `${head}<script>
+    onclick = () => { opener.postMessage("Ada", "*"); window.close(); };
+  </script>`,
+  );
+  const shop = site.page(
+    "/shop",
+    `${head}<script>
+    onclick = () => open("${signIn.replace("127.0.0.1", "localhost")}", "", "width=300,height=400");
+    onmessage = ({ data }) => fetch("/welcome?" + data);
+  </script>`,
+  );
+  await open(app, shop);
+  const tapUntilAt = async (host: string) => {
+    await expect(async () => {
+      await pageViewOf(app).tap();
+      await expect(app.getByRole("button", { name: `Address bar: ${host}` })).toBeVisible({ timeout: 1000 });
+    }).toPass();
+  };
+  await tapUntilAt("localhost");
+  await tapUntilAt("127.0.0.1");
+  await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("1");
+  expect(site.requests).toContain("/welcome?Ada");
+});
+
 test("a file that a page hands out is kept when the person wants it", async ({ app, host, site }) => {
   site.page("/file", (_, response) => {
     response.setHeader("Content-Disposition", 'attachment; filename="notes.txt"').end("Some notes");
