@@ -14,7 +14,7 @@ export interface ChromiumOptions {
 }
 
 /** How long it may take to write what it has in memory. */
-const STOP_LIMIT_MS = 5000;
+const STOP_LIMIT_MS = 15_000;
 
 /** One run of Chromium, reached through a pipe that no page and no other process can open. */
 export class ChromiumProcess {
