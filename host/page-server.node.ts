@@ -138,7 +138,7 @@ export class PageServer {
     }
     this.#sockets.handleUpgrade(request, socket, head, (opened) => {
       if (connection) this.#sessions.addFrames(connection, opened);
-      else this.#sessions.addPage(opened);
+      else this.#sessions.addPage(opened, languagesIn(request.headers["accept-language"] ?? ""));
     });
   }
 
@@ -181,4 +181,12 @@ async function readBody(request: IncomingMessage, length: number): Promise<Uint8
 
 export function sendStatus(response: ServerResponse, status: number): void {
   response.writeHead(status).end();
+}
+
+/** "de-DE,de;q=0.9" */
+function languagesIn(header: string): string[] {
+  return header
+    .split(",")
+    .map((entry) => entry.replace(/;.*/, "").trim())
+    .filter((language) => /^[a-z]/i.test(language));
 }

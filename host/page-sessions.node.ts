@@ -40,8 +40,8 @@ export class PageSessions {
   }
 
   /** Takes a page's socket for calls; the page then opens its second one with the name that it is told. */
-  addPage(calls: WebSocket): void {
-    const connection = new PageConnection(calls);
+  addPage(calls: WebSocket, languages: readonly string[]): void {
+    const connection = new PageConnection(calls, languages);
     this.#connections.set(connection.id, connection);
     void connection.closed.then(() => this.#connections.delete(connection.id));
     connection.tell({ type: "session", session: connection.id });
@@ -89,6 +89,7 @@ export class PageSessions {
 export class PageConnection implements PageSession {
   readonly id = randomUUID();
   readonly messenger: MessageLink;
+  readonly languages: readonly string[];
   readonly frames = new PageFrames();
   readonly closed: Promise<void>;
   readonly #calls: WebSocket;
@@ -97,8 +98,9 @@ export class PageConnection implements PageSession {
   readonly #received = new Set<number>();
   readonly #finishers: (() => void | Promise<void>)[] = [];
 
-  constructor(calls: WebSocket) {
+  constructor(calls: WebSocket, languages: readonly string[]) {
     this.#calls = calls;
+    this.languages = languages;
     this.messenger = new MessageLink((frame) => this.#post(frame));
     this.closed = new Promise((resolve) => {
       calls.once("close", () => {

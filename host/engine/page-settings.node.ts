@@ -27,6 +27,7 @@ export class AppliedSettings {
   readonly #page: TabPage;
   #settings = defaultPageSettings;
   #identity: Identity | null = null;
+  #languages: readonly string[] = [];
   #endTextZoom: () => void = () => {};
 
   constructor(page: TabPage) {
@@ -56,9 +57,10 @@ export class AppliedSettings {
   }
 
   /** The browser that pages are told about may be that of another device. */
-  setIdentity(identity: Identity | null): void {
-    if (identity === this.#identity) return;
+  setIdentity(identity: Identity | null, languages: readonly string[]): void {
+    if (identity === this.#identity && languages === this.#languages) return;
     this.#identity = identity;
+    this.#languages = languages;
     for (const session of this.#page.target.sessions) this.#applyTo(session, "desktopMode");
   }
 
@@ -76,7 +78,7 @@ export class AppliedSettings {
     } else if (key === "desktopMode") {
       session.post(
         "Emulation.setUserAgentOverride",
-        userAgentOf(this.#page.target.browser.version, desktopMode, this.#identity),
+        userAgentOf(this.#page.target.browser.version, desktopMode, this.#languages, this.#identity?.hints),
       );
     }
   }

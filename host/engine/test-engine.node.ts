@@ -124,6 +124,7 @@ export class TestApp {
     });
     engine.attach({
       messenger: host,
+      languages: ["de-DE", "de"],
       frames: this.frames.socket,
       onEnd: (finish) => this.#finishers.push(finish),
     });

@@ -9,7 +9,8 @@ import type { Identity } from "./identity/identity-document.ts";
 export function userAgentOf(
   version: string,
   desktop: boolean,
-  identity: Identity | null = null,
+  languages: readonly string[] = [],
+  hints: Identity["hints"] = null,
 ): Protocol.Emulation.SetUserAgentOverrideRequest {
   const major = version.replace(/\..*/, "");
   const system = desktop ? "X11; Linux x86_64" : "Linux; Android 10; K";
@@ -22,7 +23,7 @@ export function userAgentOf(
       desktop ? "" : "Mobile "
     }Safari/537.36`,
     platform: desktop ? "Linux x86_64" : "Linux armv81",
-    ...(identity?.languages && { acceptLanguage: identity.languages.join(",") }),
+    ...(languages.length > 0 && { acceptLanguage: languages.join(",") }),
     userAgentMetadata: {
       brands: brands(major, "8"),
       fullVersionList: brands(version, "8.0.0.0"),
@@ -30,7 +31,7 @@ export function userAgentOf(
       platform: desktop ? "Linux" : "Android",
       platformVersion: desktop ? "" : "14.0.0",
       // Whoever asks for desktop sites wants to be taken for a computer.
-      ...(desktop ? null : identity?.hints),
+      ...(desktop ? null : hints),
       architecture: desktop ? "x86" : "",
       bitness: desktop ? "64" : "",
       model: desktop ? "" : "K",

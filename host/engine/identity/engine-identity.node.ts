@@ -7,11 +7,23 @@ export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
   readonly #reads = new Map<string, { surface: string; top_origin: string; last_ms: number }>();
   #identity: Identity | null = null;
+  #languages: readonly string[] = [];
   #report: ((batch: string) => void) | null = null;
   #timer: NodeJS.Timeout | null = null;
 
   get current(): Identity | null {
     return this.#identity;
+  }
+
+  /** In which pages are asked for, the favourite first. */
+  get languages(): readonly string[] {
+    return this.#identity?.languages ?? this.#languages;
+  }
+
+  /** The person's own languages. */
+  speak(languages: readonly string[]): void {
+    this.#languages = languages;
+    this.#changed();
   }
 
   get isWatched(): boolean {

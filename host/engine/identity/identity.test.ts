@@ -64,6 +64,7 @@ test("pages and their workers see another device, in tabs from before and after,
     return (await tab.run("report")) as Report;
   };
   const real = await look();
+  assert.equal(real.languages, "de-DE,de", "those of the app's person");
 
   await app.api.setIdentity(document);
   const open = await tab.run("[navigator.hardwareConcurrency, screen.height]");

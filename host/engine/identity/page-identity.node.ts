@@ -71,7 +71,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
     void dress(worker);
   });
   function update(): void {
-    page.settings.setIdentity(identity.current);
+    page.settings.setIdentity(identity.current, identity.languages);
     for (const session of page.target.sessions) {
       applyTimezone(session);
       void applyScript(session);
