@@ -47,7 +47,7 @@ export const chromiumFlags: readonly string[] = [
     "AutomationControlled",
     // For these as well Chromium would open a window, and some of them keep all touches from the page.
     ...["WebAuth", "FedCm", "GetDisplayMedia", "DocumentPictureInPictureAPI", "EyeDropperAPI"],
-    ...["WebUSB", "WebHID", "Serial"],
+    ...["WebUSB", "WebHID", "Serial", "FileSystemAccessLocal"],
   ].join()}`,
 ];
 
