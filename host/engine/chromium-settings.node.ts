@@ -61,6 +61,8 @@ export function setPreferences(profile: string): void {
     autofill: { profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
     translate: { enabled: false },
+    // Else Chromium forgets who is signed in as soon as the last page is closed.
+    session: { restore_on_startup: 1 },
     // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
     // do without.
     profile: { cookie_controls_mode: 2 },
