@@ -122,7 +122,7 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
   site.requests.length = 0;
   await app.getByRole("switch", { name: "No images" }).last().tap();
   await expect.poll(() => agents).toEqual(["phone", "phone"]);
-  await app.getByRole("switch", { name: "Desktop site" }).tap();
+  await app.getByRole("switch", { name: "Desktop site" }).last().tap();
   await expect.poll(() => agents).toEqual(["phone", "phone", "desktop"]);
   expect(site.requests).not.toContain("/picture");
 });
