@@ -73,7 +73,7 @@ test("who signs in through a window that a page opens is led back to the page", 
   await tapUntilAt("localhost");
   await tapUntilAt("127.0.0.1");
   await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("1");
-  expect(site.requests).toContain("/welcome?Ada");
+  await expect.poll(() => site.requests).toContain("/welcome?Ada");
 });
 
 test("a file that a page hands out is kept when the person wants it", async ({ app, host, site }) => {

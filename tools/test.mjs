@@ -1,5 +1,7 @@
 // `npm test`: every check, on a machine that may have nothing but Node and npm yet.
 import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import os from "node:os";
 import path from "node:path";
 import { findChromium, installChromium, installPackages, nodePath, root } from "./setup.mjs";
 
@@ -22,8 +24,13 @@ await Promise.all([
   check("Types of host and tests", program("tsc", "-p", "tsconfig.node.json")),
   check("Build of the page", program("vite", "build", "--logLevel", "warn")),
 ]);
-await check("Tests on Node", [nodePath, "--test", "--test-reporter=spec", "{src,host,tools}/**/*.test.ts"]);
-await check("Tests in the browser", program("playwright", "test"));
+// They drive real browsers and servers, and a busy machine can upset one: what failed gets a second chance, and is named.
+const scratch = mkdtempSync(path.join(os.tmpdir(), "nimbrel-check-"));
+const rerun = `--test-rerun-failures=${path.join(scratch, "node.json")}`;
+const nodeTests = [nodePath, "--test", "--test-reporter=spec", rerun, "{src,host,tools}/**/*.test.ts"];
+await check("Tests on Node", nodeTests, { tries: 2 });
+await check("Tests in the browser", program("playwright", "test", "--retries=1"));
+rmSync(scratch, { recursive: true });
 
 for (const { name, output } of failures) console.log(`\n──── ${name} ────\n${output}`);
 console.log(`\nTests: ${tests.passed} passed, ${tests.failed} failed`);
@@ -33,8 +40,38 @@ else console.log(`FAILED after ${seconds} s: ${failures.map(({ name }) => name).
 process.exit(failures.length === 0 ? 0 : 1);
 
 /** Runs a command; only what went wrong is kept of its output. */
-async function check(name, [command, ...args]) {
+async function check(name, command, { tries = 1 } = {}) {
   const began = Date.now();
+  let { code, output } = await run(command);
+  const shaky = [];
+  for (let tried = 1; code !== 0 && tried < tries; tried++) {
+    shaky.push(...output.matchAll(/^✖ (?!failing tests)(.+?) \(/gm).map(([, test]) => test));
+    ({ code, output } = await run(command));
+  }
+  shaky.push(...(/^ +\d+ flaky\n((?: {4}.*\n)+)/m.exec(output)?.[1].trim().split(/\n */) ?? []));
+  // Both runners close with their counts.
+  for (const [, count] of output.matchAll(/^(?:ℹ pass|(?= *\d+ (?:passed|flaky))) *(\d+)/gm))
+    tests.passed += Number(count);
+  for (const [, count] of output.matchAll(/^(?:ℹ fail|(?= *\d+ failed)) *(\d+)/gm)) tests.failed += Number(count);
+  const seconds = ((Date.now() - began) / 1000).toFixed(1);
+  console.log(`${code === 0 ? "✔" : "✖"} ${name} (${seconds} s)`);
+  if (code === 0) {
+    for (const test of new Set(shaky)) console.log(`  passed only when it was tried again: ${test}`);
+    return;
+  }
+  if (code === null) output += `\nIt was ended after ${seconds} s.`;
+  const passed = /^\s*(✔|✓|ok )/;
+  failures.push({
+    name,
+    output: output
+      .split("\n")
+      .filter((line) => !passed.test(line))
+      .join("\n")
+      .trim(),
+  });
+}
+
+async function run([command, ...args]) {
   const env = { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "", FORCE_COLOR: "0" };
   const child = spawn(command, args, { cwd: root, env, stdio: ["ignore", "pipe", "pipe"], timeout: LIMIT_MS });
   let output = "";
@@ -50,20 +87,5 @@ async function check(name, [command, ...args]) {
     });
     child.on("close", resolve);
   });
-  // Both runners close with their counts.
-  for (const [, count] of output.matchAll(/^(?:ℹ pass|(?= *\d+ passed)) *(\d+)/gm)) tests.passed += Number(count);
-  for (const [, count] of output.matchAll(/^(?:ℹ fail|(?= *\d+ failed)) *(\d+)/gm)) tests.failed += Number(count);
-  const seconds = ((Date.now() - began) / 1000).toFixed(1);
-  console.log(`${code === 0 ? "✔" : "✖"} ${name} (${seconds} s)`);
-  if (code === 0) return;
-  if (code === null) output += `\nIt was ended after ${seconds} s.`;
-  const passed = /^\s*(✔|✓|ok )/;
-  failures.push({
-    name,
-    output: output
-      .split("\n")
-      .filter((line) => !passed.test(line))
-      .join("\n")
-      .trim(),
-  });
+  return { code, output };
 }

@@ -86,12 +86,8 @@ export class Extensions {
     return this.#inTurn(async (browser) => {
       if (!/^[a-p]{32}$/.test(id)) return false;
       const folder = [...this.#loaded.keys()].find((key) => this.#loaded.get(key)!.id === id);
-      if (folder) {
-        // With an extension goes all that it has stored.
-        await this.#unload(browser, folder, id);
-        await this.#load(browser, folder);
-        return true;
-      }
+      if (folder) await this.#unload(browser, folder, id);
+      // With an extension goes all that it has stored, but Chromium doesn't say when that is done.
       await browser.withPage((session) =>
         session.send("Storage.clearDataForOrigin", { origin: `chrome-extension://${id}`, storageTypes: "all" }),
       );
@@ -99,6 +95,7 @@ export class Extensions {
       for (const name of ["Local Extension Settings", "Sync Extension Settings"]) {
         await rm(path.join(this.#profile, "Default", name, id), { recursive: true, force: true });
       }
+      if (folder) await this.#load(browser, folder);
       return true;
     });
   }
