@@ -45,7 +45,7 @@ async function check(name, command, { tries = 1 } = {}) {
   let { code, output } = await run(command);
   const shaky = [];
   for (let tried = 1; code !== 0 && tried < tries; tried++) {
-    shaky.push(...output.matchAll(/^✖ (?!failing tests)(.+?) \(/gm).map(([, test]) => test));
+    shaky.push(...[...output.matchAll(/^✖ (?!failing tests)(.+?) \(/gm)].map(([, test]) => test));
     ({ code, output } = await run(command));
   }
   shaky.push(...(/^ +\d+ flaky\n((?: {4}.*\n)+)/m.exec(output)?.[1].trim().split(/\n */) ?? []));
