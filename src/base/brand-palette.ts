@@ -13,6 +13,7 @@ import {
   withOpacity,
 } from "./color.ts";
 import type { LinearGradient } from "./gradient.ts";
+import { recordOf } from "./record.ts";
 
 export type NHue = "blue" | "purple" | "pink" | "cyan";
 
@@ -28,25 +29,7 @@ interface PaletteFields {
 }
 
 /** The brand's colours, from which every colour of the app's own themes is made. */
-export class NBrandPalette implements PaletteFields {
-  readonly primary: Color;
-  readonly secondary: Color;
-  readonly accent: Color;
-  readonly onDark: Color;
-  readonly backgroundDark: Color;
-  readonly gradientBrand: readonly Color[];
-  readonly gradientAction: readonly Color[];
-
-  constructor(fields: PaletteFields) {
-    this.primary = fields.primary;
-    this.secondary = fields.secondary;
-    this.accent = fields.accent;
-    this.onDark = fields.onDark;
-    this.backgroundDark = fields.backgroundDark;
-    this.gradientBrand = fields.gradientBrand;
-    this.gradientAction = fields.gradientAction;
-  }
-
+export class NBrandPalette extends recordOf<PaletteFields>() {
   get isDefault(): boolean {
     const same = (a: readonly Color[], b: readonly Color[]) => a.length === b.length && a.every((c, i) => c === b[i]);
     return (
