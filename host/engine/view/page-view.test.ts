@@ -195,6 +195,8 @@ test("what was typed for a page that hangs never reaches the next one, where typ
   await app.api.showTab(next.id);
   await focus(next);
   await tab.run("1");
+  // Two taps that a busy machine has brought close together select the word, and typing would replace it.
+  await next.run("document.activeElement.setSelectionRange(3, 3)");
   send({ type: "text", before: 0, after: 0, text: "!", composing: null });
   const typed = await until(
     () => next.run("document.activeElement.value"),
