@@ -8,6 +8,7 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { AppDatabase } from "../src/data/app-database.ts";
 import { openAppDatabaseConnection } from "../src/data/database-connection.ts";
+import { dataWorkers } from "../src/data/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
 import { openTestPlatform } from "../src/platform/test-platform.node.ts";
@@ -26,16 +27,15 @@ const searches = ["e", "news", "article 77", "https", "nothing like this", "exam
 
 export default async function bench(): Promise<Measure[]> {
   const releases: (() => Promise<void>)[] = [];
-  const platform = openTestPlatform({ after: (release) => releases.push(release) });
-  const workers = new NodeBackgroundWorkers();
+  const platform = openTestPlatform({ after: (release) => releases.push(release) }, { workers: dataWorkers });
+  const workers = new NodeBackgroundWorkers({ statements: new URL("./data.worker.ts", import.meta.url) });
   try {
     const { support, temporary: temporaryDirectory } = platform.directories;
     fillDatabase(platform.directories);
     const copy = path.join(support, "copy.sqlite");
     await copyFile(path.join(support, "nimbrel.sqlite"), copy);
 
-    const module = new URL("./data.worker.ts", import.meta.url);
-    const worker = await workers.startModule("statements", module, { path: copy, temporaryDirectory });
+    const worker = await workers.start("statements", { path: copy, temporaryDirectory });
     const statements = remoteService<StatementCalls>(worker.messenger, "statements");
     const database = new AppDatabase(openAppDatabaseConnection(platform));
     const stopSites = database.watchTableChanges().listen(() => {});

@@ -18,10 +18,13 @@ export default async function bench(): Promise<Measure[]> {
   const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
   const server = fork(path.join(import.meta.dirname, "file-server.node.ts"));
   const [{ plain, secure, certificate }] = (await once(server, "message")) as [FileServer];
-  const workers = new NodeBackgroundWorkers({ http: { certificateAuthorities: [certificate] } });
+  const workers = new NodeBackgroundWorkers(
+    { download: new URL("./download.worker.ts", import.meta.url) },
+    { http: { certificateAuthorities: [certificate] } },
+  );
   try {
     await writeFile(path.join(folder, "certificate"), certificate);
-    const worker = await workers.startModule("download", new URL("./download.worker.ts", import.meta.url));
+    const worker = await workers.start("download");
     const { download } = remoteService<DownloadCalls>(worker.messenger, "downloads");
     return [
       await compareWithCurl("speed beside curl", plain + SIZE, folder, download),

@@ -1,6 +1,7 @@
 import path from "node:path";
 import { startHost } from "../host/host.node.ts";
 import { readHostSettings } from "../host/host-settings.node.ts";
+import { appWorkers } from "../src/app/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
 import type { DownloadCalls } from "./download.worker.ts";
@@ -12,9 +13,9 @@ import type { DownloadCalls } from "./download.worker.ts";
  * the number of bytes once they are on the disk; "stop" ends it in good order.
  */
 const settings = readHostSettings(process.env);
-const host = await startHost(settings);
-const workers = new NodeBackgroundWorkers();
-const worker = await workers.startModule("download", new URL("./download.worker.ts", import.meta.url));
+const host = await startHost(settings, appWorkers);
+const workers = new NodeBackgroundWorkers({ download: new URL("./download.worker.ts", import.meta.url) });
+const worker = await workers.start("download");
 const { download } = remoteService<DownloadCalls>(worker.messenger, "downloads");
 
 process.on("message", async (request: string) => {

@@ -2,8 +2,8 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import type { CdpSession } from "../host/engine/cdp-connection.node.ts";
-import { ChromiumProcess } from "../host/engine/chromium-process.node.ts";
+import type { CdpSession } from "../host/engine/chromium/cdp-connection.node.ts";
+import { ChromiumProcess } from "../host/engine/chromium/chromium-process.node.ts";
 import { servePages, TestEngine } from "../host/engine/test-engine.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 

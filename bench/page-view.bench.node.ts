@@ -7,8 +7,8 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite } from "../e2e/app.ts";
-import type { CdpSession } from "../host/engine/cdp-connection.node.ts";
-import { ChromiumProcess } from "../host/engine/chromium-process.node.ts";
+import type { CdpSession } from "../host/engine/chromium/cdp-connection.node.ts";
+import { ChromiumProcess } from "../host/engine/chromium/chromium-process.node.ts";
 import { buildApp } from "./built-app.node.ts";
 import type { Measure } from "./measure.ts";
 

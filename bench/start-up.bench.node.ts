@@ -8,6 +8,7 @@ import path from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
 import type { DatabaseOptions, SettingsCalls } from "../src/data/database-calls.ts";
+import { dataWorkers } from "../src/data/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
 import { buildApp } from "./built-app.node.ts";
@@ -57,7 +58,7 @@ const WORKER = "a database worker alone";
 
 async function startDatabase(folder: string): Promise<void> {
   const options: DatabaseOptions = { path: path.join(folder, "data.sqlite"), temporaryDirectory: folder };
-  const worker = await new NodeBackgroundWorkers().start("database", options);
+  const worker = await new NodeBackgroundWorkers(dataWorkers).start("database", options);
   await remoteService<SettingsCalls>(worker.messenger, "settings").get("onboarding_done");
   void worker.stop();
 }

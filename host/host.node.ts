@@ -1,5 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
+import type { WorkerModules } from "../src/platform/background-workers.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeSecureStore } from "../src/platform/secure-store.node.ts";
 import { AppShell, type RecordedAnswer } from "./app-shell/app-shell.node.ts";
@@ -30,8 +31,8 @@ export interface Host {
   stop(): Promise<void>;
 }
 
-/** Puts the host together from its parts. */
-export async function startHost(settings: HostSettings): Promise<Host> {
+/** Puts the host together from its parts. `workers` are those that the app may start. */
+export async function startHost(settings: HostSettings, workers: WorkerModules): Promise<Host> {
   const folder = (name: string) => path.join(settings.dataFolder, name);
   const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
   const appFolders = Object.values(directories);
@@ -46,7 +47,7 @@ export async function startHost(settings: HostSettings): Promise<Host> {
   });
   const shell = new AppShell({ filesDirectory: directories.support, secureStore });
   const files = new NodeFiles({ roots: appFolders });
-  const services = new PlatformServices({ files, secureStore, http: settings.http });
+  const services = new PlatformServices({ files, secureStore, workers, http: settings.http });
   const engine = PageEngine.start({
     profile: settings.engineProfile,
     temporary: directories.temporary,

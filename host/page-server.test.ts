@@ -9,6 +9,7 @@ import path from "node:path";
 import { after, before, test } from "node:test";
 import { WebSocket as NodeWebSocket } from "undici";
 import type { SettingsCalls, WatchCalls, WatchListener } from "../src/data/database-calls.ts";
+import { dataWorkers } from "../src/data/workers.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import type { Platform } from "../src/platform/platform.ts";
@@ -31,6 +32,7 @@ before(async () => {
   const services = new PlatformServices({
     files: new NodeFiles({ roots: [folder] }),
     secureStore: { read: async () => null, write: async () => {}, remove: async () => {} },
+    workers: dataWorkers,
   });
   const keepSession = {
     attach(opened: PageSession) {

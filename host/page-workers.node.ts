@@ -1,5 +1,4 @@
-import { NodeBackgroundWorkers, type NodeWorker } from "../src/platform/background-workers.node.ts";
-import type { WorkerName } from "../src/platform/background-workers.ts";
+import { NodeBackgroundWorkers, type NodeWorker, type WorkerModules } from "../src/platform/background-workers.node.ts";
 import type { NodeHttpOptions } from "../src/platform/http.node.ts";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
 import { WORKER_CHANNELS, type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
@@ -12,13 +11,13 @@ export class PageWorkers implements WorkerRelay {
   readonly #running = new Map<number, NodeWorker>();
   #lastId = 0;
 
-  constructor(page: PageSession["messenger"], http: NodeHttpOptions) {
-    this.#workers = new NodeBackgroundWorkers({ http });
+  constructor(page: PageSession["messenger"], modules: WorkerModules, http: NodeHttpOptions) {
+    this.#workers = new NodeBackgroundWorkers(modules, { http });
     this.#page = page;
     page.relay(WORKER_CHANNELS, (channel, message) => this.#pass(channel, message));
   }
 
-  async start(name: WorkerName, options: unknown): Promise<number> {
+  async start(name: string, options: unknown): Promise<number> {
     const worker = await this.#workers.start(name, options);
     const id = ++this.#lastId;
     const prefix = workerPrefix(id);

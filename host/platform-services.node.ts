@@ -1,3 +1,4 @@
+import type { WorkerModules } from "../src/platform/background-workers.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import type { Files } from "../src/platform/files.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../src/platform/http.node.ts";
@@ -14,13 +15,15 @@ import { PageWorkers } from "./page-workers.node.ts";
 export class PlatformServices implements HostPart {
   readonly #files: Files;
   readonly #secureStore: SecureStore;
+  readonly #workers: WorkerModules;
   readonly #httpOptions: NodeHttpOptions;
   readonly #http: NodeHttpClient;
 
   /** `files` reaches only what belongs to the app. */
-  constructor(options: { files: Files; secureStore: SecureStore; http?: NodeHttpOptions }) {
+  constructor(options: { files: Files; secureStore: SecureStore; workers: WorkerModules; http?: NodeHttpOptions }) {
     this.#files = options.files;
     this.#secureStore = options.secureStore;
+    this.#workers = options.workers;
     this.#httpOptions = options.http ?? {};
     this.#http = new NodeHttpClient(options.http);
   }
@@ -28,7 +31,7 @@ export class PlatformServices implements HostPart {
   attach(session: PageSession): void {
     const { messenger } = session;
     const http = new PageHttp(this.#http);
-    const workers = new PageWorkers(messenger, this.#httpOptions);
+    const workers = new PageWorkers(messenger, this.#workers, this.#httpOptions);
     serveService<Files>(messenger, "files", this.#files);
     serveService<HttpRelay>(messenger, "http", http);
     serveService<WorkerRelay>(messenger, "workers", workers);

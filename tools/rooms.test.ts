@@ -5,42 +5,65 @@ import { test } from "node:test";
 
 const root = path.dirname(import.meta.dirname);
 
-/** From the ground up: a room imports only from its own or an earlier row. Rooms of one row may use each other. */
-const rows = [
-  ["src/formats"],
-  ["src/toolkit"],
-  ["src/platform"],
-  ["src/base", "host"],
-  ["src/theme"],
-  ["src/kit"],
-  ["src/data"],
-  ["src/settings"],
-  [
-    ...["search", "backend", "home", "sniffer", "downloads", "player", "drive", "member"],
-    ...["armor", "extensions", "analytics", "browser"],
-  ].map((name) => `src/${name}`),
-  ["src/app"],
+/** From the ground up: a room imports only from rooms above its own in this list, types included. */
+const rooms = [
+  ...["formats", "toolkit", "platform", "base", "brand", "reporting", "addresses", "theme", "kit", "data"],
+  ...["settings", "tabs"],
+  ...["search", "backend", "sync", "member", "feed", "player", "downloads", "drive", "sniffer", "home"],
+  ...["armor", "extensions", "analytics", "library", "browser", "app"],
 ];
+/** What the programs beside the app may use of it. */
+const outside: Readonly<Record<string, readonly string[]>> = {
+  host: ["formats", "toolkit", "platform"],
+  cloud: ["formats", "toolkit", "platform"],
+};
+/** The one place where the host learns which workers the app has. */
+const exceptions = ["host/main.node.ts imports src/app/workers.node.ts"];
 
-function rowOf(file: string): number {
-  return rows.findIndex((rooms) => rooms.some((room) => file.startsWith(`${room}/`)));
+/** Whether a file may know another one, wherever the two lie. */
+function mayImport(file: string, imported: string): boolean {
+  const [top = "", room = ""] = file.split("/");
+  const [importedTop = "", importedRoom = ""] = imported.split("/");
+  if (top !== "src") return importedTop === top || (importedTop === "src" && outside[top]!.includes(importedRoom));
+  return importedTop === "src" && rooms.indexOf(importedRoom) <= rooms.indexOf(room);
 }
+
+function importsOf(file: string): string[] {
+  const source = readFileSync(path.join(root, file), "utf8");
+  const targets = [
+    ...source.matchAll(/^\s*(?:import|export)\s[^;]*?from\s*"(\.[^"]+)"/gm),
+    ...source.matchAll(/\bimport\(\s*"(\.[^"]+)"\s*\)/g),
+    ...source.matchAll(/new URL\(\s*"(\.[^"]+\.tsx?)",\s*import\.meta\.url\s*\)/g),
+  ];
+  return targets.map(([, target]) => path.join(path.dirname(file), target!));
+}
+
+const files = globSync("{src,host,cloud}/**/*.{ts,tsx}", { cwd: root }).filter((file) => !file.endsWith(".test.ts"));
+
+test("every folder of the app has its place among the rooms", () => {
+  const folders = new Set(files.filter((file) => file.startsWith("src/")).map((file) => file.split("/")[1]!));
+  assert.deepEqual(
+    [...folders].filter((folder) => !rooms.includes(folder)),
+    [],
+  );
+});
 
 test("rooms import only from below, and logic never from what draws or needs Node", () => {
   const wrong: string[] = [];
-  for (const file of globSync("{src,host}/**/*.{ts,tsx}", { cwd: root })) {
-    if (file.endsWith(".test.ts")) continue;
-    // Types are free: they are gone when the code runs.
-    const imports = readFileSync(path.join(root, file), "utf8").matchAll(
-      /^\s*(?:import|export)\s(?!type\b)[^;]*?from\s*"(\.[^"]+)"/gm,
+  for (const file of files) {
+    const source = readFileSync(path.join(root, file), "utf8");
+    const types = new Set(
+      [...source.matchAll(/^\s*(?:import|export)\stype\s[^;]*?from\s*"(\.[^"]+)"/gm)].map(([, target]) =>
+        path.join(path.dirname(file), target!),
+      ),
     );
-    for (const [, target] of imports) {
-      const imported = path.join(path.dirname(file), target!);
-      const hostAboveBase =
-        file.startsWith("host/") && rowOf(imported) > rowOf("src/platform/") && !imported.startsWith("host/");
-      const isLogic = /^[^.]+\.ts$/.test(path.basename(file));
-      if (rowOf(imported) > rowOf(file) || hostAboveBase) wrong.push(`${file} imports ${imported} from a room above`);
-      else if (isLogic && !/^[^.]+\.ts$/.test(path.basename(imported))) wrong.push(`${file} imports ${imported}`);
+    const isLogic = /^[^.]+\.ts$/.test(path.basename(file));
+    for (const imported of importsOf(file)) {
+      const line = `${file} imports ${imported}`;
+      if (exceptions.includes(line)) continue;
+      if (!mayImport(file, imported)) wrong.push(`${line} from a room above`);
+      // Types are free of that: they are gone when the code runs.
+      else if (isLogic && !types.has(imported) && !/^[^.]+\.ts$/.test(path.basename(imported))) wrong.push(line);
     }
   }
   assert.deepEqual(wrong, []);

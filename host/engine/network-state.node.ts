@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { networkInterfaces } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import type { CdpSession } from "./cdp-connection.node.ts";
+import type { CdpSession } from "./chromium/cdp-connection.node.ts";
 
 /** Nothing tells of a change by itself, and looking costs next to nothing. */
 const LOOK_EVERY_MS = 3_000;

@@ -3,18 +3,18 @@ import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts
 import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
-import { Browser } from "./browser.node.ts";
+import { Browser } from "./chromium/browser.node.ts";
+import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
-import { EngineRun } from "./engine-run.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { applyIdentity } from "./identity/page-identity.node.ts";
 import { MediaGateway } from "./media/media-gateway.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { Extensions } from "./packages/extensions.node.ts";
 import { LocalPages } from "./packages/local-pages.node.ts";
-import type { PageTarget } from "./page-target.node.ts";
-import { BODIES, REPORTS } from "./resource-reports.node.ts";
-import { TabPage } from "./tab-page.node.ts";
+import { TabPage } from "./page/tab-page.node.ts";
+import { BODIES, REPORTS } from "./reports/resource-reports.node.ts";
+import { EngineRun } from "./tabs/engine-run.node.ts";
 import { PageView } from "./view/page-view.node.ts";
 
 export interface PageEngineOptions {

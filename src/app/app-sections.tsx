@@ -1,6 +1,6 @@
 import type { AppSections } from "../browser/app-sections.ts";
-import { openBookmarksPage } from "../data/bookmarks-screen.tsx";
-import { openHistoryPage } from "../data/history-screen.tsx";
+import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
+import { openHistoryPage } from "../library/history-screen.tsx";
 import { openSettingsPage } from "./settings-screen.tsx";
 import type { AppParts } from "./start-up.ts";
 

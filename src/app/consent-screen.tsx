@@ -1,11 +1,11 @@
-import { BrandPack } from "../base/brand-pack.ts";
-import type { NHue } from "../base/brand-palette.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
-import { IncognitoViewerPage } from "../browser/incognito-viewer-page.tsx";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { NHue } from "../brand/brand-palette.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import type { Glyph } from "../kit/icon.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
+import { IncognitoViewerPage } from "../tabs/incognito-viewer-page.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import styles from "./onboarding.module.css";
 

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { afterEach, test } from "node:test";
-import { BrandEventSink } from "../base/brand-events.ts";
-import { BrandPack } from "../base/brand-pack.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { connectAppShell } from "../platform/app-shell.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
 import { MethodChannel } from "../platform/method-channel.ts";
 import { StandardCodec } from "../platform/standard-codec.ts";
+import { BrandEventSink } from "../reporting/brand-events.ts";
 import { firstTouchAttribution, reportInstallOnce } from "./install-attribution.ts";
 
 const cleanUp: (() => void)[] = [];

@@ -1,6 +1,6 @@
-import { BrandEventSink, trackInstallAttribution } from "../base/brand-events.ts";
-import { BrandPack, featureSwitchOr } from "../base/brand-pack.ts";
+import { BrandPack, featureSwitchOr } from "../brand/brand-pack.ts";
 import { takeInstallCode } from "../platform/app-shell.ts";
+import { BrandEventSink, trackInstallAttribution } from "../reporting/brand-events.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 

@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from "react";
-import { trackAction, trackImpression } from "../base/brand-events.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import type { NMascotMood } from "../kit/kit-enumerations.ts";
 import type { PressAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
+import { trackAction, trackImpression } from "../reporting/brand-events.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";

@@ -1,4 +1,4 @@
-import type { BrandPack } from "../base/brand-pack.ts";
+import type { BrandPack } from "../brand/brand-pack.ts";
 
 export type ApiEnvironment = "dev" | "test" | "prod";
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
-import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
-import { nameForLocale, type SearchEngine } from "../base/search-engine.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { nameForLocale, type SearchEngine } from "../brand/search-engine.ts";
 import { useLiveQuery } from "../data/use-live-query.tsx";
 import { NBadge } from "../kit/content/badges.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";

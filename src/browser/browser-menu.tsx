@@ -1,4 +1,4 @@
-import { trackAction } from "../base/brand-events.ts";
+import { isInternalPageUrl, isWebPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import type { Glyph } from "../kit/icon.tsx";
 import {
@@ -10,12 +10,12 @@ import {
 } from "../kit/overlays/action-sheet.tsx";
 import { runAction } from "../kit/press.tsx";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
+import { trackAction } from "../reporting/brand-events.ts";
 import { textZooms } from "../settings/settings-store.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { isWebDarkOn } from "../tabs/page-settings.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import { isWebDarkOn } from "./page-settings.ts";
-import { isInternalPageUrl, isShareableUrl } from "./page-titles.ts";
 import { tabTitleOf } from "./tab-title.ts";
 
 const forward: Glyph = 0xe049;
@@ -44,7 +44,7 @@ interface MenuPage {
 export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | null): Promise<void> {
   const { database, engine } = page.services;
   const url = tab ? page.tabs.urlOf(tab) : "";
-  const isShareable = isShareableUrl(url);
+  const isShareable = isWebPageUrl(url);
   const [isBookmarked, capabilities] = await Promise.all([
     isShareable ? database.watchIsBookmarked(url, page.accountId).first() : false,
     engine.capabilities().catch(() => null),

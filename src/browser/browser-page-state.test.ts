@@ -1,23 +1,23 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { BrandPack } from "../base/brand-pack.ts";
-import { setLocalPageOrigins } from "../base/local-page-origins.ts";
+import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { appLocale } from "../base/localizations.ts";
-import { SearchEngine } from "../base/search-engine.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { APP_SHELL_CHANNEL, connectAppShell } from "../platform/app-shell.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
 import { MethodChannel } from "../platform/method-channel.ts";
 import { StandardCodec } from "../platform/standard-codec.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
+import { FakeEngine } from "../tabs/fake-engine.ts";
+import { NotedDatabase, noPictures } from "../tabs/fake-tab-storage.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { RouteStack } from "../toolkit/route-stack.ts";
 import type { ContextKey, UiContext } from "../toolkit/ui-context.ts";
 import { BrowserPageState, type BrowserScreen } from "./browser-page-state.ts";
-import { FakeEngine } from "./fake-engine.ts";
-import { NotedDatabase, noPictures } from "./fake-tab-storage.ts";
 
 const page = (name: string) => `https://${name}.example/`;
 

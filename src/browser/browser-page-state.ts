@@ -1,12 +1,13 @@
-import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../base/brand-events.ts";
-import { BrandPack } from "../base/brand-pack.ts";
+import { resolveActivityPage } from "../addresses/internal-addresses.ts";
+import { canonicalInternalPageId, InternalPageRegistry } from "../addresses/internal-pages.ts";
+import { isInternalPageUrl, isOpenableFromOutside } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { recordMemberEvent } from "../base/member-events.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { reportingSuppression } from "../base/reporting-suppression.ts";
-import type { SearchEngine } from "../base/search-engine.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
-import { resolveActivityPage } from "../member/internal-addresses.ts";
 import {
   installAppShellHandler,
   moveToBackground,
@@ -15,8 +16,15 @@ import {
   share,
   takeLaunchUrl,
 } from "../platform/app-shell.ts";
+import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../reporting/brand-events.ts";
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
+import { INTERNET_DISCONNECTED } from "../tabs/load-error-kind.ts";
+import { applyEngineSettings } from "../tabs/page-settings.ts";
+import { TabManager } from "../tabs/tab-manager.ts";
+import type { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, delay } from "../toolkit/clock.ts";
@@ -25,17 +33,8 @@ import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.t
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { AppSections } from "./app-sections.ts";
 import { BackPressController } from "./back-press-controller.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import type { EngineHost } from "./engine-host.ts";
-import { canonicalInternalPageId, InternalPageRegistry } from "./internal-pages.ts";
-import { INTERNET_DISCONNECTED } from "./load-error-kind.ts";
-import { isOpenableFromOutside } from "./outside-urls.ts";
-import { applyEngineSettings } from "./page-settings.ts";
-import { isInternalPageUrl } from "./page-titles.ts";
 import { searchQueryOf } from "./search-query.ts";
 import { showPage } from "./show-page.ts";
-import { TabManager } from "./tab-manager.ts";
-import type { TabThumbnails } from "./tab-thumbnails.ts";
 
 export interface BrowserPageServices {
   readonly engine: EngineHost;

@@ -1,8 +1,9 @@
 import { useEffect, useLayoutEffect, useRef } from "react";
-import { TrackedPage } from "../base/tracked-page.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
+import { TrackedPage } from "../reporting/tracked-page.tsx";
+import { PageView } from "../tabs/page-view.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
 import { TickerMode, useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
@@ -15,7 +16,6 @@ import { FindInPageBar } from "./find-in-page-bar.tsx";
 import { PageErrorOverlay } from "./page-error-overlay.tsx";
 import { usePagePrompts } from "./page-prompts.tsx";
 import { PageScreen } from "./page-screen.tsx";
-import { PageView } from "./page-view.tsx";
 import { TabContent } from "./tab-content.tsx";
 import { TabSwitcher } from "./tab-switcher.tsx";
 import { BrowserToolbar } from "./toolbar.tsx";

@@ -1,8 +1,8 @@
 import { useEffect, useMemo } from "react";
 import { flushSync } from "react-dom";
-import { BrandPack } from "../base/brand-pack.ts";
-import type { NHue } from "../base/brand-palette.ts";
 import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { NHue } from "../brand/brand-palette.ts";
 import { appServices } from "../data/app-services.ts";
 import type { SpeedDialSite } from "../data/speed-dial-site.ts";
 import { useLiveQuery } from "../data/use-live-query.tsx";

@@ -3,11 +3,11 @@ import type { Glyph } from "../kit/icon.tsx";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { openNetworkSettings } from "../platform/app-shell.ts";
+import type { BrowserTab, TabLoadError } from "../tabs/browser-tab.ts";
+import { engineErrorName, loadErrorKind } from "../tabs/load-error-kind.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import type { BrowserTab, TabLoadError } from "./browser-tab.ts";
-import { engineErrorName, loadErrorKind } from "./load-error-kind.ts";
 import { useCurrentPage, useLoadError } from "./use-current-page.tsx";
 
 const noConnection: Glyph = 0xe1af;

@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import {
   DownloadRequest,
   EngineCapabilities,
@@ -9,12 +10,12 @@ import {
   type JsDialogKind,
   type WebPermission,
 } from "../platform/engine/engine-messages.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { FakeEngine, testCapabilities } from "../tabs/fake-engine.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import type { ContextKey, UiContext } from "../toolkit/ui-context.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import { FakeEngine, testCapabilities } from "./fake-engine.ts";
-import { PagePromptCoordinator, type PromptScreen } from "./page-prompt-coordinator.ts";
+import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 
 /** Two tabs, the first of them in front, and a person who gives the prepared answers in turn. */
 async function openPrompts(t: TestContext, answers: unknown[] = []) {

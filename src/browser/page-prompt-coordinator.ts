@@ -1,8 +1,9 @@
-import { BrandPack } from "../base/brand-pack.ts";
-import { FeatureFlags } from "../base/feature-flags.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { FeatureFlags } from "../brand/feature-flags.ts";
 import { confirmPageDownload } from "../downloads/page-download.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
+import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import {
   type DownloadRequest,
   type JsDialog,
@@ -10,29 +11,10 @@ import {
   type WebPermission,
 } from "../platform/engine/engine-messages.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
-import type { UiContext } from "../toolkit/ui-context.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import type { EngineHost } from "./engine-host.ts";
-
-/** The app's dialogs, with which the person is asked. Closing one without an answer counts as a no. */
-export interface PromptScreen {
-  /** That of the browser page: it may have gone by the time of an answer. */
-  readonly context: UiContext;
-  showMessage(message: string, title: string): Promise<void>;
-  confirm(
-    message: string,
-    labels?: { title?: string | null; confirmLabel?: string | null; cancelLabel?: string | null },
-  ): Promise<boolean>;
-  promptForText(label: string, title: string, initialText: string): Promise<string | undefined>;
-  choose<T>(
-    options: readonly (readonly [value: T, label: string])[],
-    current: T,
-    title: string,
-  ): Promise<T | undefined>;
-  showToast(text: string, tone: "normal" | "error"): void;
-}
 
 export interface PromptServices {
   readonly engine: EngineHost;
@@ -126,7 +108,7 @@ export class PagePromptCoordinator {
   }
 
   onDownloadRequest(event: { request: DownloadRequest; tab: BrowserTab }): Promise<void> {
-    return confirmPageDownload(this, event);
+    return confirmPageDownload(this.services, this.screen, event);
   }
 
   #titleFor(url: string): string {

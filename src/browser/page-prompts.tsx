@@ -1,10 +1,11 @@
 import { useEffect } from "react";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { showConfirmDialog, showMessageDialog } from "../kit/overlays/dialogs.tsx";
+import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { promptForText } from "../kit/overlays/prompts.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import { PagePromptCoordinator, type PromptScreen } from "./page-prompt-coordinator.ts";
+import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 
 /** Lets web pages ask their questions for as long as the browser page is there. */
 export function usePagePrompts(page: BrowserPageState): void {

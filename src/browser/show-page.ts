@@ -1,8 +1,8 @@
-import { isLocalPageOrigin } from "../base/local-page-origins.ts";
+import { activityRouteOf } from "../addresses/activity-section.ts";
+import { isLocalPageOrigin } from "../addresses/page-kinds.ts";
 import { parseUri, queryParametersOf } from "../formats/uri.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import { activityRouteOf } from "./page-titles.ts";
-import type { TabManager } from "./tab-manager.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { TabManager } from "../tabs/tab-manager.ts";
 
 /**
  * Shows an address in the tab that has it already, else in a new one. Of the app's own pages there is one tab

@@ -1,4 +1,4 @@
-import { TrackedPage } from "../base/tracked-page.tsx";
+import { TrackedPage } from "../reporting/tracked-page.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
 import { Appearing } from "./appearing.tsx";
 import type { BrowserPageState } from "./browser-page-state.ts";

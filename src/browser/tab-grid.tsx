@@ -2,12 +2,12 @@ import { memo, useLayoutEffect, useRef, useState } from "react";
 import { TabCard } from "../kit/content/tab-card.tsx";
 import { runAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { TabManager } from "../tabs/tab-manager.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
-import type { BrowserTab } from "./browser-tab.ts";
 import { SwipeAway } from "./swipe-away.tsx";
 import styles from "./tab-grid.module.css";
-import type { TabManager } from "./tab-manager.ts";
 import { displayTitle } from "./tab-title.ts";
 
 /** What can be done with a tab that is shown as a card. */

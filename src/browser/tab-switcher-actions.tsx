@@ -1,4 +1,4 @@
-import { trackAction } from "../base/brand-events.ts";
+import { isWebPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import type { PinResult } from "../data/speed-dial-site.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
@@ -8,12 +8,12 @@ import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.t
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { showToast, toastPresenterOf } from "../kit/overlays/toasts.tsx";
+import { trackAction } from "../reporting/brand-events.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { ClosedTab } from "../tabs/tab-manager.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import type { BrowserTab } from "./browser-tab.ts";
-import { isShareableUrl } from "./page-titles.ts";
 import type { TabActions } from "./tab-grid.tsx";
-import type { ClosedTab } from "./tab-manager.ts";
 import { displayTitle } from "./tab-title.ts";
 
 const closeAll: Glyph = 0xe240;
@@ -106,7 +106,7 @@ export class TabSwitcherActions implements TabActions {
   async showMenu(tab: BrowserTab): Promise<void> {
     const { tabs } = this.#page;
     const url = tabs.urlOf(tab);
-    const enabled = isShareableUrl(url);
+    const enabled = isWebPageUrl(url);
     const entries: NMenuEntry[] = [
       {
         icon: copy,

@@ -1,3 +1,5 @@
+import { internalPageIdOf } from "../addresses/internal-pages.ts";
+import { isInternalPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
@@ -5,12 +7,12 @@ import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { type Glyph, NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
+import { addressDisplayHost } from "../tabs/page-titles.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import { internalPageIdOf } from "./internal-pages.ts";
 import { LoadProgressBar } from "./load-progress-bar.tsx";
-import { addressDisplayHost, internalPageDisplayText, isInternalPageUrl } from "./page-titles.ts";
+import { internalPageDisplayText } from "./tab-title.ts";
 import styles from "./top-bar.module.css";
 import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
 

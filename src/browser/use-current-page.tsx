@@ -1,8 +1,8 @@
 import { NavigationState } from "../platform/engine/engine-messages.ts";
+import type { BrowserTab, TabLoadError } from "../tabs/browser-tab.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
-import type { BrowserTab, TabLoadError } from "./browser-tab.ts";
 
 const noState = new ValueNotifier(NavigationState.empty);
 const noError = new ValueNotifier<TabLoadError | null>(null);

@@ -4,15 +4,16 @@ import { writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
-import { setLocalPageOrigins } from "../base/local-page-origins.ts";
+import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AppDatabase } from "./app-database.ts";
 import { bookmarkSyncCursorKey } from "./bookmark.ts";
 import { openAppDatabaseConnection } from "./database-connection.ts";
 import type { LiveQuery } from "./live-query.ts";
+import { dataWorkers } from "./workers.node.ts";
 
 function openDatabase(t: TestContext) {
-  const platform = openTestPlatform(t);
+  const platform = openTestPlatform(t, { workers: dataWorkers });
   const path = `${platform.directories.support}/nimbrel.sqlite`;
   return { platform, path, database: new AppDatabase(openAppDatabaseConnection(platform)) };
 }
@@ -123,7 +124,7 @@ test("server versions beyond 2^53 come back unchanged", async (t) => {
 });
 
 test("a database that can't be opened stays as it is and says why", async (t) => {
-  const platform = openTestPlatform(t);
+  const platform = openTestPlatform(t, { workers: dataWorkers });
   const path = `${platform.directories.support}/nimbrel.sqlite`;
   writeFileSync(path, "this is no database, but perhaps somebody's last copy of one".repeat(100));
   const database = new AppDatabase(openAppDatabaseConnection(platform));
@@ -133,7 +134,7 @@ test("a database that can't be opened stays as it is and says why", async (t) =>
 });
 
 test("what was acknowledged survives the sudden death of the process", async (t) => {
-  const platform = openTestPlatform(t);
+  const platform = openTestPlatform(t, { workers: dataWorkers });
   const program = `${platform.folder}/browse.mjs`;
   const path = (module: string) => JSON.stringify(import.meta.resolve(module));
   writeFileSync(
@@ -141,8 +142,9 @@ test("what was acknowledged survives the sudden death of the process", async (t)
     `import { AppDatabase } from ${path("./app-database.ts")};
     import { openAppDatabaseConnection } from ${path("./database-connection.ts")};
     import { NodeBackgroundWorkers } from ${path("../platform/background-workers.node.ts")};
+    import { dataWorkers } from ${path("./workers.node.ts")};
     const directories = ${JSON.stringify(platform.directories)};
-    const database = new AppDatabase(openAppDatabaseConnection({ workers: new NodeBackgroundWorkers(), directories }));
+    const database = new AppDatabase(openAppDatabaseConnection({ workers: new NodeBackgroundWorkers(dataWorkers), directories }));
     for (let i = 1; ; i++) {
       void database.setSetting("count", String(i));
       await database.toggleBookmark("https://example.com/" + i, "", 7n);

@@ -1,4 +1,4 @@
-import { isWebPageUrl } from "../base/local-page-origins.ts";
+import { isWebPageUrl } from "../addresses/page-kinds.ts";
 import { LongWrites } from "../platform/long-writes.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { remoteService, serveService } from "../platform/remote-service.ts";

@@ -4,11 +4,12 @@ import { type TestContext, test } from "node:test";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { faviconKeyForUrl, initFaviconStore } from "./favicon-store.ts";
+import { dataWorkers } from "./workers.node.ts";
 
 const day = 24 * 60 * 60 * 1000;
 
 async function openStore(t: TestContext, site: Record<string, string>) {
-  const platform = openTestPlatform(t);
+  const platform = openTestPlatform(t, { workers: dataWorkers });
   const directory = `${platform.folder}/favicons`;
   const clock = new FakeClock();
   const asked: string[] = [];

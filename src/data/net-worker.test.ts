@@ -12,6 +12,7 @@ import { NetFetcher } from "./net-fetcher.ts";
 import { NetFileCache } from "./net-file-cache.ts";
 import { NetWorker } from "./net-worker.ts";
 import { NetWorkerScheduler } from "./net-worker-scheduler.ts";
+import { dataWorkers } from "./workers.node.ts";
 
 async function listen(t: TestContext, answer: RequestListener): Promise<number> {
   const server = createServer(answer);
@@ -31,7 +32,7 @@ async function openPublicSite(t: TestContext, answer: RequestListener) {
     "93.184.216.34": `127.0.0.1:${port}`,
     "rebound.example": "192.168.1.1",
   };
-  const platform = openTestPlatform(t, { http: { names } });
+  const platform = openTestPlatform(t, { http: { names }, workers: dataWorkers });
   return { platform, port, worker: new NetWorker(platform.workers, systemClock) };
 }
 

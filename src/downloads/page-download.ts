@@ -1,23 +1,31 @@
-import { formatByteSize } from "../base/format-size.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
-import type { BrowserTab } from "../browser/browser-tab.ts";
-import type { PagePromptCoordinator } from "../browser/page-prompt-coordinator.ts";
+import { formatByteSize } from "../formats/format-size.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
+import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 
 /** On mobile data, smaller downloads start without a question about it. */
 const LARGE_DOWNLOAD_BYTES = 500 * 1024 * 1024;
 
+/** What a question about a download needs to know. */
+export interface DownloadPromptServices {
+  readonly engine: EngineHost;
+  readonly settings: Pick<SettingsStore, "meteredDownloadPrompt">;
+}
+
 /** Asks whether a download that a page has started is wanted; starts it, or lets the engine drop it. */
 export async function confirmPageDownload(
-  prompts: PagePromptCoordinator,
+  services: DownloadPromptServices,
+  screen: PromptScreen,
   { request }: { request: DownloadRequest; tab: BrowserTab },
 ): Promise<void> {
-  const { screen } = prompts;
-  const { engine } = prompts.services;
-  const isMetered = await needsMeteredConfirmation(prompts, request);
-  const wifiOnly = screen.context.mounted ? await askHow(prompts, request, isMetered) : undefined;
+  const { engine } = services;
+  const isMetered = await needsMeteredConfirmation(services, request);
+  const wifiOnly = screen.context.mounted ? await askHow(screen, request, isMetered) : undefined;
   if (wifiOnly === undefined || !screen.context.mounted) {
     logFailure(engine.cancelDownload(request), "download not dropped: ");
     return;
@@ -42,7 +50,7 @@ export async function confirmPageDownload(
 
 /** Whether the download is to wait for Wi-Fi; undefined when it isn't wanted. */
 async function askHow(
-  { screen }: PagePromptCoordinator,
+  screen: PromptScreen,
   { url, fileName, contentLength }: DownloadRequest,
   isMetered: boolean,
 ): Promise<boolean | undefined> {
@@ -72,7 +80,7 @@ async function askHow(
 
 /** Whether to ask about mobile data: only where the engine can wait for Wi-Fi. */
 async function needsMeteredConfirmation(
-  { services: { engine, settings } }: PagePromptCoordinator,
+  { engine, settings }: DownloadPromptServices,
   { contentLength }: DownloadRequest,
 ): Promise<boolean> {
   const isSmall = contentLength >= 1 && contentLength < LARGE_DOWNLOAD_BYTES;

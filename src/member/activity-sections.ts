@@ -1,6 +1,5 @@
+import { type ActivitySection, normaliseActivitySection } from "../addresses/activity-section.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
-
-export type ActivitySection = "hub" | "welfare" | "invite" | "flip" | "streak" | "ai" | "claims";
 
 /** In simplified Chinese, traditional Chinese and English. */
 const titles: Record<ActivitySection, [string, string, string]> = {
@@ -12,12 +11,6 @@ const titles: Record<ActivitySection, [string, string, string]> = {
   ai: ["AI 一句话任务", "AI 一句話任務", "AI one-line tasks"],
   claims: ["兑换记录", "兌換記錄", "Redemption history"],
 };
-
-/** The section that a text names; null for any other text. */
-export function normaliseActivitySection(text: string | null): ActivitySection | null {
-  const name = (text ?? "").trim().toLowerCase();
-  return Object.hasOwn(titles, name) ? (name as ActivitySection) : null;
-}
 
 /** What doesn't name a section is the hub. */
 export function activitySectionTitle(texts: NimbrelPagesLocalizations, section: string | null): string {

@@ -2,10 +2,11 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
 import { reportError } from "../toolkit/error-reporter.ts";
-import type { BackgroundWorker, BackgroundWorkers, WorkerName } from "./background-workers.ts";
+import type { BackgroundWorker, BackgroundWorkers } from "./background-workers.ts";
 import type { NodeHttpOptions } from "./http.node.ts";
 import type { MessageLink } from "./message-link.ts";
 import type { Messenger } from "./messenger.ts";
+import { PlatformCallError } from "./platform-call-error.ts";
 import { linkThread } from "./thread-link.node.ts";
 
 /** What a worker module's default export is given. It uses files and HTTP of its own, not those of the app. */
@@ -29,10 +30,8 @@ export interface WorkerData {
   readonly http: NodeHttpOptions;
 }
 
-const modules: Record<WorkerName, URL> = {
-  database: new URL("../data/database.worker.ts", import.meta.url),
-  "net-worker": new URL("../data/net-worker.worker.ts", import.meta.url),
-};
+/** The modules of workers by their names. Each subsystem that has some lists them in its `workers.node.ts`. */
+export type WorkerModules = Readonly<Record<string, URL>>;
 
 /** Compiled modules are kept here, beside the packages: a worker starts in a quarter of the time with them. */
 const compiledModules = path.resolve(import.meta.dirname, "../../node_modules/.cache/compiled");
@@ -48,19 +47,18 @@ export interface NodeWorker extends BackgroundWorker {
 
 /** Runs each worker on a thread of this process. */
 export class NodeBackgroundWorkers implements BackgroundWorkers {
+  readonly #modules: WorkerModules;
   readonly #http: NodeHttpOptions;
   readonly #running = new Set<NodeWorker>();
 
-  constructor(options: { http?: NodeHttpOptions } = {}) {
+  constructor(modules: WorkerModules, options: { http?: NodeHttpOptions } = {}) {
+    this.#modules = modules;
     this.#http = options.http ?? {};
   }
 
-  start(name: WorkerName, options: unknown = null): Promise<NodeWorker> {
-    return this.startModule(name, modules[name], options);
-  }
-
-  /** Starts a worker that isn't one of the app's own. */
-  async startModule(name: string, module: URL, options: unknown = null): Promise<NodeWorker> {
+  async start(name: string, options: unknown = null): Promise<NodeWorker> {
+    const module = Object.hasOwn(this.#modules, name) ? this.#modules[name] : undefined;
+    if (!module) throw new PlatformCallError("noWorker", `there is no worker "${name}"`);
     const workerData: WorkerData = { name, module: module.href, options, http: this.#http };
     const env = { NODE_COMPILE_CACHE: compiledModules, ...process.env };
     const thread = new Worker(new URL("./worker-entry.node.ts", import.meta.url), { name, workerData, env });

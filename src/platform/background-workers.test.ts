@@ -10,10 +10,10 @@ import { remoteService } from "./remote-service.ts";
 import type { EchoCalls } from "./test-echo.worker.ts";
 import { openTestPlatform } from "./test-platform.node.ts";
 
-const echoWorker = new URL("./test-echo.worker.ts", import.meta.url);
+const testWorkers = { echo: new URL("./test-echo.worker.ts", import.meta.url) };
 
-async function startEcho(t: TestContext, options?: unknown, workers = new NodeBackgroundWorkers()) {
-  const worker = await workers.startModule("echo", echoWorker, options);
+async function startEcho(t: TestContext, options?: unknown, workers = new NodeBackgroundWorkers(testWorkers)) {
+  const worker = await workers.start("echo", options);
   t.after(() => workers.stopAll());
   return { worker, echo: remoteService<EchoCalls>(worker.messenger, "echo") };
 }
@@ -46,7 +46,11 @@ test("a worker has files and HTTP of its own, and finishes before it stops", asy
   const names = { "api.example": `127.0.0.1:${(server.address() as AddressInfo).port}` };
   const { folder, files } = openTestPlatform(t);
   const [answer, lastWords] = [join(folder, "answer"), join(folder, "last-words")];
-  const { worker, echo } = await startEcho(t, { lastWords }, new NodeBackgroundWorkers({ http: { names } }));
+  const { worker, echo } = await startEcho(
+    t,
+    { lastWords },
+    new NodeBackgroundWorkers(testWorkers, { http: { names } }),
+  );
   await echo.download("http://api.example/", answer);
   await worker.stop();
   assert.equal(await worker.ended, null);

@@ -1,11 +1,5 @@
 import type { Messenger } from "./messenger.ts";
 
-/**
- * The jobs that run beside the bytes. Each name is a module `*.worker.ts` that the host knows; it offers
- * its services on the messenger that it is given and has files and HTTP of its own.
- */
-export type WorkerName = "database" | "net-worker";
-
 export interface BackgroundWorker {
   /** To talk with the worker: usually through `remoteService` and `serveService`. */
   readonly messenger: Messenger;
@@ -15,7 +9,11 @@ export interface BackgroundWorker {
   stop(): Promise<void>;
 }
 
+/**
+ * The jobs that run beside the bytes. Each name stands for a module `*.worker.ts`, see `src/app/workers.node.ts`;
+ * it offers its services on the messenger that it is given and has files and HTTP of its own.
+ */
 export interface BackgroundWorkers {
   /** Starts a new worker; `options` is a plain value that its module receives. */
-  start(name: WorkerName, options?: unknown): Promise<BackgroundWorker>;
+  start(name: string, options?: unknown): Promise<BackgroundWorker>;
 }

@@ -3,7 +3,7 @@ import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { NodeBackgroundWorkers } from "./background-workers.node.ts";
+import { NodeBackgroundWorkers, type WorkerModules } from "./background-workers.node.ts";
 import { NodeFiles } from "./files.node.ts";
 import type { FrameSocket } from "./frame-socket.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
@@ -28,11 +28,12 @@ const assetFiles = new NodeFiles({ roots: [assets] });
 
 /**
  * A platform on a fresh temporary folder, with real files, HTTP and workers. Hand it the test's context, and
- * everything is released when the test ends. `http` has the names and certificates of the test's servers.
+ * everything is released when the test ends. `http` has the names and certificates of the test's servers,
+ * `workers` those that the test starts.
  */
 export function openTestPlatform(
   test: { after(release: () => Promise<void>): void },
-  options: { http?: NodeHttpOptions } = {},
+  options: { http?: NodeHttpOptions; workers?: WorkerModules } = {},
 ): TestPlatform {
   const folder = mkdtempSync(path.join(tmpdir(), "nimbrel-test-"));
   const [support, documents, temporary] = ["support", "documents", "temporary"].map((name) => path.join(folder, name));
@@ -42,7 +43,7 @@ export function openTestPlatform(
   const [frames, nativeFrames] = linkedFrameSockets();
   const files = new NodeFiles({ roots: [folder] });
   const http = new NodeHttpClient(options.http);
-  const workers = new NodeBackgroundWorkers(options);
+  const workers = new NodeBackgroundWorkers(options.workers ?? {}, options);
   const secureStoreKey = path.join(folder, "keys", "secure-store.key");
   test.after(async () => {
     await workers.stopAll();

@@ -1,11 +1,11 @@
 import { errorText } from "../toolkit/error-reporter.ts";
-import type { BackgroundWorker, BackgroundWorkers, WorkerName } from "./background-workers.ts";
+import type { BackgroundWorker, BackgroundWorkers } from "./background-workers.ts";
 import type { Messenger } from "./messenger.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
 /** Workers for the other side of a messenger; each one's channels carry `workerPrefix` of its number. */
 export interface WorkerRelay {
-  start(name: WorkerName, options: unknown): Promise<number>;
+  start(name: string, options: unknown): Promise<number>;
   /** Answers when the worker has ended, with the reason when it failed. */
   ended(id: number): Promise<string | null>;
   stop(id: number): Promise<void>;
@@ -28,7 +28,7 @@ export class RelayedWorkers implements BackgroundWorkers {
     this.#relay = relay;
   }
 
-  async start(name: WorkerName, options: unknown = null): Promise<BackgroundWorker> {
+  async start(name: string, options: unknown = null): Promise<BackgroundWorker> {
     const id = await this.#relay.start(name, options);
     const ended = this.#relay.ended(id).catch(errorText);
     return {

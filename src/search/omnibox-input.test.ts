@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { SearchEngine } from "../base/search-engine.ts";
+import { SearchEngine } from "../brand/search-engine.ts";
 import { resolveOmniboxInput } from "./omnibox-input.ts";
 
 const engine = new SearchEngine({ id: "a", name: "A", url: "https://a.example:8443/find?q={q}&again={q}" });

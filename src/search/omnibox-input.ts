@@ -1,4 +1,4 @@
-import type { SearchEngine } from "../base/search-engine.ts";
+import type { SearchEngine } from "../brand/search-engine.ts";
 import { encodeFormComponent } from "../formats/uri.ts";
 
 const schemePrefixPattern = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;

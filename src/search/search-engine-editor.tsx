@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
-import { nameForLocale, type SearchEngine } from "../base/search-engine.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { nameForLocale, type SearchEngine } from "../brand/search-engine.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NCheckRow } from "../kit/content/check-row.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";

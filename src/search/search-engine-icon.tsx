@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { type Color, cssColor } from "../base/color.ts";
-import type { SearchEngine } from "../base/search-engine.ts";
+import type { SearchEngine } from "../brand/search-engine.ts";
 import { appServices } from "../data/app-services.ts";
 import { useTheme } from "../kit/use-theme.tsx";
 import type { Brightness } from "../toolkit/device-facts.ts";

@@ -1,8 +1,7 @@
 import { useEffect } from "react";
-import { BrandPack } from "../base/brand-pack.ts";
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
-import { nameForLocale, type SearchEngine } from "../base/search-engine.ts";
-import { TrackedPage } from "../base/tracked-page.tsx";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { nameForLocale, type SearchEngine } from "../brand/search-engine.ts";
 import { appServices } from "../data/app-services.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NBadge } from "../kit/content/badges.tsx";
@@ -15,6 +14,7 @@ import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
+import { TrackedPage } from "../reporting/tracked-page.tsx";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";

@@ -1,5 +1,5 @@
-import type { BrandPack } from "../base/brand-pack.ts";
-import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "../base/search-engine.ts";
+import type { BrandPack } from "../brand/brand-pack.ts";
+import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "../brand/search-engine.ts";
 
 export const MAX_CUSTOM_ENGINES = 20;
 export const MAX_ENGINE_NAME = 30;

@@ -1,4 +1,4 @@
-import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "../base/search-engine.ts";
+import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "../brand/search-engine.ts";
 import { MAX_CUSTOM_ENGINES, MAX_ENGINE_NAME, SearchEngineConfig } from "./search-engine-config.ts";
 import type { SettingsTable } from "./settings-table.ts";
 

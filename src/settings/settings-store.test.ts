@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
-import { BrandPack } from "../base/brand-pack.ts";
-import { parseBrandPack } from "../base/brand-pack-reader.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { parseBrandPack } from "../brand/brand-pack-reader.ts";
 import { SettingsStore } from "./settings-store.ts";
 import { registerSyncedSettingKeys, type SyncedSetting } from "./synced-settings.ts";
 

@@ -1,6 +1,6 @@
-import { BrandPack } from "../base/brand-pack.ts";
 import { normalizeLanguageTag, type UiLanguage } from "../base/language-tags.ts";
-import type { SearchEngine } from "../base/search-engine.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { SearchEngine } from "../brand/search-engine.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { EngineCheck, SearchEngineConfig, SearchEngineDraft } from "./search-engine-config.ts";
 import { changedSearchRows, loadSearchEngineConfig } from "./search-engine-storage.ts";

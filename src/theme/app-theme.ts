@@ -1,6 +1,6 @@
-import { mascotEnabled } from "../base/brand-pack.ts";
-import { currentPalette, type NBrandPalette } from "../base/brand-palette.ts";
 import { type Color, transparent, withOpacity } from "../base/color.ts";
+import { mascotEnabled } from "../brand/brand-pack.ts";
+import { currentPalette, type NBrandPalette } from "../brand/brand-palette.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
 import { NAppearance } from "./appearance.ts";

@@ -1,5 +1,5 @@
-import type { BrandPack } from "../base/brand-pack.ts";
 import { alphaOf, type Color, transparent } from "../base/color.ts";
+import type { BrandPack } from "../brand/brand-pack.ts";
 
 /** How far rails of items stretch when they are pulled beyond their end. */
 export interface NRailStretch {

@@ -1,5 +1,5 @@
-import { currentPalette, tintToBrand } from "../base/brand-palette.ts";
 import { type Color, mixColors } from "../base/color.ts";
+import { currentPalette, tintToBrand } from "../brand/brand-palette.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
 import type { NStyle } from "./skin-id.ts";
 

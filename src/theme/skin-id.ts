@@ -1,4 +1,4 @@
-import { BrandPack } from "../base/brand-pack.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { deviceFacts, type TargetPlatform } from "../toolkit/device-facts.ts";
 
 /** The family of a skin: it decides shapes and colours of everything that the app draws itself. */

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
-import { BrandPack } from "../base/brand-pack.ts";
 import { type Color, cssColor } from "../base/color.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { type AppTheme, darkThemeFor, lerpTheme, lightThemeFor } from "./app-theme.ts";
 import { NAppearance } from "./appearance.ts";
 import { cssShadows } from "./box-shadow.ts";

@@ -1,14 +1,14 @@
-import { mascotEnabled } from "../base/brand-pack.ts";
+import { type Color, mixColors, withAlphaByte, withOpacity } from "../base/color.ts";
+import type { LinearGradient } from "../base/gradient.ts";
+import { recordOf } from "../base/record.ts";
+import { mascotEnabled } from "../brand/brand-pack.ts";
 import {
   accentSwatchesFor,
   actionGradientFor,
   brandTinted,
   currentPalette,
   type NAccentSwatches,
-} from "../base/brand-palette.ts";
-import { type Color, mixColors, withAlphaByte, withOpacity } from "../base/color.ts";
-import type { LinearGradient } from "../base/gradient.ts";
-import { recordOf } from "../base/record.ts";
+} from "../brand/brand-palette.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
 import { NBackdropGrid, type NRailStretch, noRailStretch } from "./appearance.ts";
 import { type BoxShadow, lerpShadows } from "./box-shadow.ts";

@@ -1,6 +1,6 @@
 import { link, rename, rm } from "node:fs/promises";
-import type { Browser } from "../browser.node.ts";
-import type { CdpEvent } from "../cdp-connection.node.ts";
+import type { Browser } from "../chromium/browser.node.ts";
+import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { DownloadFolder } from "./download-folder.node.ts";
 
 const PATIENCE_MS = 3000;

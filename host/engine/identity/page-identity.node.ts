@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { CdpSession } from "../cdp-connection.node.ts";
-import type { TabPage } from "../tab-page.node.ts";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
 import { noDisguise } from "./identity-document.ts";
 import { wearDisguise } from "./wear-disguise.ts";

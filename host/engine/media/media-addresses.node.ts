@@ -1,8 +1,8 @@
-import type { Browser } from "../browser.node.ts";
-import { cookieHeader } from "../browser-cookies.ts";
-import { refererFor } from "../referer.ts";
-import type { TabPage } from "../tab-page.node.ts";
-import { userAgentOf } from "../user-agent.ts";
+import type { Browser } from "../chromium/browser.node.ts";
+import { cookieHeader } from "../headers/browser-cookies.ts";
+import { refererFor } from "../headers/referer.ts";
+import { userAgentOf } from "../headers/user-agent.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
 import type { MediaGateway } from "./media-gateway.node.ts";
 
 /** The gateway's addresses that one run of the app has asked for. */

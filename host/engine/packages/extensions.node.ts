@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
-import type { Browser } from "../browser.node.ts";
+import type { Browser } from "../chromium/browser.node.ts";
 import { readZip } from "./zip-archive.node.ts";
 
 interface Loaded {

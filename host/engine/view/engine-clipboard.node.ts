@@ -1,6 +1,6 @@
 import type { ClipboardContent } from "../../../src/platform/engine/view/view-messages.ts";
-import type { CdpSession } from "../cdp-connection.node.ts";
-import type { TabPage } from "../tab-page.node.ts";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
 
 /**
  * The clipboard that all pages share.

@@ -5,7 +5,7 @@ import type {
   TouchInput,
   WheelInput,
 } from "../../../src/platform/engine/view/view-messages.ts";
-import type { CdpSession } from "../cdp-connection.node.ts";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageSurface } from "./page-surface.node.ts";
 
 /** Hands what a person does to a page, in order and at once: Chromium itself leaves out what a slow page can't follow. */

@@ -1,6 +1,6 @@
-import type { CdpEvent, CdpSession } from "../cdp-connection.node.ts";
-import type { PageFrame, PageFrames } from "../page-frames.node.ts";
-import type { PageTarget } from "../page-target.node.ts";
+import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
 import { startClipboardAgent } from "./agents/clipboard-agent.ts";
 import { startDomAgent } from "./agents/dom-agent.ts";

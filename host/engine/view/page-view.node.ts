@@ -15,10 +15,10 @@ import {
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { logFailure, reportError } from "../../../src/toolkit/error-reporter.ts";
-import { CdpError, type CdpEvent, type CdpSession } from "../cdp-connection.node.ts";
-import type { EngineRun } from "../engine-run.node.ts";
-import type { PageFrame } from "../page-frames.node.ts";
-import type { TabPage } from "../tab-page.node.ts";
+import { CdpError, type CdpEvent, type CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { PageFrame } from "../page/page-frames.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import type { EngineRun } from "../tabs/engine-run.node.ts";
 import type { AgentNews } from "./agent-news.ts";
 import { EngineClipboard } from "./engine-clipboard.node.ts";
 import { PageInput } from "./page-input.node.ts";

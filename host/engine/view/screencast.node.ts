@@ -1,6 +1,6 @@
 import { PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
-import { CdpError, type CdpEvent } from "../cdp-connection.node.ts";
+import { CdpError, type CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { PageSurface, Viewport } from "./page-surface.node.ts";
 
 /** So many pictures may be on their way to the app, and as many more inside Chromium. */

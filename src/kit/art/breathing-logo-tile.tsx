@@ -1,6 +1,6 @@
 import { type CSSProperties, type ReactNode, useRef } from "react";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { useBoundedMotion } from "./ambient-motion.tsx";
 import styles from "./breathing-logo-tile.module.css";
 

@@ -1,7 +1,7 @@
 import { type CSSProperties, useMemo } from "react";
-import { BrandLogo } from "../../base/brand-logo-view.tsx";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
+import { BrandLogo } from "../../brand/brand-logo-view.tsx";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { themeOf } from "../../theme/app-theme.ts";
 import { animationsAllowed } from "../../theme/motion.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";

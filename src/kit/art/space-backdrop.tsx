@@ -1,5 +1,5 @@
-import { brandTinted, currentPalette } from "../../base/brand-palette.ts";
 import { type Color, cssColor, withOpacity } from "../../base/color.ts";
+import { brandTinted, currentPalette } from "../../brand/brand-palette.ts";
 import { randomSource } from "./random-source.ts";
 import styles from "./space-backdrop.module.css";
 

@@ -1,6 +1,6 @@
 import { useRef } from "react";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { type Color, cssColor } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { type Paint, Painter } from "../../toolkit/painter.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { useBoundedMotion } from "./ambient-motion.tsx";

@@ -1,7 +1,7 @@
 import { type CSSProperties, useMemo, useRef } from "react";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";

@@ -1,5 +1,5 @@
-import { currentPalette } from "../../base/brand-palette.ts";
 import { type Color, mixColors } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
 
 const STEP = 32;

@@ -1,6 +1,6 @@
 import { type CSSProperties, useRef } from "react";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { reducedMotion } from "../../theme/motion.ts";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import { type Glyph, NIcon } from "../icon.tsx";

@@ -1,5 +1,5 @@
-import { brandTinted, currentPalette } from "../../base/brand-palette.ts";
 import { type Color, mixColors, white } from "../../base/color.ts";
+import { brandTinted, currentPalette } from "../../brand/brand-palette.ts";
 import { cubicBezier } from "../../toolkit/curves.ts";
 import type { MotionStyle } from "../../toolkit/ui-context.ts";
 import type { NEntryArt } from "../kit-enumerations.ts";

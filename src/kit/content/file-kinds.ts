@@ -1,5 +1,5 @@
-import type { NHue } from "../../base/brand-palette.ts";
 import type { Color } from "../../base/color.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import type { NFileKind } from "../kit-enumerations.ts";
 import { sheetThemeOf } from "../overlays/sheet-theme.ts";

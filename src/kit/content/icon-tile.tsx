@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from "react";
-import type { NHue } from "../../base/brand-palette.ts";
 import { type Color, cssColor } from "../../base/color.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import { cssShadows } from "../../theme/box-shadow.ts";
 import { cssGradient } from "../../theme/gradients.ts";
 import { type Glyph, NIcon } from "../icon.tsx";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { NHue } from "../../base/brand-palette.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import { type Glyph, NIcon } from "../icon.tsx";
 import type { PressAction } from "../press.tsx";
 import { NIconTile } from "./icon-tile.tsx";

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo } from "react";
-import type { NHue } from "../../base/brand-palette.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { Picture } from "../../toolkit/pictures.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from "react";
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { useBoundedMotion } from "../art/ambient-motion.tsx";
 import type { Glyph } from "../icon.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
-import { BrandLogo } from "../../base/brand-logo-view.tsx";
-import { currentPalette } from "../../base/brand-palette.ts";
+import { BrandLogo } from "../../brand/brand-logo-view.tsx";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { useAnimation } from "../../toolkit/use-animation.tsx";
 import { NBreathingLogoTile } from "../art/breathing-logo-tile.tsx";
 import {

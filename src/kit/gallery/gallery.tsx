@@ -1,8 +1,8 @@
 import { type ReactNode, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
-import { BrandPack } from "../../base/brand-pack.ts";
-import { parseBrandPack } from "../../base/brand-pack-reader.ts";
 import { appLocale } from "../../base/localizations.ts";
+import { BrandPack } from "../../brand/brand-pack.ts";
+import { parseBrandPack } from "../../brand/brand-pack-reader.ts";
 import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
 import type { NStyle } from "../../theme/skin-id.ts";
 import { ThemeProvider } from "../../theme/theme-provider.tsx";

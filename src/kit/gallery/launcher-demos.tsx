@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import type { NHue } from "../../base/brand-palette.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import { NActionButton } from "../content/action-button.tsx";
 import { NLauncherTile } from "../content/launcher-tile.tsx";
 import { NSurfaceCard } from "../content/surface-card.tsx";

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import type { NHue } from "../../base/brand-palette.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NIconTile } from "../content/icon-tile.tsx";
 import { NInfoRow } from "../content/info-row.tsx";

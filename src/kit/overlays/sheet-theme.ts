@@ -1,5 +1,5 @@
-import type { NHue } from "../../base/brand-palette.ts";
 import { type Color, withOpacity } from "../../base/color.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
 import { themeOf } from "../../theme/app-theme.ts";
 import type { BoxShadow } from "../../theme/box-shadow.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";

@@ -1,5 +1,5 @@
-import { currentPalette } from "../../base/brand-palette.ts";
 import { cssColor, withOpacity } from "../../base/color.ts";
+import { currentPalette } from "../../brand/brand-palette.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge } from "../content/badges.tsx";

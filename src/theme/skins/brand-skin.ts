@@ -1,4 +1,3 @@
-import { brandHueOffset, defaultPalette, type NBrandPalette } from "../../base/brand-palette.ts";
 import {
   blueOf,
   type Color,
@@ -10,6 +9,7 @@ import {
   toHsl,
   withOpacity,
 } from "../../base/color.ts";
+import { brandHueOffset, defaultPalette, type NBrandPalette } from "../../brand/brand-palette.ts";
 import { parseHexColor } from "./css-values.ts";
 import type { SkinProperties, SkinValue } from "./skin-table.ts";
 

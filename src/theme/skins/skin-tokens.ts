@@ -1,4 +1,3 @@
-import { currentPalette, defaultPalette, type NBrandPalette } from "../../base/brand-palette.ts";
 import {
   alphaOf,
   black,
@@ -13,6 +12,7 @@ import {
 } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { recordOf } from "../../base/record.ts";
+import { currentPalette, defaultPalette, type NBrandPalette } from "../../brand/brand-palette.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { themeOf } from "../app-theme.ts";
 import { NBackdropGrid } from "../appearance.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { beforeEach, test } from "node:test";
-import { BrandPack } from "../../base/brand-pack.ts";
 import { alphaOf, cssColor, withAlphaByte } from "../../base/color.ts";
+import { BrandPack } from "../../brand/brand-pack.ts";
 import {
   compositeOver,
   emptySkinShadow,

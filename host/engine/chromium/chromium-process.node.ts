@@ -1,0 +1,98 @@
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { promisify } from "node:util";
+import { userAgentOf } from "../headers/user-agent.ts";
+import { CdpConnection } from "./cdp-connection.node.ts";
+import { chromiumFlags, setPreferences } from "./chromium-settings.node.ts";
+
+export interface ChromiumOptions {
+  /** The folder of cookies, caches and site data. Two processes can't share one. */
+  readonly profile: string;
+  /** The program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
+  readonly program?: string | undefined;
+  readonly flags?: readonly string[] | undefined;
+}
+
+/** How long it may take to write what it has in memory. */
+const STOP_LIMIT_MS = 15_000;
+
+/** One run of Chromium, reached through a pipe that no page and no other process can open. */
+export class ChromiumProcess {
+  readonly connection: CdpConnection;
+  /** Settles when the process has ended, whatever the reason. */
+  readonly ended: Promise<void>;
+  /** "156.0.8078.159" */
+  readonly version: string;
+  readonly #child: ChildProcess;
+
+  private constructor(version: string, child: ChildProcess, connection: CdpConnection, ended: Promise<void>) {
+    this.version = version;
+    this.#child = child;
+    this.connection = connection;
+    this.ended = ended;
+  }
+
+  static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
+    const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
+    const version = await versionOf(program);
+    setPreferences(options.profile);
+    const flags = [
+      ...chromiumFlags,
+      // What no page asks for itself, as service workers do, must not come from another browser.
+      `--user-agent=${userAgentOf(version, false).userAgent}`,
+      `--user-data-dir=${options.profile}`,
+      ...(options.flags ?? []),
+    ];
+    const child = spawn(program, flags, { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    let complaints = "";
+    child.stderr!.setEncoding("utf8").on("data", (text: string) => {
+      complaints = (complaints + text).slice(-4000);
+    });
+    const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable];
+    const connection = new CdpConnection(input, output);
+    const ended = new Promise<void>((resolve) => {
+      child.on("exit", () => resolve());
+      child.on("error", () => resolve());
+    });
+    const failure = new Promise<never>((_, reject) => {
+      child.on("error", (error: NodeJS.ErrnoException) => reject(startError(program, error.code ?? error.message)));
+      child.on("close", (code) => reject(startError(program, `it ended with ${code}\n${complaints.trim()}`)));
+    });
+    // Later ends are told through `ended`.
+    failure.catch(() => {});
+    try {
+      await Promise.race([connection.browser.send("Browser.getVersion"), failure]);
+    } catch (error) {
+      // The pipe closes a moment before the process ends, and only its end tells the reason.
+      child.kill();
+      await failure;
+      throw error;
+    }
+    // Without its pipe it is of no use, and it must let go of the profile.
+    connection.browser.onEnd(() => setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS).unref());
+    return new ChromiumProcess(version, child, connection, ended);
+  }
+
+  /** Lets Chromium write its cookies and site data, then ends it. */
+  async stop(): Promise<void> {
+    this.connection.browser.send("Browser.close").catch(() => {});
+    const limit = setTimeout(() => this.#child.kill("SIGKILL"), STOP_LIMIT_MS);
+    await this.ended;
+    clearTimeout(limit);
+  }
+}
+
+async function versionOf(program: string): Promise<string> {
+  const { stdout } = await promisify(execFile)(program, ["--version"]).catch((error: NodeJS.ErrnoException) => {
+    throw startError(program, error.code === "ENOENT" ? "ENOENT" : error.message);
+  });
+  const version = /\d+(\.\d+)+/.exec(stdout)?.[0];
+  if (!version) throw startError(program, `it calls itself "${stdout.trim()}"`);
+  return version;
+}
+
+function startError(program: string, reason: string): Error {
+  const advice = "Install Debian's package chromium, or name the program in the setting NIMBREL_CHROMIUM.";
+  if (reason === "ENOENT") return new Error(`The page engine needs Chromium, but "${program}" wasn't found. ${advice}`);
+  return new Error(`The page engine couldn't start "${program}": ${reason}`);
+}

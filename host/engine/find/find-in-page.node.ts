@@ -1,0 +1,124 @@
+import type { PageFrame } from "../page/page-frames.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import { type DocumentMatches, startFindAgent } from "./find-agent.ts";
+
+/** Matches that follow each other without a frame between them. */
+interface Stretch {
+  readonly frame: PageFrame;
+  /** The number of the first one in its document. */
+  readonly first: number;
+  readonly count: number;
+}
+
+/**
+ * Finds text in a page, its frames included, in the order in which a person meets it.
+ *
+ * Every document searches for itself, and each step asks them all again: pages change, and so do their matches.
+ */
+export class FindInPage {
+  readonly #page: TabPage;
+  #query = "";
+  /** The frame in which the active match is; its document knows where. */
+  #activeId: string;
+  #run = 0;
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    this.#activeId = page.target.id;
+    page.frames.addAgent("find", startFindAgent, () => {});
+  }
+
+  async find(query: string): Promise<void> {
+    this.#query = query;
+    await this.#search(0);
+  }
+
+  async next(forward: boolean): Promise<void> {
+    if (this.#query) await this.#search(forward ? 1 : -1);
+  }
+
+  async clear(): Promise<void> {
+    this.#run++;
+    this.#query = "";
+    this.#activeId = this.#page.target.id;
+    await Promise.all([...this.#page.frames.all].map((frame) => this.#page.frames.ask(frame, "find.clear()")));
+  }
+
+  /** Makes the match active that is so many steps from the last active one. */
+  async #search(steps: number): Promise<void> {
+    const run = ++this.#run;
+    const { frames } = this.#page;
+    const expression = `find.search(${JSON.stringify(this.#query)})`;
+    const found = new Map<PageFrame, DocumentMatches>();
+    await Promise.all(
+      [...frames.all].map(async (frame) => {
+        const matches = await frames.ask(frame, expression);
+        if (matches) found.set(frame, matches as DocumentMatches);
+      }),
+    );
+    // Another letter was typed meanwhile.
+    if (run !== this.#run) return;
+
+    const top = frames.get(this.#page.target.id);
+    const stretches = top && found.has(top) ? stretchesOf(top, found) : [];
+    const count = stretches.reduce((sum, stretch) => sum + stretch.count, 0);
+    const index = count === 0 ? -1 : (lastActive(stretches, found, this.#activeId) + steps + count) % count;
+    const active = matchAt(stretches, index);
+    this.#activeId = active?.frame.id ?? this.#page.target.id;
+    await Promise.all(
+      [...found.keys()].map((frame) => {
+        return frames.ask(frame, `find.show(${frame === active?.frame ? active.index : -1})`);
+      }),
+    );
+    for (let frame = active?.frame; frame?.parentId; frame = frames.get(frame.parentId) ?? undefined) {
+      const parent = frames.get(frame.parentId);
+      if (parent) await frames.ask(parent, `find.showFrame(${found.get(frame)?.place})`);
+    }
+    const tab = await this.#page.tab;
+    if (run === this.#run) tab.run.events.onFindResult(tab.id, index + 1, count, true);
+  }
+}
+
+/** The matches of a frame in order, with those of the frames in it where they stand. */
+function stretchesOf(frame: PageFrame, found: ReadonlyMap<PageFrame, DocumentMatches>): Stretch[] {
+  const { count, frames } = found.get(frame)!;
+  const inner = [...found].filter(([child]) => child.parentId === frame.id);
+  const placed = inner.map(([child, { place }]) => {
+    return { child, before: frames.find(([other]) => other === place)?.[1] ?? count };
+  });
+  const stretches: Stretch[] = [];
+  let first = 0;
+  for (const { child, before } of placed.sort((a, b) => a.before - b.before)) {
+    stretches.push({ frame, first, count: before - first }, ...stretchesOf(child, found));
+    first = before;
+  }
+  return [...stretches, { frame, first, count: count - first }];
+}
+
+/** The number of the match at which the last step ended, or of the first one after that. */
+function lastActive(
+  stretches: readonly Stretch[],
+  found: ReadonlyMap<PageFrame, DocumentMatches>,
+  activeId: string,
+): number {
+  let passed = 0;
+  let behind = 0;
+  for (const { frame, first, count } of stretches) {
+    if (frame.id === activeId) {
+      const next = found.get(frame)!.next;
+      if (next >= first && next < first + count) return passed + next - first;
+      behind = passed + count;
+    }
+    passed += count;
+  }
+  return behind;
+}
+
+function matchAt(stretches: readonly Stretch[], index: number): { frame: PageFrame; index: number } | null {
+  let passed = 0;
+  for (const { frame, first, count } of stretches) {
+    if (index >= passed && index < passed + count) return { frame, index: first + index - passed };
+    passed += count;
+  }
+  return null;
+}

@@ -1,0 +1,190 @@
+import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+
+/** A frame of a page with the document that it shows now. */
+export interface PageFrame {
+  readonly id: string;
+  /** Null for the page itself. */
+  readonly parentId: string | null;
+  /** Talks with the frame's process: frames of other sites have their own. */
+  readonly session: CdpSession;
+  readonly url: string;
+  /** As the browser knows it: no page can pretend to be another one. */
+  readonly origin: string;
+  /** The script world of the engine's agents in this document. */
+  readonly world: number;
+}
+
+type AgentListener = (text: string, frame: PageFrame) => void;
+
+/** The name of the agents' world and of their way out. Pages see neither, and can't guess them. */
+const WORLD = `engine-${randomUUID()}`;
+const BINDING = "tellEngine";
+
+/**
+ * The documents of a page, and the engine's agents in them.
+ *
+ * An agent is a script in a world apart: it shares the document with the page, whose own scripts can't see it.
+ * Chromium would connect such worlds by itself if scripts were debugged, but pages can notice that and some then
+ * refuse to work; so every new document's world is connected here, and what an agent tells before waits inside.
+ */
+export class PageFrames {
+  readonly #target: PageTarget;
+  readonly #frames = new Map<string, PageFrame>();
+  readonly #everywhere = new Set<string>();
+  readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
+
+  constructor(target: PageTarget) {
+    this.#target = target;
+    target.onSession((session) => {
+      session.on("Page.frameNavigated", ({ frame, type }) => {
+        if (type === "BackForwardCacheRestore") void this.#restore(session);
+        else void this.#open(session, frame);
+      });
+      session.on("Page.frameDetached", ({ frameId }) => {
+        // A frame that moves to another process has its new session already.
+        if (this.#frames.get(frameId)?.session === session) this.#forget(frameId);
+      });
+      session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+        if (name === BINDING) this.#hear(session, executionContextId, payload);
+      });
+      session.onEnd(() => {
+        for (const frame of this.#frames.values()) if (frame.session === session) this.#frames.delete(frame.id);
+      });
+      session.post("Page.enable");
+      session.post("Page.addScriptToEvaluateOnNewDocument", {
+        source: [`(${openWorld})("${BINDING}");`, ...[...this.#agents.values()].map(({ script }) => script)].join("\n"),
+        worldName: WORLD,
+        runImmediately: true,
+      });
+      // The first document of a page or of a frame may be there already, and then nothing announces it.
+      void this.#readTree(session);
+    });
+  }
+
+  /** Every frame whose document is ready for its agents, in no particular order. */
+  get all(): Iterable<PageFrame> {
+    return this.#frames.values();
+  }
+
+  get(frameId: string): PageFrame | null {
+    return this.#frames.get(frameId) ?? null;
+  }
+
+  /**
+   * Starts an agent in every document, before the page's first script: the global `name` becomes what `start`
+   * answers. `start` is sent to Chromium as text and can use nothing from outside of it; what it tells with its
+   * first argument comes to the listener. To be called before the page begins.
+   */
+  addAgent<Args extends readonly string[]>(
+    name: string,
+    start: (tell: (text: string) => void, ...args: Args) => unknown,
+    listener: AgentListener,
+    ...args: Args
+  ): void {
+    const values = [`(text) => tell(${JSON.stringify(name)}, text)`, ...args.map((value) => JSON.stringify(value))];
+    this.#agents.set(name, { script: `globalThis.${name} = (${start})(${values.join(", ")});`, listener });
+  }
+
+  /** Runs a script in the agents' world of every document, of those that come later too, until that is ended. */
+  runEverywhere(source: string): () => void {
+    this.#everywhere.add(source);
+    const added = new Map<CdpSession, Promise<{ identifier: string } | null>>();
+    const stop = this.#target.onSession((session) => {
+      const script = { source, worldName: WORLD, runImmediately: true };
+      added.set(
+        session,
+        session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => null),
+      );
+    });
+    return async () => {
+      stop();
+      this.#everywhere.delete(source);
+      for (const [session, adding] of added) {
+        const script = await adding;
+        if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
+      }
+    };
+  }
+
+  /** Runs an expression in the agents' world of a frame. Null when its document has gone. */
+  async ask(frame: PageFrame, expression: string, userGesture = false): Promise<unknown> {
+    try {
+      const { result } = await frame.session.send("Runtime.evaluate", {
+        expression,
+        contextId: frame.world,
+        returnByValue: true,
+        awaitPromise: true,
+        userGesture,
+      });
+      return result.value ?? null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** The page cache brings documents back as they were, and what runs everywhere may have begun since. */
+  async #restore(session: CdpSession): Promise<void> {
+    await this.#readTree(session);
+    for (const frame of this.#frames.values()) for (const source of this.#everywhere) void this.ask(frame, source);
+  }
+
+  async #readTree(session: CdpSession): Promise<void> {
+    const tree = await session.send("Page.getFrameTree").catch(() => null);
+    const open = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): Promise<unknown> =>
+      Promise.all([this.#open(session, frame), ...childFrames.map(open)]);
+    if (tree) await open(tree.frameTree);
+  }
+
+  async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {
+    for (const frame of this.#frames.values()) if (frame.parentId === id) this.#forget(frame.id);
+    try {
+      const { executionContextId: world } = await session.send("Page.createIsolatedWorld", {
+        frameId: id,
+        worldName: WORLD,
+      });
+      this.#frames.set(id, { id, parentId: parentId ?? null, session, url, origin: securityOrigin, world });
+      session.send("Runtime.addBinding", { name: BINDING, executionContextId: world }).catch(() => {});
+      session.send("Runtime.evaluate", { expression: "connect()", contextId: world }).catch(() => {});
+    } catch {
+      // The frame has gone, or shows another document by now.
+    }
+  }
+
+  #forget(frameId: string): void {
+    this.#frames.delete(frameId);
+    for (const frame of this.#frames.values()) if (frame.parentId === frameId) this.#forget(frame.id);
+  }
+
+  #hear(session: CdpSession, world: number, message: string): void {
+    for (const frame of this.#frames.values()) {
+      if (frame.session !== session || frame.world !== world) continue;
+      const [name, text] = JSON.parse(message) as [string, string];
+      this.#agents.get(name)?.listener(text, frame);
+      return;
+    }
+  }
+}
+
+/** Runs first in every agents' world. */
+function openWorld(binding: string): void {
+  const world = globalThis as unknown as Record<string, unknown>;
+  const waiting: string[] = [];
+  let isConnected = false;
+  const send = (message: string) => (world[binding] as (message: string) => void)(message);
+  world.tell = (name: string, text: string) => {
+    const message = JSON.stringify([name, text]);
+    if (isConnected) send(message);
+    else waiting.push(message);
+  };
+  world.connect = () => {
+    isConnected = true;
+    waiting.splice(0).forEach(send);
+  };
+  // The page cache may bring the document back, and it is then connected anew.
+  addEventListener("pagehide", () => {
+    isConnected = false;
+  });
+}

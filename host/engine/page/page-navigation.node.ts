@@ -1,0 +1,227 @@
+import type { Protocol } from "devtools-protocol";
+import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import { CdpError } from "../chromium/cdp-connection.node.ts";
+import type { EngineTab } from "../tabs/engine-tab.node.ts";
+import { loadErrorCode } from "./load-errors.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** How far a load has come: nobody can know better before the page is there. */
+const STARTED = 0.1;
+const ANSWERED = 0.4;
+const READ = 0.7;
+
+interface Failure {
+  readonly url: string;
+  readonly code: number;
+}
+
+/** Follows where a page is, and takes it elsewhere. */
+export class PageNavigation {
+  readonly #page: TabPage;
+  #tab: EngineTab | null = null;
+  /** Where the document that is there came from, and its place in the history. */
+  #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
+  /** The load that was begun and not yet answered. */
+  #awaited: { readonly url: string; readonly loader: string } | null = null;
+  /** What the app has loaded last. */
+  #asked: string | null = null;
+  /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
+  #lost: string | null = null;
+  /** The load that has ended without a document, and when: a crash is told a little later. */
+  #dropped = { url: "", at: 0 };
+  /** Set while the document that is there only says why another one isn't. */
+  #failure: Failure | null = null;
+  #progress = 1;
+  /** A document has come since the last load ended. */
+  #hasArrived = false;
+  /** The page still begins with the empty document in which the engine opened it. */
+  #beginsEmpty: boolean;
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    this.#beginsEmpty = page.target.isOwn;
+    const { session, id: mainFrame } = page.target;
+    session.post("Page.enable");
+    session.post("Page.setLifecycleEventsEnabled", { enabled: true });
+
+    session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
+      if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
+      this.#awaited = { url, loader: loaderId };
+      this.#lost = null;
+      this.#progress = STARTED;
+      this.#tell();
+    });
+    session.on("Network.loadingFailed", ({ requestId, errorText, canceled }) => {
+      if (this.#awaited?.loader === requestId) this.#failed(canceled ? null : errorText);
+    });
+    session.on("Page.frameNavigated", ({ frame, type }) => {
+      if (frame.id !== mainFrame) return;
+      this.#arrived(frame);
+      if (type !== "BackForwardCacheRestore") return;
+      // Such a page was ready before, and its loading ended before it was shown.
+      this.#awaited = null;
+      void this.#ended();
+    });
+    session.on("Page.lifecycleEvent", async ({ frameId, loaderId, name }) => {
+      if (frameId !== mainFrame || name !== "DOMContentLoaded") return;
+      if (this.#awaited?.loader === loaderId) {
+        // The first document of a page isn't always announced.
+        const tree = await session.send("Page.getFrameTree").catch(() => null);
+        if (tree) this.#arrived(tree.frameTree.frame);
+      }
+      if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
+      void this.look();
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      // The old document may still end while the next one is awaited.
+      if (frameId === mainFrame && !this.#awaited) void this.#ended();
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId !== mainFrame) return;
+      this.#document = { ...this.#document, url };
+      void this.look();
+    });
+    session.on("Inspector.targetCrashed", () => {
+      const url = this.#awaited?.url ?? (performance.now() - this.#dropped.at < 1000 ? this.#dropped.url : null);
+      if (url) {
+        this.#lost = url;
+        this.#document = { ...this.#document, url, title: "" };
+      }
+      this.#awaited = null;
+      this.#progress = 1;
+      this.#tell();
+    });
+    page.target.onInfoChanged(() => void this.look());
+
+    void page.tab.then((tab) => {
+      this.#tab = tab;
+      if (this.#awaited || this.#document.url) this.#tell();
+      if (!this.#awaited) this.#tellFailure();
+    });
+  }
+
+  /** While a load isn't answered, Chromium passes no question on to the document that is still there. */
+  get isWaiting(): boolean {
+    return this.#awaited !== null;
+  }
+
+  /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
+  load(url: string): void {
+    this.#asked = url;
+    this.#page.target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
+      ({ errorText, loaderId }) => {
+        if (errorText && this.#awaited?.loader === loaderId) {
+          this.#failed(errorText === "net::ERR_ABORTED" ? null : errorText);
+        }
+      },
+      (error: unknown) => {
+        // Refused before it began: this is no address.
+        if (error instanceof CdpError && error.kind === "refused") this.#tab?.refuse(url, "ERR_INVALID_URL");
+      },
+    );
+  }
+
+  reload(): void {
+    const { loader, url } = this.#document;
+    // As long as there is no other document, Chromium would load the empty one in which the page begins.
+    const missing = this.#lost ?? (url === "" ? this.#asked : null);
+    if (missing) this.load(missing);
+    // Whoever sends a form again may order again.
+    else if (this.#page.requests.isAnswerToForm(loader)) this.load(url);
+    else this.#page.target.session.post("Page.reload");
+  }
+
+  stop(): void {
+    this.#page.target.session.post("Page.stopLoading");
+  }
+
+  /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
+  abandon(): void {
+    if (this.#awaited) this.#failed(null);
+  }
+
+  /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
+  async go(steps: number): Promise<void> {
+    const { session } = this.#page.target;
+    const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + steps];
+    if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    if (this.#awaited?.loader === loaderId) this.#awaited = null;
+    // Chromium shows a document of its own where a page couldn't be loaded.
+    if (!unreachableUrl) this.#failure = null;
+    this.#document = {
+      ...this.#document,
+      loader: loaderId,
+      url: unreachableUrl ?? url + (urlFragment ?? ""),
+      title: "",
+    };
+    if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
+    this.#hasArrived = true;
+    this.#tell();
+  }
+
+  /** Null when the load was stopped, or became a download: the old document stays. */
+  #failed(errorText: string | null): void {
+    if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
+    else this.#dropped = { url: this.#awaited!.url, at: performance.now() };
+    this.#awaited = null;
+    this.#progress = 1;
+    this.#tell();
+    this.#tellFailure();
+  }
+
+  async #ended(): Promise<void> {
+    const isLoaded = this.#hasArrived && !this.#failure;
+    this.#hasArrived = false;
+    this.#progress = 1;
+    await this.look();
+    if (isLoaded && !this.#awaited) this.#tab?.events.onPageLoaded(this.#document.url);
+  }
+
+  /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */
+  async look(): Promise<void> {
+    const { session } = this.#page.target;
+    const history = await session.send("Page.getNavigationHistory").catch(() => null);
+    const entry = history?.entries[history.currentIndex];
+    if (!history || !entry) return;
+    const isEmpty = history.entries[0]?.url === "about:blank";
+    // Nothing was loaded yet.
+    if (this.#beginsEmpty && isEmpty && history.currentIndex === 0 && this.#document.url !== entry.url) return;
+    // Nobody wants to go back to the empty document.
+    const first = this.#beginsEmpty && isEmpty ? 1 : 0;
+    if (first === 0) this.#beginsEmpty = false;
+    else if (history.currentIndex === 1) session.send("Page.resetNavigationHistory").catch(() => {});
+    // The answer may still be about the document before.
+    const isOld = entry.url !== this.#document.url && (this.#progress < 1 || this.#lost !== null);
+    this.#document = {
+      ...this.#document,
+      url: this.#document.url || entry.url,
+      title: isOld ? "" : entry.title,
+      canGoBack: history.currentIndex > first,
+      canGoForward: history.currentIndex < history.entries.length - 1,
+    };
+    this.#tell();
+  }
+
+  #tell(): void {
+    const { url, title, canGoBack, canGoForward } = this.#document;
+    const shown = this.#awaited?.url ?? this.#failure?.url ?? url;
+    this.#tab?.showState(
+      new NavigationState({
+        url: shown,
+        title: shown === url && !this.#failure ? title : "",
+        canGoBack,
+        canGoForward,
+        loading: this.#progress < 1,
+        progress: this.#progress,
+      }),
+    );
+  }
+
+  #tellFailure(): void {
+    if (this.#failure) this.#tab?.events.onLoadError(this.#failure.url, this.#failure.code);
+  }
+}

@@ -1,0 +1,50 @@
+import type { Protocol } from "devtools-protocol";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import { userAgentOf } from "../headers/user-agent.ts";
+
+/** How a document was asked for, and what came. */
+export interface DocumentExchange {
+  readonly request: Protocol.Network.Request;
+  response: Protocol.Network.Response | null;
+}
+
+/** Remembers the last document that each frame of a page has asked for: it may have become a download. */
+export class PageRequests {
+  readonly #exchanges = new Map<string, DocumentExchange>();
+  /** The loads of the page itself that are answers to a form. */
+  readonly #posted = new Set<string>();
+
+  /** What the page last called its browser. */
+  userAgent: string;
+
+  constructor(target: PageTarget) {
+    this.userAgent = userAgentOf(target.browser.version, false).userAgent;
+    target.onSession((session) => {
+      // No bodies need to be kept.
+      session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      session.on("Network.requestWillBeSent", ({ type, frameId, loaderId, request }) => {
+        if (type !== "Document" || !frameId) return;
+        if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
+        // The answer was to ask elsewhere.
+        else this.#posted.delete(loaderId);
+        this.#exchanges.set(frameId, { request, response: null });
+        this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
+      });
+      session.on("Network.responseReceived", ({ type, frameId, response }) => {
+        const exchange = type === "Document" && frameId ? this.#exchanges.get(frameId) : null;
+        if (exchange) exchange.response = response;
+      });
+      session.on("Page.frameDetached", ({ frameId, reason }) => {
+        if (reason === "remove") this.#exchanges.delete(frameId);
+      });
+    });
+  }
+
+  isAnswerToForm(loaderId: string): boolean {
+    return this.#posted.has(loaderId);
+  }
+
+  lastOf(frameId: string): DocumentExchange | null {
+    return this.#exchanges.get(frameId) ?? null;
+  }
+}

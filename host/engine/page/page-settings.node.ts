@@ -1,0 +1,98 @@
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { userAgentOf } from "../headers/user-agent.ts";
+import type { Identity } from "../identity/identity-document.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** How a tab shows its pages. */
+export interface PageSettings {
+  readonly forceDark: boolean;
+  readonly loadImages: boolean;
+  /** Percent. */
+  readonly textZoom: number;
+  /** Null leaves it to the engine. */
+  readonly colorScheme: "dark" | "light" | null;
+  readonly desktopMode: boolean;
+}
+
+export const defaultPageSettings: PageSettings = {
+  forceDark: false,
+  loadImages: true,
+  textZoom: 100,
+  colorScheme: null,
+  desktopMode: false,
+};
+
+/** Applies a tab's settings to all documents of its page; those that come later have them from the start. */
+export class AppliedSettings {
+  readonly #page: TabPage;
+  #settings = defaultPageSettings;
+  #identity: Identity | null = null;
+  #languages: readonly string[] = [];
+  #endTextZoom: () => void = () => {};
+
+  constructor(page: TabPage) {
+    this.#page = page;
+    page.frames.addAgent("text", zoomText, () => {});
+    page.target.onSession((session) => {
+      session.on("Fetch.requestPaused", ({ requestId }) => {
+        session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
+      });
+      for (const key of keys) this.#applyTo(session, key);
+    });
+  }
+
+  get current(): PageSettings {
+    return this.#settings;
+  }
+
+  apply(settings: PageSettings): void {
+    const changed = keys.filter((key) => settings[key] !== this.#settings[key]);
+    this.#settings = settings;
+    for (const key of changed) for (const session of this.#page.target.sessions) this.#applyTo(session, key);
+    if (changed.includes("desktopMode")) this.#page.surface.setDesktop(settings.desktopMode);
+    if (changed.includes("textZoom")) {
+      this.#endTextZoom();
+      this.#endTextZoom = this.#page.frames.runEverywhere(`text.zoom(${settings.textZoom})`);
+    }
+  }
+
+  /** The browser that pages are told about may be that of another device. */
+  setIdentity(identity: Identity | null, languages: readonly string[]): void {
+    if (identity === this.#identity && languages === this.#languages) return;
+    this.#identity = identity;
+    this.#languages = languages;
+    for (const session of this.#page.target.sessions) this.#applyTo(session, "desktopMode");
+  }
+
+  #applyTo(session: CdpSession, key: keyof PageSettings): void {
+    const { forceDark, loadImages, colorScheme, desktopMode } = this.#settings;
+    if (key === "forceDark") {
+      session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
+    } else if (key === "loadImages") {
+      if (loadImages) session.post("Fetch.disable");
+      else session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
+    } else if (key === "colorScheme") {
+      session.post("Emulation.setEmulatedMedia", {
+        features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
+      });
+    } else if (key === "desktopMode") {
+      session.post(
+        "Emulation.setUserAgentOverride",
+        userAgentOf(this.#page.target.browser.version, desktopMode, this.#languages, this.#identity?.hints),
+      );
+    }
+  }
+}
+
+const keys = Object.keys(defaultPageSettings) as (keyof PageSettings)[];
+
+/** Runs in the page: text grows without anything else, as long as the page is laid out for a phone. */
+function zoomText() {
+  const sheet = new CSSStyleSheet();
+  return {
+    zoom(percent: number) {
+      sheet.replaceSync(percent === 100 ? "" : `* { text-size-adjust: ${percent}% !important }`);
+      if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
+    },
+  };
+}

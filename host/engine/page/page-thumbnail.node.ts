@@ -1,0 +1,29 @@
+import type { PageTarget } from "../chromium/page-target.node.ts";
+
+/**
+ * A small picture of a page, whether or not it can be seen.
+ *
+ * It has a session of its own: the view may be sending pictures of the same page. The small picture comes as one of
+ * a screencast, since a scaled screenshot would change the page's size for a moment; the screenshot beside it only
+ * makes Chromium draw a page that nobody looks at.
+ */
+export async function captureThumbnail(target: PageTarget, bound: number): Promise<Uint8Array | null> {
+  const session = await target.openSession().catch(() => null);
+  if (!session) return null;
+  const picture = new Promise<Uint8Array | null>((resolve) => {
+    session.on("Page.screencastFrame", ({ data }) => resolve(new Uint8Array(Buffer.from(data, "base64"))));
+    session.onEnd(() => resolve(null));
+    // A page that has crashed never draws itself.
+    setTimeout(() => resolve(null), LIMIT_MS).unref();
+  });
+  session.post("Page.enable");
+  session.post("Page.startScreencast", { format: "jpeg", quality: 75, maxWidth: bound, maxHeight: bound });
+  session.send("Page.captureScreenshot", { format: "jpeg", quality: 1 }).catch(() => {});
+  const bytes = await picture;
+  session.post("Page.stopScreencast");
+  await target.closeSession(session);
+  return bytes;
+}
+
+/** The app gives up after two seconds, and a page that is slow now may have a picture the next time. */
+const LIMIT_MS = 5000;

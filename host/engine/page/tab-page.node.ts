@@ -1,0 +1,94 @@
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import { FindInPage } from "../find/find-in-page.node.ts";
+import type { EngineTab } from "../tabs/engine-tab.node.ts";
+import { PageSurface } from "../view/page-surface.node.ts";
+import { webAddressOfAppLink } from "./app-links.ts";
+import { hearBridgeCalls } from "./host-bridges.node.ts";
+import { HungPage } from "./hung-page.node.ts";
+import { answerDialogs } from "./page-dialogs.node.ts";
+import { PageFrames } from "./page-frames.node.ts";
+import { PageFullscreen } from "./page-fullscreen.node.ts";
+import { PageHead } from "./page-head.node.ts";
+import { PageNavigation } from "./page-navigation.node.ts";
+import { askForPermissions } from "./page-permissions.node.ts";
+import { PageRequests } from "./page-requests.node.ts";
+import { AppliedSettings } from "./page-settings.node.ts";
+import { captureThumbnail } from "./page-thumbnail.node.ts";
+
+/**
+ * A living page with everything that the engine does for it; each concern has a module of its own and is set up
+ * here, before the page's first script.
+ */
+export class TabPage {
+  readonly target: PageTarget;
+  /**
+   * The tab that shows the page. A page that was opened by another one runs at once, but gets its tab only when
+   * the app has made one: what has to be told or asked waits for it.
+   */
+  readonly tab: Promise<EngineTab>;
+  /** The page that has opened this one; null when the engine did. */
+  readonly opener: TabPage | null;
+  readonly requests: PageRequests;
+  readonly frames: PageFrames;
+  readonly navigation: PageNavigation;
+  readonly #hang: HungPage;
+  readonly head: PageHead;
+  readonly find: FindInPage;
+  readonly fullscreen: PageFullscreen;
+  readonly surface: PageSurface;
+  readonly settings: AppliedSettings;
+  /** The window that was last opened from the page: its address, and when that was. */
+  lastWindow = { url: "", at: 0 };
+  readonly #tab = Promise.withResolvers<EngineTab>();
+
+  constructor(target: PageTarget, opener: TabPage | null) {
+    this.target = target;
+    this.opener = opener;
+    this.tab = this.#tab.promise;
+    this.requests = new PageRequests(target);
+    this.frames = new PageFrames(target);
+    this.navigation = new PageNavigation(this);
+    this.#hang = new HungPage(target);
+    this.head = new PageHead(this);
+    this.find = new FindInPage(this);
+    this.fullscreen = new PageFullscreen(this);
+    answerDialogs(this);
+    askForPermissions(this);
+    hearBridgeCalls(this);
+    this.surface = new PageSurface(target, this.frames);
+    this.settings = new AppliedSettings(this);
+    target.onSession((session) => {
+      const opens = (url: string) => {
+        this.lastWindow = { url, at: performance.now() };
+      };
+      session.on("Page.windowOpen", ({ url }) => opens(url));
+      session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+        if (disposition === "newTab" || disposition === "newWindow") return opens(url);
+        const address = frameId === target.id ? webAddressOfAppLink(url) : null;
+        if (address) this.navigation.load(address);
+      });
+      session.on("Inspector.targetCrashed", () => {
+        if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
+      });
+    });
+  }
+
+  /** Whether a frame is the page's own, or was before it has gone elsewhere. */
+  hasFrame(frameId: string): boolean {
+    return frameId === this.target.id || this.frames.get(frameId) !== null || this.requests.lastOf(frameId) !== null;
+  }
+
+  /** To be awaited before the page is sent elsewhere. */
+  async prepareToLeave(): Promise<void> {
+    // A page that waits for a server can't be asked, and was before.
+    if (!this.navigation.isWaiting) await this.#hang.free();
+  }
+
+  captureThumbnail(bound: number): Promise<Uint8Array | null> {
+    return captureThumbnail(this.target, bound);
+  }
+
+  showIn(tab: EngineTab): void {
+    this.#tab.resolve(tab);
+  }
+}

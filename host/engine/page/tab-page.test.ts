@@ -1,0 +1,277 @@
+import assert from "node:assert/strict";
+import { after, before, beforeEach, test } from "node:test";
+import { JsDialogResult } from "../../../src/platform/engine/engine-messages.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
+
+const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
+
+const site = await servePages({
+  "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
+    <link rel="icon" href="/small.svg" sizes="16x16"><link rel="icon" href="/icon.svg" sizes="any">
+    <body style="height: 600px; background: #fff"><p id="text" style="font-size: 16px">Text</p><img src="/picture.svg">
+    <script>
+      onclick = () => document.body.requestFullscreen();
+      const camera = () => navigator.mediaDevices.getUserMedia({ video: true }).then(() => "allowed", (e) => e.name);
+    </script>`,
+  "/find": `<title>Find</title><p>Fox one, a f<b>ó</b>x <i>and</i> the red
+    fox</p><p>fo<p>x<p hidden>fox</p><iframe src="/inner"></iframe>
+    <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
+    <p style="margin-top: 3000px">the last fox`,
+  "/inner": "a fox in a frame",
+  "/asks": `<meta name="viewport" content="width=device-width"><body style="height: 600px">
+    <script>
+      let [taps, ask] = [0, () => {}];
+      onclick = () => { taps++; ask(); };
+    </script>`,
+  "/secret": (_, response) => {
+    const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
+    response.writeHead(401, headers).end("<title>Sign in first</title>");
+  },
+  "/paper": (_, response) => response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4"),
+  "/worker.js": (_, response) => {
+    response.writeHead(200, { "content-type": "text/javascript" }).end(`
+      onmessage = ({ data }) => postMessage(data + 1);
+      onfetch = (event) => event.respondWith(fetch(event.request).catch(() => new Response("you are offline")));
+    `);
+  },
+  "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
+  "/icon.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
+});
+let engine: TestEngine;
+let app: TestApp;
+let tab: TestTab;
+/** The app's answers, as a test wants them. */
+let answer: (question: string) => Promise<boolean> = async () => true;
+const questions: string[] = [];
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp({
+    onJsDialog: async (id, { kind, message, defaultText }) => {
+      const question = `tab ${id === tab.id ? "shown" : "other"}: ${kind} ${message} ${defaultText}`.trim();
+      questions.push(question);
+      return new JsDialogResult({ confirmed: await answer(question), text: "typed" });
+    },
+    onPermissionRequest: async (_, origin, permission) => {
+      const question = `${permission} for ${origin}`;
+      questions.push(question);
+      return answer(question);
+    },
+  });
+});
+
+beforeEach(async () => {
+  questions.length = 0;
+  tab = await app.openTab();
+  await app.api.showTab(tab.id);
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+test("a dialog waits for its answer while everything else goes on", async () => {
+  await tab.load(`${site.origin}/`);
+  const decision = Promise.withResolvers<boolean>();
+  answer = () => decision.promise;
+  const result = tab.run("[confirm('sure?'), prompt('name', 'preset')]");
+  while (questions.length === 0) await new Promise(setImmediate);
+  const other = await app.openTab();
+  await other.load(`${site.otherOrigin}/inner`);
+  assert.equal(await other.run("document.body.innerText"), "a fox in a frame");
+  decision.resolve(true);
+  assert.deepEqual(await result, [true, "typed"]);
+  assert.deepEqual(questions, ["tab shown: confirm sure?", "tab shown: prompt name preset"]);
+});
+
+test("a page that its person doesn't want to leave is there as it was", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("onbeforeunload = (event) => event.preventDefault(); 0");
+  // Only a page that was touched may ask.
+  app.tap(100, 300);
+  await app.next("onFullscreenChanged");
+  answer = async () => false;
+  await tab.api.loadUrl(`${site.origin}/inner`);
+  await tab.until(() => tab.state.loading);
+  await tab.until(() => !tab.state.loading);
+  assert.deepEqual(questions, ["tab shown: beforeUnload"]);
+  assert.deepEqual([tab.state.url, tab.state.title], [`${site.origin}/`, "Start"]);
+});
+
+test("the camera is used only after the app has allowed it, and pages see nothing of the question", async () => {
+  await tab.load(`${site.origin}/`);
+  answer = async () => false;
+  assert.equal(await tab.outcome("camera()"), "NotAllowedError");
+  assert.equal(await tab.outcome("camera()"), "NotAllowedError");
+  assert.deepEqual(questions, [`camera for ${site.origin}`], "a page can't ask again and again by itself");
+  answer = async () => true;
+  await tab.load(`${site.origin}/?again`);
+  assert.equal(await tab.outcome("camera()"), "allowed");
+  assert.match(String(await tab.run("String(navigator.mediaDevices.getUserMedia)")), /\[native code\]/);
+});
+
+test("a page fills the screen and leaves it again", async () => {
+  const isFilled = async () => {
+    for (;;) {
+      // A tab of an earlier test may still tell that it has gone.
+      const [id, isOn] = await app.next("onFullscreenChanged");
+      if (id === tab.id) return isOn;
+    }
+  };
+  await tab.load(`${site.origin}/`);
+  app.tap(100, 300);
+  assert.equal(await isFilled(), true);
+  await tab.api.exitFullscreen();
+  assert.equal(await isFilled(), false);
+  app.tap(100, 300);
+  assert.equal(await isFilled(), true);
+  await tab.load(`${site.origin}/inner`);
+  assert.equal(await isFilled(), false, "another page ends it as well");
+});
+
+test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
+  const background = await app.openTab(`${site.origin}/`);
+  await background.until(() => background.events.some(([name]) => name === "onSiteIcon"));
+  const [, pageUrl, iconUrl, icon] = background.events.find(([name]) => name === "onSiteIcon")!;
+  assert.deepEqual([pageUrl, iconUrl], [`${site.origin}/`, `${site.origin}/icon.svg`]);
+  assert.equal(Buffer.from(icon as Uint8Array).toString(), picture);
+  const thumbnail = await app.api.captureThumbnail(background.id, 360);
+  assert.deepEqual([...thumbnail!.subarray(0, 2)], [0xff, 0xd8], "a JPEG");
+});
+
+test("text is found across words and frames, in the order of the page", async () => {
+  await tab.load(`${site.origin}/find`);
+  const steps: [what: string, step: () => Promise<void>, active: number, count: number][] = [
+    ["a text", () => tab.api.find("FOX"), 1, 6],
+    ["the next", () => tab.api.findNext(true), 2, 6],
+    ["more letters", () => tab.api.find("fox a"), 1, 1],
+    ["a line break", () => tab.api.find("red fox"), 1, 1],
+    ["inside the frames", () => tab.api.find("a fox"), 1, 3],
+    ["back over the end", () => tab.api.findNext(false), 3, 3],
+    ["nothing", () => tab.api.find("fo(x"), 0, 0],
+  ];
+  for (const [what, step, active, count] of steps) {
+    await step();
+    assert.deepEqual(await app.next("onFindResult"), [tab.id, active, count, true], what);
+  }
+  await tab.api.clearFind();
+  assert.equal(await tab.run("CSS.highlights.size"), 0);
+});
+
+const settings: [what: string, change: () => Promise<void>, script: string, before: unknown, after: unknown][] = [
+  ["without pictures", () => tab.api.setLoadImages(false), "document.images[0].naturalWidth", 40, 0],
+  ["larger text", () => tab.api.setTextZoom(150), "getComputedStyle(text).fontSize", "16px", "24px"],
+  [
+    "dark",
+    () => tab.api.setPreferredColorScheme("dark"),
+    "matchMedia('(prefers-color-scheme: dark)').matches",
+    false,
+    true,
+  ],
+  [
+    "desktop sites",
+    () => tab.api.setDesktopMode(true),
+    "[navigator.userAgentData.mobile, innerWidth]",
+    [true, 412],
+    [false, 980],
+  ],
+];
+for (const [what, change, script, before, changed] of settings) {
+  test(`${what}: a reload right after the change has it, and so has the next page`, async () => {
+    await tab.load(`${site.origin}/`);
+    assert.deepEqual(await tab.run(script), before);
+    tab.events.length = 0;
+    void change();
+    void tab.api.reload();
+    await tab.until(() => tab.events.some(([name]) => name === "onPageLoaded"));
+    assert.deepEqual(await tab.run(script), changed);
+    await tab.load(`${site.otherOrigin}/`);
+    assert.deepEqual(await tab.run(script), changed);
+  });
+}
+
+test("a page that comes back from the page cache has the settings that were changed since", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.load(`${site.origin}/inner`);
+  await tab.api.setTextZoom(125);
+  tab.events.length = 0;
+  await tab.api.goBack();
+  await tab.until(() => tab.events.some(([name]) => name === "onPageLoaded"));
+  while ((await tab.run("getComputedStyle(text).fontSize")) !== "20px");
+});
+
+test("incognito tabs share what they store, until the last one is closed", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("document.cookie = 'ordinary=1'");
+  const first = await app.openTab(null, true);
+  await first.load(`${site.origin}/`);
+  assert.equal(await first.run("document.cookie"), "");
+  await first.run("document.cookie = 'secret=1'");
+  const second = await app.openTab(null, true);
+  await second.load(`${site.origin}/`);
+  await app.api.closeTab(first.id);
+  assert.equal(await second.run("document.cookie"), "secret=1");
+  await app.api.closeTab(second.id);
+  const later = await app.openTab(null, true);
+  await later.load(`${site.origin}/`);
+  assert.equal(await later.run("document.cookie"), "");
+});
+
+const windows: [what: string, ask: string][] = [
+  ["a server's password", "new Image().src = '/secret'"],
+  ["a passkey", "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })"],
+  ["a part of the screen", "navigator.mediaDevices.getDisplayMedia?.()"],
+  ["a printer", "print()"],
+];
+test("a page goes on when it asks for what Chromium has windows for", async () => {
+  await tab.load(`${site.otherOrigin}/asks`);
+  for (const [what, ask] of windows) {
+    await tab.run(`taps = 0; ask = () => ${ask}; 0`);
+    for (const taps of [1, 2]) {
+      app.tap(100, 300);
+      while ((await tab.run("taps")) !== taps) assert.equal(tab.state.loading, false, what);
+    }
+  }
+  await tab.load(`${site.origin}/secret`);
+  assert.equal(tab.state.title, "Sign in first");
+});
+
+test("a page whose script never ends can be left", async () => {
+  await tab.load(`${site.origin}/`);
+  tab.run("for (;;);").catch(() => {});
+  await tab.load(`${site.origin}/find`);
+  assert.equal(tab.state.title, "Find");
+});
+
+test("a PDF document is as wide as the view", async () => {
+  await tab.load(`${site.origin}/paper`);
+  assert.equal(await tab.run("innerWidth"), 412);
+});
+
+test("workers run, and pages that have one for it are there without a network", async () => {
+  await tab.load(`${site.origin}/`);
+  const ask = "new Promise((resolve) => { worker.onmessage = ({ data }) => resolve(data); worker.postMessage(1) })";
+  assert.equal(await tab.outcome(`(worker = new Worker("/worker.js"), ${ask})`), 2);
+  const installed = "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)";
+  await tab.outcome(`${installed}.then(() => true)`);
+  engine.engine.network.pretend({ online: false, metered: false });
+  await tab.load(`${site.origin}/inner`);
+  assert.equal(await tab.run("document.body.innerText"), "you are offline");
+  engine.engine.network.pretend(null);
+  await tab.run("navigator.serviceWorker.getRegistration().then((worker) => worker.unregister())");
+});
+
+test("a pretended loss of the network is told to the app and to the pages", async () => {
+  await tab.load(`${site.origin}/`);
+  assert.equal(await app.api.isOnline(), true);
+  engine.engine.network.pretend({ online: false, metered: true });
+  assert.deepEqual(await app.next("onNetworkChanged"), [false]);
+  assert.equal(await app.api.isMeteredNetwork(), true);
+  tab.events.length = 0;
+  await tab.load(`${site.origin}/find`);
+  assert.deepEqual(tab.events, [["onLoadError", `${site.origin}/find`, -106]]);
+  engine.engine.network.pretend(null);
+  assert.deepEqual(await app.next("onNetworkChanged"), [true]);
+});

@@ -1,0 +1,193 @@
+import type { Protocol } from "devtools-protocol";
+import { ResourceReport, SniffBody, SniffFrame } from "../../../src/platform/engine/engine-messages.ts";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import type { EngineTab } from "../tabs/engine-tab.node.ts";
+import { ProtectedMedia } from "./protected-media.node.ts";
+import { ReportQueue } from "./report-queue.ts";
+
+/** The two lowest bits of the mask: requests and frames, and the bodies of text responses. */
+export const REPORTS = 1;
+export const BODIES = 2;
+
+const MAX_BODY_LENGTH = 1024 * 1024;
+/** Chromium keeps so much of what a page loads, for bodies that are asked for a moment later. */
+const KEPT_BYTES = 32 * 1024 * 1024;
+/** Playlists and answers that may name media; not the page's own scripts and styles. */
+const mediaTypes = /^(audio|video)\/|mpegurl|dash\+xml|octet-stream/i;
+const textTypes = /mpegurl|dash\+xml|^text\/(plain|html|xml)|json|\/xml/i;
+
+interface Request {
+  readonly sent: Protocol.Network.RequestWillBeSentEvent;
+  response: Protocol.Network.Response | null;
+}
+
+/** So many media of a page are kept in mind: their protection shows only when they are played. */
+const MOST_MEDIA = 500;
+
+/** Tells the app what a tab's page loads, while it wants to know. */
+export class ResourceReports {
+  readonly #tab: EngineTab;
+  readonly #queue = new ReportQueue();
+  readonly #protection = new WeakMap<CdpSession, ProtectedMedia>();
+  #mask = 0;
+
+  constructor(tab: EngineTab) {
+    this.#tab = tab;
+  }
+
+  setMask(mask: number): void {
+    const wasOn = this.#mask !== 0;
+    this.#mask = mask;
+    const sessions = this.#tab.page?.target.sessions ?? [];
+    if (mask === 0) this.#queue.clear();
+    if (wasOn !== (mask !== 0)) for (const session of sessions) this.#switch(session);
+  }
+
+  /** The tab has another page. */
+  showIn(page: TabPage): void {
+    page.target.onSession((session) => {
+      this.#listen(page, session);
+      if (this.#mask !== 0) this.#switch(session);
+    });
+  }
+
+  #switch(session: CdpSession): void {
+    this.#protection.get(session)?.watch(this.#mask !== 0);
+    // Others hear of the requests all the time: only the bodies are kept or not.
+    session.post("Network.enable", {
+      maxTotalBufferSize: this.#mask === 0 ? 0 : KEPT_BYTES,
+      maxResourceBufferSize: this.#mask === 0 ? 0 : MAX_BODY_LENGTH * 4,
+    });
+  }
+
+  #listen(page: TabPage, session: CdpSession): void {
+    const { id, run } = this.#tab;
+    const requests = new Map<string, Request>();
+    const headers = new Map<string, Protocol.Network.Headers>();
+    const media: { request: Request; headers: Protocol.Network.Headers | undefined }[] = [];
+    const protectedDocuments = new Set<string>();
+    const report = (request: Request, failed: boolean) => {
+      const extra = headers.get(request.sent.requestId);
+      if (mediaTypes.test(request.response?.mimeType ?? "")) media.push({ request: { ...request }, headers: extra });
+      if (media.length > MOST_MEDIA) media.shift();
+      this.#report(page, request, extra, failed, protectedDocuments.has(request.sent.loaderId));
+    };
+    this.#protection.set(
+      session,
+      new ProtectedMedia(session, (url) => {
+        for (const { request, headers } of media) {
+          if (url === null) protectedDocuments.add(request.sent.loaderId);
+          if (url === null || url === request.sent.request.url) this.#report(page, request, headers, false, true);
+        }
+      }),
+    );
+
+    session.on("Network.requestWillBeSent", (sent) => {
+      if (this.#mask === 0) return;
+      const previous = requests.get(sent.requestId);
+      // Each step of a redirect is a request of its own.
+      if (previous && sent.redirectResponse) report({ ...previous, response: sent.redirectResponse }, false);
+      requests.set(sent.requestId, { sent, response: null });
+    });
+    session.on("Network.requestWillBeSentExtraInfo", (info) => {
+      if (this.#mask !== 0) headers.set(info.requestId, info.headers);
+    });
+    session.on("Network.responseReceived", ({ requestId, response }) => {
+      const request = requests.get(requestId);
+      if (!request) return;
+      request.response = response;
+      report(request, false);
+    });
+    session.on("Network.loadingFinished", ({ requestId }) => {
+      const request = requests.get(requestId);
+      requests.delete(requestId);
+      headers.delete(requestId);
+      if (request) void this.#reportBody(session, request);
+    });
+    session.on("Network.loadingFailed", ({ requestId }) => {
+      const request = requests.get(requestId);
+      requests.delete(requestId);
+      // What was answered has been reported; that its reader stopped midway is nothing new.
+      if (request && !request.response) report(request, true);
+      headers.delete(requestId);
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (this.#mask === 0) return;
+      const record = new SniffFrame({
+        frameId: frame.id,
+        parentFrameId: frame.parentId ?? null,
+        documentId: frame.loaderId,
+        url: frame.url,
+        isTopFrame: frame.id === page.target.id,
+        event: "navigated",
+        navigationId: null,
+      });
+      this.#queue.add(() => run.events.onSniffFrame(id, record));
+    });
+  }
+
+  #report(
+    page: TabPage,
+    { sent, response }: Request,
+    extra: Protocol.Network.Headers | undefined,
+    failed: boolean,
+    isProtected: boolean,
+  ): void {
+    if ((this.#mask & REPORTS) === 0) return;
+    const isTopFrame = sent.frameId === page.target.id;
+    const header = (name: string) => headerOf(response?.headers ?? {}, name);
+    const total = /\/(\d+)$/.exec(header("content-range") ?? "")?.[1];
+    const length = Number(header("content-length") ?? 0);
+    const { id, run } = this.#tab;
+    const record = new ResourceReport({
+      url: sent.request.url,
+      method: sent.request.method,
+      statusCode: response?.status ?? 0,
+      mimeType: response?.mimeType ?? null,
+      contentLength: length,
+      requestHeaders: new Map(Object.entries(extra ?? sent.request.headers)),
+      isMainFrame: isTopFrame && sent.type === "Document",
+      failed,
+      protectedMedia: isProtected && mediaTypes.test(response?.mimeType ?? ""),
+      resourceType: sent.type ?? null,
+      requestId: sent.requestId,
+      initiator: originOf(sent.documentURL),
+      frameId: sent.frameId ?? null,
+      documentId: sent.loaderId,
+      isTopFrame,
+      fromServiceWorker: response?.fromServiceWorker ?? false,
+      totalLength: total ? Number(total) : response?.status === 200 && length > 0 ? length : null,
+      navigationId: null,
+    });
+    this.#queue.add(() => run.events.onResourceReport(id, record));
+  }
+
+  async #reportBody(session: CdpSession, { sent, response }: Request): Promise<void> {
+    if ((this.#mask & BODIES) === 0 || !response || !textTypes.test(response.mimeType)) return;
+    const { requestId } = sent;
+    // Chromium may have dropped it by now: then there is none.
+    const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
+    if (!answer) return;
+    const text = answer.base64Encoded ? Buffer.from(answer.body, "base64").toString() : answer.body;
+    const { id, run } = this.#tab;
+    const record = new SniffBody({
+      requestId,
+      url: response.url,
+      statusCode: response.status,
+      mimeType: response.mimeType,
+      text: text.slice(0, MAX_BODY_LENGTH),
+      truncated: text.length > MAX_BODY_LENGTH,
+    });
+    this.#queue.add(() => run.events.onSniffBody(id, record));
+  }
+}
+
+function headerOf(headers: Protocol.Network.Headers, name: string): string | null {
+  return Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1] ?? null;
+}
+
+function originOf(url: string): string | null {
+  const { protocol = "", host = "" } = URL.parse(url) ?? {};
+  return host ? `${protocol}//${host}` : null;
+}

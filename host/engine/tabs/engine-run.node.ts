@@ -1,0 +1,203 @@
+import { type EngineApi, engineApiMethods } from "../../../src/platform/engine/engine-api.ts";
+import {
+  type EngineEventSender,
+  type EngineHandlers,
+  engineEventSender,
+  serveEngineGroup,
+  tabSuffix,
+} from "../../../src/platform/engine/engine-channels.ts";
+import { type EngineEvents, engineEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { tabHostApiMethods } from "../../../src/platform/engine/tab-host-api.ts";
+import type { Messenger } from "../../../src/platform/messenger.ts";
+import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
+import { logFailure } from "../../../src/toolkit/error-reporter.ts";
+import { MediaAddresses } from "../media/media-addresses.node.ts";
+import { coverUntilLoaded } from "../page/page-background.node.ts";
+import type { PageFrame } from "../page/page-frames.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import type { PageEngine } from "../page-engine.node.ts";
+import { EngineTab } from "./engine-tab.node.ts";
+import { PopUps } from "./pop-ups.node.ts";
+import { tabCalls } from "./tab-calls.node.ts";
+import { VisiblePage } from "./visible-page.node.ts";
+
+/** What one run of the app has in the engine: its tabs, and which of them it shows. */
+export class EngineRun {
+  readonly messenger: Messenger;
+  readonly events: EngineEventSender<EngineEvents>;
+  readonly #engine: PageEngine;
+  readonly #media: MediaAddresses;
+  readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
+  readonly popUps = new PopUps();
+  readonly #shownListeners = new Set<(page: TabPage | null) => void>();
+  #shownTab: EngineTab | null = null;
+  #shownPage: TabPage | null = null;
+  readonly #visiblePage = new VisiblePage();
+  #isAppVisible = true;
+  #backgroundColor = 0xffffffff;
+  readonly #endNetworkNews: () => void;
+
+  constructor(engine: PageEngine, messenger: Messenger) {
+    this.#engine = engine;
+    this.messenger = messenger;
+    this.#media = new MediaAddresses(engine.media, () => engine.browser());
+    this.events = engineEventSender(messenger, "EngineEvents", engineEventMethods);
+    const { network } = engine;
+    this.#endNetworkNews = network.onChange(() => this.events.onNetworkChanged(network.isOnline));
+    serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
+  }
+
+  /** The calls to the engine as a whole; each concern adds its own here. */
+  readonly #calls: Partial<EngineHandlers<EngineApi>> = {
+    capabilities: () => this.#engine.capabilities(),
+    createTab: (url, incognito) => this.#createTab(url, incognito),
+    closeTab: (id) => this.#closeTab(id),
+    showTab: (id) => this.#showTab(id),
+    setAppVisible: (visible) => {
+      this.#isAppVisible = visible;
+      this.#updateVisible();
+    },
+    setBackgroundColor: (color) => {
+      this.#backgroundColor = color;
+    },
+    startDownload: (request, wifiOnly) => {
+      // Nothing says where the person has found it: most likely on the page in front.
+      return this.#engine.downloads.start(request, wifiOnly, this.#shownTab?.incognito ?? false);
+    },
+    cancelDownload: (request) => this.#engine.downloads.cancel(request),
+    setIdentity: (document) => this.#engine.identity.show(document),
+    // Nobody but the app's own page can connect.
+    isHostTrusted: () => true,
+    watchFingerprints: () => {
+      this.#engine.identity.watch((batch) => this.events.onFingerprintBatch(batch));
+      return true;
+    },
+    createMediaUrl: (id, url, headers) => {
+      const { incognito, page } = this.tab(id);
+      return this.#media.create(url, headers, incognito, page);
+    },
+    createMediaUrlForPartition: (partition, url, headers) => {
+      return this.#media.create(url, headers, partition === "incognito", null);
+    },
+    revokeMediaUrl: (url) => this.#media.revoke(url),
+    setMediaRangeReports: (on) => {
+      const report = (url: string, start: number) => void this.events.onMediaRangeRequested(url, start);
+      this.#engine.media.onRange = on ? report : null;
+    },
+    scanExtensions: () => this.#engine.extensions.scan(),
+    installExtensionZip: (key, archive) => this.#engine.extensions.install(key, archive),
+    removeExtension: (key) => this.#engine.extensions.remove(key),
+    clearExtensionStorage: (id) => this.#engine.extensions.clearStorage(id),
+    installLocalPages: (key, archive) => this.#engine.localPages.install(key, archive),
+    isOnline: () => this.#engine.network.isOnline,
+    isMeteredNetwork: () => this.#engine.network.isMetered(),
+    captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
+  };
+
+  get shownPage(): TabPage | null {
+    return this.#shownPage;
+  }
+
+  /**
+   * Runs with the page that the app shows, at once and whenever it is another one: a tab that has just loaded
+   * something, or null for an empty tab or none.
+   */
+  onShownPage(listener: (page: TabPage | null) => void): () => void {
+    this.#shownListeners.add(listener);
+    listener(this.#shownPage);
+    return () => this.#shownListeners.delete(listener);
+  }
+
+  tab(id: bigint): EngineTab {
+    const entry = this.#tabs.get(id);
+    if (!entry) throw new PlatformCallError("noTab", `there is no tab ${id}`);
+    return entry.tab;
+  }
+
+  /** Announces as a download what a person wants to keep of a page. */
+  offerDownload(url: string, page: TabPage, place: PageFrame): Promise<void> {
+    return this.#engine.downloads.offer(url, page, place);
+  }
+
+  async openPage(incognito: boolean): Promise<TabPage> {
+    const page = await this.#engine.openPage(incognito);
+    coverUntilLoaded(page, this.#backgroundColor);
+    return page;
+  }
+
+  /** A tab has another page, or none any more. */
+  pageChanged(tab: EngineTab): void {
+    if (tab === this.#shownTab) this.#updateShown();
+  }
+
+  /** A page that opens another one isn't hidden by it: the app decides what is seen. */
+  popUpOpened(): void {
+    this.#updateVisible();
+  }
+
+  /** Closes everything that the app has left open. */
+  async end(): Promise<void> {
+    this.#endNetworkNews();
+    this.#media.end();
+    this.#engine.identity.watch(null);
+    this.#engine.identity.show(null);
+    this.#shownTab = null;
+    this.#updateShown();
+    await Promise.all([
+      this.#engine.downloads.dropAnnounced(),
+      ...this.popUps.end().map((page) => page.target.close()),
+      ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
+    ]);
+  }
+
+  #createTab(url: string | null, incognito: boolean): bigint {
+    const tab = new EngineTab(this, this.#engine.nextTabId(), incognito);
+    const endCalls = serveEngineGroup(
+      this.messenger,
+      "TabHostApi",
+      tabHostApiMethods,
+      tabCalls(tab),
+      tabSuffix(tab.id),
+    );
+    this.#tabs.set(tab.id, { tab, endCalls });
+    // The app hears the tab's events only when it has its id.
+    if (url !== null) {
+      setImmediate(() =>
+        logFailure(
+          tab.inOrder(() => tab.load(url)),
+          "a new tab stays empty: ",
+        ),
+      );
+    }
+    return tab.id;
+  }
+
+  async #closeTab(id: bigint): Promise<void> {
+    const entry = this.#tabs.get(id);
+    if (!entry) return;
+    this.#tabs.delete(id);
+    entry.endCalls();
+    if (this.#shownTab === entry.tab) this.#showTab(null);
+    await entry.tab.close();
+    if (entry.tab.incognito && ![...this.#tabs.values()].some(({ tab }) => tab.incognito)) {
+      await this.#engine.endIncognito();
+    }
+  }
+
+  #showTab(id: bigint | null): void {
+    this.#shownTab = id === null ? null : this.tab(id);
+    this.#updateShown();
+  }
+
+  #updateShown(): void {
+    const page = this.#shownTab?.page ?? null;
+    if (page === this.#shownPage) return;
+    this.#shownPage = page;
+    this.#updateVisible();
+    for (const listener of [...this.#shownListeners]) listener(page);
+  }
+
+  #updateVisible(): void {
+    void this.#visiblePage.show(this.#isAppVisible ? (this.#shownPage?.target ?? null) : null);
+  }
+}

@@ -1,0 +1,144 @@
+import { type EngineEventSender, engineEventSender, tabSuffix } from "../../../src/platform/engine/engine-channels.ts";
+import { type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import { HostBridges } from "../page/host-bridges.node.ts";
+import { loadErrorCode } from "../page/load-errors.ts";
+import { defaultPageSettings, type PageSettings } from "../page/page-settings.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import { ResourceReports } from "../reports/resource-reports.node.ts";
+import type { EngineRun } from "./engine-run.node.ts";
+
+/**
+ * One tab of the app.
+ *
+ * It has no page until something is loaded: dozens of restored tabs cost nothing. The page can also be lost, in a
+ * crash of the whole browser, and the tab then gets another one with its next load.
+ */
+export class EngineTab {
+  readonly id: bigint;
+  readonly incognito: boolean;
+  readonly run: EngineRun;
+  readonly events: EngineEventSender<TabEvents>;
+  readonly bridges = new HostBridges(this);
+  readonly reports = new ResourceReports(this);
+  #page: TabPage | null = null;
+  #state = NavigationState.empty;
+  #settings = defaultPageSettings;
+  #turn: Promise<unknown> = Promise.resolve();
+  #closed = false;
+
+  constructor(run: EngineRun, id: bigint, incognito: boolean) {
+    this.run = run;
+    this.id = id;
+    this.incognito = incognito;
+    this.events = engineEventSender(run.messenger, "TabEvents", tabEventMethods, tabSuffix(id));
+  }
+
+  get page(): TabPage | null {
+    return this.#page;
+  }
+
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  get state(): NavigationState {
+    return this.#state;
+  }
+
+  /** Runs the calls to this tab one after the other: "no images", then "reload" must not overtake each other. */
+  inOrder<T>(call: () => T | Promise<T>): Promise<T> {
+    const result = this.#turn.then(call);
+    this.#turn = result.catch(() => {});
+    return result;
+  }
+
+  async load(url: string): Promise<void> {
+    if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
+    await this.#page?.prepareToLeave();
+    if (this.#page) return this.#page.navigation.load(url);
+    const waiting = this.run.popUps.take(url, this.incognito);
+    if (waiting) return this.#show(waiting);
+    this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
+    const page = await this.run.openPage(this.incognito).catch((error: unknown) => {
+      this.refuse(url, "ERR_FAILED");
+      throw error;
+    });
+    if (this.#closed) return page.target.close();
+    this.#show(page);
+    page.navigation.load(url);
+  }
+
+  /** Goes so many entries forward in the page's history, or back. */
+  async go(steps: number): Promise<void> {
+    await this.#page?.prepareToLeave();
+    await this.#page?.navigation.go(steps);
+  }
+
+  async reload(): Promise<void> {
+    await this.#page?.prepareToLeave();
+    if (this.#page) this.#page.navigation.reload();
+    else if (this.#state.url) await this.load(this.#state.url);
+  }
+
+  /** Holds for the page that is there and for all later ones. */
+  changeSettings(changes: Partial<PageSettings>): void {
+    this.#settings = { ...this.#settings, ...changes };
+    this.#page?.settings.apply(this.#settings);
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true;
+    const page = this.#page;
+    this.#page = null;
+    await page?.target.close();
+  }
+
+  showState(state: NavigationState): void {
+    if (state.equals(this.#state)) return;
+    this.#state = state;
+    this.events.onStateChanged(state);
+  }
+
+  /** Tells that an address isn't loaded; the page that is there stays. */
+  refuse(url: string, errorName: string): void {
+    if (!this.#state.url || this.#state.loading)
+      this.showState(new NavigationState({ ...this.#state, url, loading: false, progress: 1 }));
+    this.events.onLoadError(url, loadErrorCode(errorName));
+  }
+
+  #show(page: TabPage): void {
+    this.#page = page;
+    page.settings.apply(this.#settings);
+    page.showIn(this);
+    this.bridges.showIn(page);
+    this.reports.showIn(page);
+    page.target.session.onEnd(() => {
+      if (this.#page === page) this.#lost(page);
+    });
+    this.run.pageChanged(this);
+  }
+
+  #lost(page: TabPage): void {
+    this.#page = null;
+    if (page.target.isBrowserGone) {
+      this.run.pageChanged(this);
+      this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
+      this.run.events.onTabCrashed(this.id);
+    } else {
+      // The page has closed itself, and most tabs go with it: until then they show what they did.
+      this.run.events.onTabClosed(this.id);
+      this.run.pageChanged(this);
+      this.showState(NavigationState.empty);
+    }
+  }
+}
+
+/** Addresses that run or read something here: whoever hands one over must not reach that. */
+function isForeignToTabs(url: string): boolean {
+  // Chromium leaves out the same characters before it reads an address.
+  const address = url.replace(/[\t\n\r]/g, "").replace(/^[\0- ]+/, "");
+  return /^(javascript|data|file|filesystem|view-source|devtools|chrome(?!-extension:)[a-z-]*|about(?!:blank\b)):/i.test(
+    address,
+  );
+}

@@ -1,0 +1,69 @@
+import { isForOtherApp, webAddressOfAppLink } from "../page/app-links.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
+import type { EngineTab } from "./engine-tab.node.ts";
+
+/** A slow page gets its tab before it is there. */
+const DOCUMENT_MS = 500;
+/** The app makes a tab within moments, or never: then the page is closed. */
+const PATIENCE_MS = 10_000;
+
+/**
+ * Pages that other pages have opened, until the app has made a tab for each.
+ *
+ * They run from the start, since their openers go on talking with them. The app is told the address and loads it
+ * in a new tab, which then gets the waiting page instead of a second request.
+ */
+export class PopUps {
+  readonly #waiting: { readonly page: TabPage; readonly url: string; readonly giveUp: NodeJS.Timeout }[] = [];
+
+  async offer(page: TabPage, link: string, opener: EngineTab): Promise<void> {
+    opener.run.popUpOpened();
+    const url = isForOtherApp(link) ? webAddressOfAppLink(link) : link;
+    if (url === null) return page.target.close();
+    if (url !== link) page.navigation.load(url);
+    // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
+    if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
+    // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.
+    const name = /^(https?|blob):/i.test(url) ? url : "about:blank";
+    const giveUp = setTimeout(() => {
+      const index = this.#waiting.findIndex((popUp) => popUp.page === page);
+      if (index >= 0) this.#waiting.splice(index, 1);
+      void page.target.close();
+    }, PATIENCE_MS);
+    this.#waiting.push({ page, url: name, giveUp });
+    opener.run.events.onNewTabRequested(opener.id, name);
+  }
+
+  take(url: string, incognito: boolean): TabPage | null {
+    const index = this.#waiting.findIndex(({ page, url: name }) => {
+      // One that has closed itself leaves its tab empty: loading it again isn't what it wanted.
+      return name === url && page.target.incognito === incognito;
+    });
+    if (index < 0) return null;
+    const [popUp] = this.#waiting.splice(index, 1);
+    clearTimeout(popUp!.giveUp);
+    return popUp!.page;
+  }
+
+  /** Answers the pages that nobody will want any more. */
+  end(): TabPage[] {
+    return this.#waiting.splice(0).map(({ page, giveUp }) => {
+      clearTimeout(giveUp);
+      return page;
+    });
+  }
+}
+
+/** False when the page closes without having shown anything. */
+function hasDocument({ target }: TabPage): Promise<boolean> {
+  return new Promise((resolve) => {
+    const late = setTimeout(() => resolve(true), DOCUMENT_MS);
+    target.session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === target.id && frame.url !== "about:blank") resolve(true);
+    });
+    target.session.onEnd(() => {
+      clearTimeout(late);
+      resolve(false);
+    });
+  });
+}

@@ -1,0 +1,125 @@
+import { useMemo, useState } from "react";
+import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
+import type { AppDatabase } from "../data/app-database.ts";
+import type { HistoryEntry } from "../data/history-entry.ts";
+import { useLiveQueryState } from "../data/use-live-query.tsx";
+import { formatYearMonthDay } from "../formats/dates.ts";
+import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NSectionLabel } from "../kit/content/list-group.tsx";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import type { Glyph } from "../kit/icon.tsx";
+import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
+import { pushPage } from "../kit/shells/push-page.ts";
+import { useTheme } from "../kit/use-theme.tsx";
+import { TrackedPage } from "../reporting/tracked-page.tsx";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { GrowingList } from "./growing-list.tsx";
+import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
+
+const trash: Glyph = 0xe18e;
+const clock: Glyph = 0xe1f5;
+const globe: Glyph = 0xe0e8;
+const close: Glyph = 0xe1b2;
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** Shows what was visited. Answers the address of the entry that the person has chosen. */
+export function openHistoryPage(context: UiContext, database: AppDatabase): Promise<string | undefined> {
+  return pushPage<string>(context, {
+    name: "library/history",
+    build: () => (
+      <TrackedPage pageName="library/history">
+        <HistoryRoutePage database={database} />
+      </TrackedPage>
+    ),
+  });
+}
+
+function HistoryRoutePage({ database }: { database: AppDatabase }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const { onSurfaceVariant } = useTheme().colors;
+  const [search, setSearch] = useState("");
+  const query = useMemo(
+    () => database.searchHistory(search).map((entries) => ({ entries, search })),
+    [database, search],
+  );
+  const { result, failed, retry } = useLiveQueryState(query);
+
+  const clear = async () => {
+    const message = texts.pick(
+      "所有浏览历史将被删除, 无法恢复。",
+      "所有瀏覽歷史將被刪除, 無法恢復。",
+      "All browsing history will be deleted. This can't be undone.",
+    );
+    const confirmed = await showConfirmDialog(context, message, {
+      title: texts.pick("清空历史记录?", "清空歷史記錄?", "Clear browsing history?"),
+      confirmLabel: texts.pick("清空", "清空", "Clear"),
+      countdownSeconds: 5,
+      countingLabel: (seconds) => texts.pick(`${seconds} 秒后可用`, `${seconds} 秒後可用`, `Available in ${seconds}s`),
+    });
+    if (confirmed) await database.clearHistory();
+  };
+  return (
+    <LibraryScreen
+      title={texts.pick("历史记录", "歷史記錄", "History")}
+      actions={<NToolbarButton icon={trash} label={texts.pick("清空", "清空", "Clear")} onPressed={clear} />}
+      searchHint={texts.pick("搜索历史", "搜尋歷史", "Search history")}
+      onSearch={setSearch}
+      items={result?.entries ?? null}
+      failed={failed}
+      onRetry={retry}
+      emptyIcon={clock}
+      emptyText={
+        result?.search === ""
+          ? texts.pick("还没有浏览记录", "還沒有瀏覽記錄", "No history yet")
+          : texts.pick("没有匹配的记录", "沒有匹配的記錄", "No matching history")
+      }
+      listOf={(entries) => (
+        <GrowingList
+          key={result?.search}
+          items={entries}
+          keyOf={({ id }) => String(id)}
+          rowOf={({ id, title, url, lastVisitedAt }, index) => (
+            <>
+              {startsDay(entries, index) && <NSectionLabel text={dayHeading(context, lastVisitedAt)} />}
+              <NInfoRow
+                icon={globe}
+                title={title || url}
+                subtitle={url}
+                subtitleLines={1}
+                trailing={
+                  <NToolbarButton
+                    icon={close}
+                    color={onSurfaceVariant}
+                    label={deleteLabel(texts)}
+                    onPressed={() => database.deleteHistoryEntry(id)}
+                  />
+                }
+                onTap={() => context.navigator.pop(url)}
+              />
+            </>
+          )}
+        />
+      )}
+    />
+  );
+}
+
+function startsDay(entries: readonly HistoryEntry[], index: number): boolean {
+  const before = entries[index - 1];
+  return !before || !isSameDay(before.lastVisitedAt, entries[index]!.lastVisitedAt);
+}
+
+function dayHeading(context: UiContext, time: number): string {
+  const texts = pagesLocalizationsOf(context);
+  const now = Date.now();
+  if (isSameDay(time, now)) return texts.pick("今天", "今天", "Today");
+  if (isSameDay(time, now - DAY_MS)) return texts.pick("昨天", "昨天", "Yesterday");
+  return formatYearMonthDay(time, context.read(appLocale).toString());
+}
+
+function isSameDay(a: number, b: number): boolean {
+  return new Date(a).toDateString() === new Date(b).toDateString();
+}

@@ -1,0 +1,561 @@
+import { internalPageIdOf } from "../addresses/internal-pages.ts";
+import {
+  isInternalPageUrl,
+  isOpenableFromOutside,
+  isWebPageUrl,
+  sameOriginOrExtension,
+} from "../addresses/page-kinds.ts";
+import type { AppDatabase } from "../data/app-database.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { Clock } from "../toolkit/clock.ts";
+import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { Autosave } from "./autosave.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import type { EngineHost } from "./engine-host.ts";
+import { FAILED } from "./load-error-kind.ts";
+import { decodeSession, encodeSession, type SavedPage } from "./saved-session.ts";
+import type { TabThumbnails, Thumbnail } from "./tab-thumbnails.ts";
+import { VisitRecorder } from "./visit-recorder.ts";
+
+/** A closed web page that can be opened again. */
+export interface ClosedTab extends SavedPage {
+  /** Where it stood among the tabs. */
+  readonly index: number;
+  readonly thumbnail: Thumbnail | null;
+}
+
+/** An open tab with what only the manager knows of it. */
+interface TabEntry {
+  readonly tab: BrowserTab;
+  readonly opener: BrowserTab | null;
+  thumbnail: Thumbnail | null;
+  /** The page that the thumbnail shows. */
+  thumbnailUrl: string;
+  /** The page of a restored tab, which loads only when the tab is shown. */
+  pendingPage: SavedPage | null;
+  /** What the tab was told to load: it stands for the page until the engine reports an address. */
+  placeholder: SavedPage | null;
+  /** What must be done before the pending page may load. */
+  preparation: Promise<void> | null;
+  crashTimes: number[];
+}
+
+/** Saved tabs that couldn't be opened again: they wait for the next run. */
+interface UnrestoredTab {
+  readonly page: SavedPage;
+  readonly thumbnail: Thumbnail | null;
+}
+
+type TabHook<T> = (url: string) => T;
+
+const MAX_CLOSED_TABS = 20;
+const THUMBNAIL_LIMIT_MS = 2_000;
+const CRASH_WINDOW_MS = 60_000;
+const MAX_CRASHES = 2;
+
+/**
+ * The open tabs in the order in which they are shown, and which of them is in front.
+ *
+ * It notifies when the list, the current tab or a picture changes; what a page shows is told by its own tab.
+ */
+export class TabManager extends ChangeNotifier {
+  /** Prepares a tab before its first page loads. While there is none, tabs load at once. */
+  prepareTab: ((tab: BrowserTab) => Promise<void>) | null = null;
+  /** Settles when an address can be served, or after some seconds. */
+  awaitPageHostReady: TabHook<Promise<void>> | null = null;
+  /** What `awaitPageHostReady` gave up waiting for; null when the address can be served. */
+  pendingPageHostReady: TabHook<Promise<void> | null> | null = null;
+  onLastIncognitoClosed: (() => void) | null = null;
+
+  readonly #host: EngineHost;
+  readonly #database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting">;
+  readonly #thumbnails: TabThumbnails;
+  readonly #clock: Clock;
+  readonly #autosave: Autosave;
+  #entries: readonly TabEntry[] = [];
+  #tabs: readonly BrowserTab[] = [];
+  #current: TabEntry | null = null;
+  #recentlyClosed: readonly ClosedTab[] = [];
+  #unrestored: readonly UnrestoredTab[] = [];
+  /** Tabs whose pages have closed themselves before the tabs were among the others. */
+  readonly #closedEarly = new WeakSet<BrowserTab>();
+  #restoring = false;
+  #homeRun: Promise<void> | null = null;
+
+  constructor(services: {
+    host: EngineHost;
+    database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting">;
+    thumbnails: TabThumbnails;
+    clock: Clock;
+  }) {
+    super();
+    this.#host = services.host;
+    this.#database = services.database;
+    this.#thumbnails = services.thumbnails;
+    this.#clock = services.clock;
+    this.#autosave = new Autosave(services.clock, () => logFailure(this.saveSession(), "session autosave failed: "));
+    this.onDispose(() => {
+      this.#autosave.cancel();
+      for (const tab of this.#tabs) logFailure(tab.close(), "tab not closed: ");
+    });
+    this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
+    this.onDispose(this.#host.tabCrashes.listen((tab) => this.#onTabCrashed(tab)));
+    this.onDispose(this.#host.tabClosures.listen((tab) => this.#onTabClosed(tab)));
+    this.subscribe(() => this.scheduleSave());
+  }
+
+  /** The same array until a tab comes or goes. */
+  get tabs(): readonly BrowserTab[] {
+    return this.#tabs;
+  }
+
+  get current(): BrowserTab | null {
+    return this.#current?.tab ?? null;
+  }
+
+  /** The newest first. */
+  get recentlyClosed(): readonly ClosedTab[] {
+    return this.#recentlyClosed;
+  }
+
+  /** What the tab shows or is going to show; "" for the new-tab page. */
+  urlOf(tab: BrowserTab): string {
+    return tab.state.value.url || (this.#expectedPage(tab)?.url ?? "");
+  }
+
+  /** The page's title, else its address; "" for the app's own pages, which have names. */
+  titleOf(tab: BrowserTab): string {
+    const state = tab.state.value;
+    const { title, url } = (state.title || state.url ? null : this.#expectedPage(tab)) ?? state;
+    return title || (isInternalPageUrl(url) ? "" : url);
+  }
+
+  isShowingNewTabPage(tab: BrowserTab): boolean {
+    return tab.state.value.url === "" && !this.#expectedPage(tab);
+  }
+
+  /** Whether the engine has a page for the tab, so that it can be reloaded. */
+  hasPage(tab: BrowserTab): boolean {
+    return tab.state.value.url !== "" && !this.#expectedPage(tab);
+  }
+
+  /** The tab that shows the same internal page as `url`; null for a page of the web. */
+  findTabShowingInternalPage(url: string, incognito: boolean): BrowserTab | null {
+    const id = internalPageIdOf(url);
+    if (id === null) return null;
+    const shows = (tab: BrowserTab) => internalPageIdOf(this.urlOf(tab)) === id;
+    return this.#tabs.find((tab) => tab.incognito === incognito && !tab.closed && shows(tab)) ?? null;
+  }
+
+  /** The tab whose page opened this one, while it is still there. */
+  openerOf(tab: BrowserTab): BrowserTab | null {
+    const opener = this.#entryOf(tab)?.opener ?? null;
+    return opener && this.#entryOf(opener) ? opener : null;
+  }
+
+  thumbnailOf(tab: BrowserTab): Thumbnail | null {
+    return this.#entryOf(tab)?.thumbnail ?? null;
+  }
+
+  /** Opens a tab behind the current one and shows it; without an address it shows the new-tab page. */
+  async newTab({
+    url = null,
+    incognito = false,
+    opener = null,
+  }: {
+    url?: string | null;
+    incognito?: boolean;
+    opener?: BrowserTab | null;
+  } = {}): Promise<BrowserTab> {
+    void this.captureCurrentThumbnail();
+    const firstUrl = url || null;
+    const tab = await this.#host.createTab({ url: this.prepareTab ? null : firstUrl, incognito });
+    if (this.disposed || this.#closedEarly.has(tab)) {
+      await tab.close();
+      return tab;
+    }
+    const entry = this.#newEntry(tab, { opener });
+    if (this.prepareTab) {
+      await this.#prepare(tab);
+      if (firstUrl) logFailure(tab.loadUrl(firstUrl), "page not loaded: ");
+    }
+    if (firstUrl) entry.placeholder = { title: "", url: firstUrl };
+    const position = this.#current ? this.#entries.indexOf(this.#current) + 1 : this.#entries.length;
+    this.#insert(entry, position);
+    this.#current = entry;
+    this.notify();
+    return tab;
+  }
+
+  /** Loads an address that the person has asked for. The tab counts as showing it before the engine says so. */
+  async load(tab: BrowserTab, url: string): Promise<void> {
+    const entry = this.#entryOf(tab);
+    const expected = { title: "", url };
+    if (entry && tab.state.value.url === "") {
+      entry.pendingPage = entry.preparation = null;
+      entry.placeholder = expected;
+      this.notify();
+    }
+    try {
+      await tab.loadUrl(url);
+    } catch (error) {
+      if (entry?.placeholder === expected) {
+        entry.placeholder = null;
+        this.notify();
+      }
+      throw error;
+    }
+  }
+
+  /** Answers what can be opened again: a web page that isn't incognito. */
+  async closeTab(tab: BrowserTab): Promise<ClosedTab | null> {
+    const entry = this.#entryOf(tab);
+    if (!entry) return null;
+    const closed = this.#remember(entry);
+    await this.#remove(entry);
+    return closed;
+  }
+
+  /** The tab that comes to the front for the current one is its opener, else a neighbour. */
+  async #remove(entry: TabEntry): Promise<void> {
+    const { tab } = entry;
+    const index = this.#entries.indexOf(entry);
+    const opener = this.openerOf(tab);
+    this.#setEntries(this.#entries.toSpliced(index, 1));
+    if (entry === this.#current) {
+      const next = opener && this.#entryOf(opener);
+      this.#makeCurrent(next ?? this.#entries[index] ?? this.#entries.at(-1) ?? null);
+    }
+    this.notify();
+    if (tab.incognito && !this.#tabs.some((other) => other.incognito)) this.onLastIncognitoClosed?.();
+    await tab.close();
+  }
+
+  /** Closes all incognito tabs, or all others. */
+  closeAll(incognito: boolean): Promise<(ClosedTab | null)[]> {
+    const tabs = this.#tabs.filter((tab) => tab.incognito === incognito && tab !== this.current);
+    // Were the current tab not the last to go, others would come to the front on the way and load their pages.
+    if (this.current?.incognito === incognito) tabs.push(this.current);
+    return Promise.all(tabs.map((tab) => this.closeTab(tab)));
+  }
+
+  /** Brings a tab to the front. */
+  async activate(tab: BrowserTab): Promise<void> {
+    const entry = this.#entryOf(tab);
+    if (!entry || entry === this.#current) return;
+    void this.captureCurrentThumbnail();
+    this.#makeCurrent(entry);
+    this.notify();
+  }
+
+  /** Opens a closed tab where it was; null when that has been done already. */
+  async reopenClosed(closed: ClosedTab): Promise<BrowserTab | null> {
+    const place = this.#recentlyClosed.indexOf(closed);
+    if (place < 0) return null;
+    // Taken out at once, or a second tap would open it twice.
+    this.#recentlyClosed = this.#recentlyClosed.toSpliced(place, 1);
+    let tab: BrowserTab;
+    try {
+      tab = await this.#host.createTab();
+    } catch (error) {
+      this.#recentlyClosed = this.#recentlyClosed.toSpliced(place, 0, closed);
+      throw error;
+    }
+    const { url, title, thumbnail, index } = closed;
+    const entry = this.#newEntry(tab, { pendingPage: { url, title }, thumbnail });
+    if (this.prepareTab) await this.#prepare(tab);
+    this.#insert(entry, index);
+    const before = this.current;
+    const replaces = before && !before.incognito && this.isShowingNewTabPage(before);
+    if (!before || replaces) this.#makeCurrent(entry);
+    this.notify();
+    if (replaces) await this.closeTab(before);
+    return tab;
+  }
+
+  /** Shows the new-tab page, in a tab that does so already if there is one. */
+  goHome(): Promise<void> {
+    this.#homeRun ??= this.#showNewTabPage().finally(() => {
+      this.#homeRun = null;
+    });
+    return this.#homeRun;
+  }
+
+  /** Opens an address that another app has handed over; null when it is none that a tab may open from outside. */
+  async openLaunchUrl(url: string): Promise<BrowserTab | null> {
+    if (!isOpenableFromOutside(url)) {
+      debugPrint("a launch address was refused");
+      return null;
+    }
+    const before = this.current;
+    const tab = await this.newTab({ url });
+    // Whoever starts the app with a link doesn't want the empty tab of the start.
+    const isLeftOver = before && !before.incognito && !before.state.value.canGoBack && this.isShowingNewTabPage(before);
+    if (isLeftOver) await this.closeTab(before);
+    return tab;
+  }
+
+  /**
+   * Takes a new picture of the current tab; a page that gives none in time keeps its old one. Nobody has to wait
+   * for it: the engine draws the page also when another one has taken its place. It never fails.
+   */
+  async captureCurrentThumbnail(): Promise<void> {
+    const tab = this.current;
+    if (!tab || tab.closed) return;
+    try {
+      const picture = await this.#within(THUMBNAIL_LIMIT_MS, tab.captureThumbnail());
+      const url = tab.state.value.url;
+      if (!picture || !this.#entryOf(tab)) return;
+      const thumbnail = await this.#thumbnails.keep(picture, tab.incognito);
+      const entry = this.#entryOf(tab);
+      if (!entry) return this.#thumbnails.release(thumbnail);
+      if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
+      entry.thumbnail = thumbnail;
+      entry.thumbnailUrl = url;
+      this.notify();
+    } catch (error) {
+      // A crashed page gives no picture, and must not keep anybody from leaving it.
+      debugPrint(`thumbnail not captured: ${errorText(error)}`);
+    }
+  }
+
+  /** Saves soon: 2 s after the last change, but 10 s after the first one at the latest. */
+  scheduleSave(): void {
+    if (!this.disposed && !this.#restoring) this.#autosave.schedule();
+  }
+
+  /** Stores the tabs that aren't incognito, for the next run. */
+  async saveSession(): Promise<void> {
+    if (this.disposed || this.#restoring) return;
+    this.#autosave.cancel();
+    const saved = this.#entries
+      .filter(({ tab }) => !tab.incognito && !tab.closed)
+      .map((entry) => ({ entry, page: savedPageOf(entry) }))
+      .filter(({ page }) => page.url !== "");
+    const active = Math.max(
+      saved.findIndex(({ entry }) => entry === this.#current),
+      0,
+    );
+    const tabs = [...saved, ...this.#unrestored].map(({ page }) => page);
+    const pictures = [
+      ...saved.map(({ entry, page }) => [entry.thumbnail, entry.thumbnail ? entry.thumbnailUrl : page.url] as const),
+      ...this.#unrestored.map(({ page, thumbnail }) => [thumbnail, page.url] as const),
+    ];
+    await this.#database.setSetting("session", encodeSession({ active, tabs }));
+    await this.#thumbnails.saveSessionThumbs(pictures);
+  }
+
+  /** Opens the tabs of the last run; false when there were none. Each loads its page when it is first shown. */
+  async restoreSession(): Promise<boolean> {
+    if (this.disposed) return false;
+    this.#restoring = true;
+    try {
+      return await this.#restore();
+    } finally {
+      this.#restoring = false;
+    }
+  }
+
+  async #restore(): Promise<boolean> {
+    const session = decodeSession((await this.#database.getSetting("session")) ?? "");
+    if (!session || session.tabs.length === 0 || this.disposed) return false;
+    const thumbnails = await this.#loadThumbnails(session.tabs);
+    const waiting = session.tabs.map((page, index) => ({ page, thumbnail: thumbnails[index] ?? null }));
+    try {
+      while (waiting[0] && !this.disposed) {
+        const { page, thumbnail } = waiting[0];
+        const tab = await this.#host.createTab();
+        if (this.disposed) {
+          logFailure(tab.close(), "tab not closed: ");
+          break;
+        }
+        const entry = this.#newEntry(tab, { pendingPage: page, thumbnail });
+        if (this.prepareTab) entry.preparation = this.#prepareRestored(tab, page.url);
+        this.#insert(entry, this.#entries.length);
+        waiting.shift();
+      }
+    } finally {
+      // When the engine fails on the way, the rest must not be lost with the next save.
+      this.#unrestored = waiting;
+      if (!this.disposed) {
+        const position = Math.min(Math.max(session.active, 0), this.#entries.length - 1);
+        this.#makeCurrent(this.#entries[position] ?? null);
+        this.notify();
+      }
+    }
+    return !this.disposed;
+  }
+
+  async #loadThumbnails(pages: readonly SavedPage[]): Promise<readonly (Thumbnail | null)[]> {
+    try {
+      return await this.#thumbnails.loadSessionThumbs(pages.map(({ url }) => url));
+    } catch (error) {
+      debugPrint(`thumbnails not restored: ${errorText(error)}`);
+      return [];
+    }
+  }
+
+  /** Waits until the page can be served, as long as `awaitPageHostReady` does, and prepares the tab for it. */
+  async #prepareRestored(tab: BrowserTab, url: string): Promise<void> {
+    try {
+      await this.awaitPageHostReady?.(url);
+      await this.prepareTab?.(tab);
+      const ready = this.pendingPageHostReady?.(url);
+      if (ready)
+        logFailure(
+          ready.then(() => this.#prepareLate(tab, url)),
+          "late prepare tab failed: ",
+        );
+    } catch (error) {
+      debugPrint(`prepare tab failed: ${errorText(error)}`);
+    }
+  }
+
+  /** The page's host took too long: the tab is prepared again, and its page too if it has loaded without. */
+  async #prepareLate(tab: BrowserTab, url: string): Promise<void> {
+    const isOpen = () => !this.disposed && !tab.closed && this.#entryOf(tab) !== null;
+    if (!this.prepareTab || !isOpen()) return;
+    await this.prepareTab(tab);
+    if (!isOpen() || this.#entryOf(tab)?.pendingPage || !sameOriginOrExtension(this.urlOf(tab), url)) return;
+    debugPrint(`restored tab ${tab.id}: preload finished late, bridges attached, reloading once`);
+    await tab.reload();
+  }
+
+  async #prepare(tab: BrowserTab): Promise<void> {
+    try {
+      await this.prepareTab?.(tab);
+    } catch (error) {
+      debugPrint(`prepare tab failed: ${errorText(error)}`);
+    }
+  }
+
+  async #showNewTabPage(): Promise<void> {
+    const { current } = this;
+    if (current && this.isShowingNewTabPage(current)) return;
+    const incognito = current?.incognito ?? false;
+    const blank = this.#tabs.find((tab) => tab.incognito === incognito && !tab.closed && this.isShowingNewTabPage(tab));
+    if (blank) await this.activate(blank);
+    else await this.newTab({ incognito });
+  }
+
+  #onNewTabRequested({ opener, url }: { opener: BrowserTab; url: string }): void {
+    if (!this.#entryOf(opener)) return;
+    if (url !== "" && !isOpenableFromOutside(url, this.urlOf(opener))) {
+      debugPrint("a page's new tab was refused");
+      return;
+    }
+    const opening = this.newTab({ url: url || "about:blank", incognito: opener.incognito, opener });
+    logFailure(opening, "new tab not opened: ");
+  }
+
+  #onTabCrashed(tab: BrowserTab): void {
+    const entry = this.#entryOf(tab);
+    if (!entry) return;
+    const now = this.#clock.elapsed();
+    entry.crashTimes = [...entry.crashTimes.filter((time) => now - time <= CRASH_WINDOW_MS), now];
+    const { url, title } = tab.state.value;
+    if (entry !== this.#current) {
+      if (url !== "") entry.pendingPage = { url, title };
+    } else if (entry.crashTimes.length <= MAX_CRASHES) logFailure(tab.reload(), "crashed page not reloaded: ");
+    // Its last picture would look like a page that doesn't answer.
+    else tab.loadError.value = { url, code: FAILED, offline: false };
+  }
+
+  /** What has closed itself is done, and nothing to open again: a sign-in for example. */
+  #onTabClosed(tab: BrowserTab): void {
+    const entry = this.#entryOf(tab);
+    if (!entry) {
+      this.#closedEarly.add(tab);
+      return;
+    }
+    if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
+    logFailure(this.#remove(entry), "tab not closed: ");
+  }
+
+  #newEntry(tab: BrowserTab, known: Partial<TabEntry>): TabEntry {
+    const entry: TabEntry = {
+      tab,
+      opener: null,
+      thumbnail: null,
+      thumbnailUrl: known.thumbnail ? (known.pendingPage?.url ?? "") : "",
+      pendingPage: null,
+      placeholder: null,
+      preparation: null,
+      crashTimes: [],
+      ...known,
+    };
+    tab.state.subscribe(() => {
+      if (tab.state.value.url !== "") entry.placeholder = null;
+    });
+    if (!tab.incognito) {
+      const recorder = new VisitRecorder(tab, this.#database);
+      tab.state.subscribe(() => {
+        recorder.recordTitle();
+        this.scheduleSave();
+      });
+      tab.pageLoads.listen(() => recorder.recordVisit());
+    }
+    return entry;
+  }
+
+  #makeCurrent(entry: TabEntry | null): void {
+    this.#current = entry;
+    if (entry?.pendingPage) logFailure(this.#loadPendingPage(entry, entry.pendingPage), "page not loaded: ");
+  }
+
+  async #loadPendingPage(entry: TabEntry, page: SavedPage): Promise<void> {
+    const { tab, preparation } = entry;
+    entry.pendingPage = entry.preparation = null;
+    entry.placeholder = page;
+    if (preparation) await preparation;
+    if (!tab.closed && !this.disposed) await tab.loadUrl(page.url);
+  }
+
+  /** Keeps a closed web page for `reopenClosed`. */
+  #remember(entry: TabEntry): ClosedTab | null {
+    const { tab, thumbnail } = entry;
+    const url = this.urlOf(tab);
+    if (tab.incognito || !isWebPageUrl(url)) {
+      if (thumbnail) this.#thumbnails.release(thumbnail);
+      return null;
+    }
+    const closed: ClosedTab = { index: this.#entries.indexOf(entry), thumbnail, title: this.titleOf(tab), url };
+    const all = [closed, ...this.#recentlyClosed];
+    this.#recentlyClosed = all.slice(0, MAX_CLOSED_TABS);
+    for (const dropped of all.slice(MAX_CLOSED_TABS))
+      if (dropped.thumbnail) this.#thumbnails.release(dropped.thumbnail);
+    return closed;
+  }
+
+  #entryOf(tab: BrowserTab): TabEntry | null {
+    return this.#entries.find((entry) => entry.tab === tab) ?? null;
+  }
+
+  #expectedPage(tab: BrowserTab): SavedPage | null {
+    const entry = this.#entryOf(tab);
+    return entry?.pendingPage ?? entry?.placeholder ?? null;
+  }
+
+  #insert(entry: TabEntry, position: number): void {
+    this.#setEntries(this.#entries.toSpliced(position, 0, entry));
+  }
+
+  #setEntries(entries: readonly TabEntry[]): void {
+    this.#entries = entries;
+    this.#tabs = entries.map(({ tab }) => tab);
+  }
+
+  /** The promise's value, or null when it takes longer. */
+  #within<T>(ms: number, promise: Promise<T>): Promise<T | null> {
+    return new Promise((resolve, reject) => {
+      const timer = this.#clock.after(ms, () => resolve(null));
+      promise.then(resolve, reject).finally(() => timer.cancel());
+    });
+  }
+}
+
+/** A tab that hasn't been shown yet keeps what it was saved with. */
+function savedPageOf({ tab, pendingPage, placeholder }: TabEntry): SavedPage {
+  const { url, title } = tab.state.value;
+  return pendingPage ?? { url: url || (placeholder?.url ?? ""), title: title || (placeholder?.title ?? "") };
+}
