@@ -4,6 +4,7 @@ import { type AppServices, appServices, type BrowsingDataKind } from "../data/ap
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NCheckRow } from "../kit/content/check-row.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
@@ -64,7 +65,7 @@ function ClearDataDialog({ services, onCleared }: { services: AppServices; onCle
           "所選專案將被永久刪除, 無法恢復。",
           "The selected items will be permanently deleted and cannot be restored.",
         )}
-        icon={0xe0f9}
+        icon={glyphs.info}
         tone="neutral"
       />
       <NActionButton

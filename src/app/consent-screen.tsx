@@ -3,7 +3,8 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import type { NHue } from "../brand/brand-palette.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import type { Glyph } from "../kit/glyphs.ts";
+import { glyphs } from "../kit/glyphs.ts";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { IncognitoViewerPage } from "../tabs/incognito-viewer-page.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -70,19 +71,19 @@ interface Point {
 const points: readonly Point[] = [
   {
     hue: "blue",
-    icon: 0xe1f5,
+    icon: glyphs.history,
     title: ["浏览记录留在你的手机上", "Your browsing history stays on your phone"],
     detail: ["登录后才会随账号同步", "It syncs with your account only after you sign in"],
   },
   {
     hue: "purple",
-    icon: 0xe683,
+    icon: glyphs.hatGlasses,
     title: ["无痕标签不留浏览记录", "Incognito tabs keep no history"],
     detail: ["关掉就清空", "Close them and it is gone"],
   },
   {
     hue: "cyan",
-    icon: 0xe0bb,
+    icon: glyphs.eyeOff,
     title: ["不收集你看了哪些网页", "We do not collect the pages you visit"],
     detail: [
       "网址、标题和网页内容不上传(搜索词除外)",

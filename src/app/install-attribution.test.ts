@@ -20,18 +20,23 @@ function openInstall({ asksForCode = false } = {}) {
     setSetting: async (key: string, value: string) => void rows.set(key, value),
   };
   const events: unknown[] = [];
-  cleanUp.push(BrandEventSink.install(({ type, extra }) => events.push([type, extra])));
+  const takeReports = () => cleanUp.push(BrandEventSink.install(({ type, extra }) => events.push([type, extra])));
   const [page, shell] = linkedMessengers();
   new MethodChannel(shell, "app_shell", new StandardCodec()).setHandler(() => "code 7");
   connectAppShell(page);
   BrandPack.install(new BrandPack({ channel: "shop", features: new Map([["install_clipboard", asksForCode]]) }));
-  return { rows, table, events };
+  return { rows, table, events, takeReports };
 }
 
-test("the first start is reported once, with the code that the landing page left", async () => {
-  const { rows, table, events } = openInstall({ asksForCode: true });
-  await reportInstallOnce(table, false);
-  await reportInstallOnce(table, false);
+test("the first start is reported once, with the code that the landing page left, when somebody takes it", async () => {
+  const { rows, table, events, takeReports } = openInstall({ asksForCode: true });
+  // As the first run has left it, in which nobody took reports.
+  rows.set("brand_install_reported", "0");
+  const reporting = reportInstallOnce(table, true);
+  await new Promise(setImmediate);
+  takeReports();
+  await reporting;
+  await reportInstallOnce(table, true);
   assert.deepEqual(events, [["appInstall", { traceId: "code 7", incognito: false }]]);
   assert.equal(rows.get("brand_install_reported"), "1");
   assert.deepEqual(await firstTouchAttribution(table, null), { channel: "shop", installId: null, traceId: "code 7" });
@@ -39,9 +44,11 @@ test("the first start is reported once, with the code that the landing page left
 
 test("a brand that asks for no code sends none, and an update is no installation", async () => {
   const fresh = openInstall();
+  fresh.takeReports();
   await reportInstallOnce(fresh.table, false);
   assert.deepEqual(fresh.events, [["appInstall", { incognito: false }]]);
   const updated = openInstall();
+  updated.takeReports();
   await reportInstallOnce(updated.table, true);
   assert.deepEqual([updated.events, [...updated.rows.keys()]], [[], ["brand_install_reported"]]);
 });

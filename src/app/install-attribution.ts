@@ -11,15 +11,20 @@ export interface FirstTouchAttribution {
   readonly traceId: string | null;
 }
 
+const NOTED = "0";
+const REPORTED = "1";
+
 /**
- * Reports the first start after the installation, once for all time. Whoever has been through the first run
- * already comes from a version that didn't note it: that is no new installation.
+ * Reports the first start after the installation, once for all time: as soon as somebody takes reports, also when
+ * that is only in a later run. Whoever has been through the first run without a note of it comes from an older
+ * version: that is no new installation.
  */
 export async function reportInstallOnce(table: SettingsTable, onboardingDone: boolean): Promise<void> {
-  if (BrandEventSink.current === null) return;
-  if ((await table.getSetting("brand_install_reported")) !== null) return;
-  await table.setSetting("brand_install_reported", "1");
-  if (onboardingDone) return;
+  const known = await table.getSetting("brand_install_reported");
+  if (known === null) await table.setSetting("brand_install_reported", onboardingDone ? REPORTED : NOTED);
+  if (known === null ? onboardingDone : known !== NOTED) return;
+  await BrandEventSink.whenInstalled();
+  await table.setSetting("brand_install_reported", REPORTED);
   const asksForCode = featureSwitchOr(BrandPack.current, "install_clipboard", false);
   const code = asksForCode ? await takeInstallCode().catch(() => null) : null;
   if (code !== null) await table.setSetting("brand_install_trace_id", code);

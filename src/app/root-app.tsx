@@ -17,6 +17,7 @@ import { AppClosed } from "./app-closed.tsx";
 import { resolveLocale } from "./app-locale.ts";
 import { sectionsOf } from "./app-sections.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
+import { companionsOf } from "./page-companions.ts";
 import { rememberBrightness } from "./remembered-brightness.tsx";
 import type { AppParts } from "./start-up.ts";
 
@@ -48,7 +49,15 @@ export function RootApp({ parts }: { parts: AppParts }) {
 
   // Made once: a changed setting draws only what shows it.
   const home = useMemo(() => {
-    const services = { ...parts, clock: systemClock, lifecycle: appLifecycle, sections: sectionsOf(parts), leaveApp };
+    const services = {
+      ...parts,
+      clock: systemClock,
+      lifecycle: appLifecycle,
+      sections: sectionsOf(parts),
+      companions: companionsOf(parts),
+      signIn: null,
+      leaveApp,
+    };
     return (
       <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
         <BrowserPage services={services} />
@@ -60,7 +69,7 @@ export function RootApp({ parts }: { parts: AppParts }) {
     <Provide of={appLocale} value={locale}>
       <ThemeProvider theme={theme}>
         <AppRootWrapper>
-          <NavigatorView home={home} />
+          <NavigatorView stack={parts.routes} home={home} />
         </AppRootWrapper>
       </ThemeProvider>
     </Provide>

@@ -7,7 +7,8 @@ import { nameForLocale } from "../brand/search-engine.ts";
 import { appServices } from "../data/app-services.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
-import { type Glyph, NIcon } from "../kit/icon.tsx";
+import { type Glyph, glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
@@ -71,7 +72,7 @@ function BrowsingGroup({ settings, engineFeatures }: SettingsProps) {
   return (
     <NListGroup title={texts.pick("浏览", "瀏覽", "Browsing")}>
       <NInfoRow
-        icon={0xe151}
+        icon={glyphs.search}
         title={texts.pick("搜索引擎", "搜尋引擎", "Search engine")}
         subtitle={engine && nameForLocale(engine, context.read(appLocale).toString())}
         chevron
@@ -80,7 +81,7 @@ function BrowsingGroup({ settings, engineFeatures }: SettingsProps) {
       <DefaultBrowserRow />
       {engineFeatures.forceDark && (
         <ChoiceRow<WebDarkMode>
-          icon={0xe11e}
+          icon={glyphs.moon}
           title={texts.pick("网页夜间", "網頁夜間", "Dark web pages")}
           value={settings.webDarkMode}
           options={[
@@ -93,7 +94,7 @@ function BrowsingGroup({ settings, engineFeatures }: SettingsProps) {
       )}
       {engineFeatures.blockImages && (
         <ChoiceRow
-          icon={0xe1c0}
+          icon={glyphs.imageOff}
           title={texts.pick("无图模式", "無圖模式", "No images")}
           value={settings.loadImages}
           options={[
@@ -113,7 +114,7 @@ function DefaultBrowserRow() {
   if (isDefault === null) return null;
   return (
     <NInfoRow
-      icon={0xe0e8}
+      icon={glyphs.globe}
       title={texts.pick("设为默认浏览器", "設為預設瀏覽器", "Set as default browser")}
       subtitle={
         isDefault
@@ -156,7 +157,7 @@ function DownloadsGroup({ settings }: { settings: SettingsStore }) {
   return (
     <NListGroup title={texts.pick("下载与传输", "下載與傳輸", "Downloads")}>
       <ChoiceRow
-        icon={0xe25f}
+        icon={glyphs.signal}
         title={texts.pick("移动网络下载提醒", "行動網路下載提醒", "Mobile data reminder")}
         value={settings.meteredDownloadPrompt}
         options={[
@@ -181,7 +182,7 @@ function SyncGroup({ settings }: { settings: SettingsStore }) {
   return (
     <NListGroup title={texts.pick("同步", "同步", "Sync")}>
       <ChoiceRow
-        icon={0xe3a2}
+        icon={glyphs.monitorSmartphone}
         title={texts.pick("同步打开的标签", "同步開啟的標籤", "Sync open tabs")}
         value={settings.syncOpenTabs}
         options={[
@@ -213,7 +214,7 @@ function AppearanceGroup({ settings }: { settings: SettingsStore }) {
   return (
     <NListGroup title={texts.pick("外观", "外觀", "Appearance")}>
       <ChoiceRow<UiLanguage | "">
-        icon={0xe0fe}
+        icon={glyphs.languages}
         title={texts.pick("语言", "語言", "Language")}
         value={settings.effectiveLanguage ?? ""}
         options={[
@@ -223,7 +224,7 @@ function AppearanceGroup({ settings }: { settings: SettingsStore }) {
         onChosen={(language) => settings.setLanguage(language || null)}
       />
       <ChoiceRow<ThemeMode>
-        icon={0xe2b2}
+        icon={glyphs.sunMoon}
         title={texts.pick("主题", "主題", "Theme")}
         value={settings.themeMode}
         options={[
@@ -234,7 +235,7 @@ function AppearanceGroup({ settings }: { settings: SettingsStore }) {
         onChosen={(mode) => settings.setThemeMode(mode)}
       />
       <ChoiceRow
-        icon={0xe1dd}
+        icon={glyphs.palette}
         title={texts.pick("皮肤", "皮膚", "Skin")}
         value={resolveSkinId(settings.skin)}
         options={allowedSkinIds().map((id) => [id, skinLabel(texts, id)] as const)}
@@ -274,7 +275,7 @@ function PrivacyGroup() {
   return (
     <NListGroup title={texts.pick("隐私与安全", "隱私與安全", "Privacy and security")}>
       <NInfoRow
-        icon={0xe18e}
+        icon={glyphs.trash2}
         title={texts.pick("清除浏览数据", "清除瀏覽資料", "Clear browsing data")}
         subtitle={clearableKindsText(context)}
         chevron
@@ -290,13 +291,13 @@ function AboutGroup() {
   const brand = BrandPack.current;
   const openPage = pageOpener.current;
   const documents: [icon: Glyph, title: string, url: string | null][] = [
-    [0xe158, texts.pick("隐私政策", "隱私政策", "Privacy policy"), brand.links.privacy],
-    [0xe0cc, texts.pick("用户协议", "使用者協議", "Terms of service"), brand.links.terms],
+    [glyphs.shield, texts.pick("隐私政策", "隱私政策", "Privacy policy"), brand.links.privacy],
+    [glyphs.fileText, texts.pick("用户协议", "使用者協議", "Terms of service"), brand.links.terms],
   ];
   return (
     <NListGroup title={texts.pick("关于", "關於", "About")}>
       <NInfoRow
-        icon={0xe0f9}
+        icon={glyphs.info}
         title={brand.appTitleFor(context.read(appLocale).language)}
         subtitle={`${texts.pick("版本", "版本", "Version")} ${APP_VERSION}`}
       />
@@ -308,7 +309,7 @@ function AboutGroup() {
               key={title}
               icon={icon}
               title={title}
-              trailing={<NIcon glyph={0xe0b9} size={20} className={styles.outside} />}
+              trailing={<NIcon glyph={glyphs.externalLink} size={20} className={styles.outside} />}
               onTap={() => openPage(url, false)}
             />
           ),

@@ -15,8 +15,10 @@ import { SettingsStore } from "../settings/settings-store.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { RouteStack } from "../toolkit/route-stack.ts";
 import { reportInstallOnce } from "./install-attribution.ts";
 
 /** What lives as long as the app and is handed to its screens. */
@@ -27,6 +29,10 @@ export interface AppParts {
   readonly engine: EngineHost;
   readonly capabilities: EngineCapabilities;
   readonly thumbnails: TabThumbnails;
+  /** Whose bookmarks the app shows; 0 while nobody is signed in. */
+  readonly owner: ValueNotifier<bigint>;
+  /** The screens, from the browser page up: observers join it before the first one is shown. */
+  readonly routes: RouteStack;
   /** The app's own files lie in here; null where the shell has no place for them. */
   readonly filesDir: string | null;
 }
@@ -80,7 +86,9 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
-  return { platform, database, settings, engine, capabilities, thumbnails, filesDir };
+  const owner = new ValueNotifier(0n);
+  const routes = new RouteStack();
+  return { platform, database, settings, engine, capabilities, thumbnails, filesDir, owner, routes };
 }
 
 async function needed<T>(part: StartUpError["part"], name: string, work: () => Promise<T> | T): Promise<T> {

@@ -4,17 +4,42 @@
  */
 export class HookSlot<F extends (...args: never[]) => unknown> {
   #hook: F | null = null;
+  readonly #waiting: ((hook: F) => void)[] = [];
 
   /** Null until an owner has installed it. */
   get current(): F | null {
     return this.#hook;
   }
 
+  /** Settles with the first hook that is installed, at once when there is one. */
+  whenInstalled(): Promise<F> {
+    return this.#hook ? Promise.resolve(this.#hook) : new Promise((resolve) => this.#waiting.push(resolve));
+  }
+
   /** The newest one counts. The returned function removes it again, unless another has replaced it. */
   install(hook: F): () => void {
     this.#hook = hook;
+    for (const resolve of this.#waiting.splice(0)) resolve(hook);
     return () => {
       if (this.#hook === hook) this.#hook = null;
+    };
+  }
+}
+
+/** Like `HookSlot`, for places that several owners join. */
+export class HookList<F extends (...args: never[]) => unknown> {
+  #hooks: readonly F[] = [];
+
+  /** In the order in which they have come. */
+  get all(): readonly F[] {
+    return this.#hooks;
+  }
+
+  /** The returned function removes it again. */
+  install(hook: F): () => void {
+    this.#hooks = [...this.#hooks, hook];
+    return () => {
+      this.#hooks = this.#hooks.filter((other) => other !== hook);
     };
   }
 }

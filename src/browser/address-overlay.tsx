@@ -6,7 +6,7 @@ import { useLiveQuery } from "../data/use-live-query.tsx";
 import { NBadge } from "../kit/content/badges.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
 import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -15,10 +15,6 @@ import styles from "./address-overlay.module.css";
 import { MAX_BOOKMARKS, MAX_SUGGESTIONS, mergeSuggestions } from "./address-suggestions.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
-
-const paste: Glyph = 0xe085;
-const bookmark: Glyph = 0xe060;
-const history: Glyph = 0xe1f5;
 
 /** Covers the page while somebody types an address: search engines, the clipboard and what they may mean. */
 export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
@@ -55,7 +51,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
           <NListGroup>
             <NInfoRow
               title={texts.pick("粘贴剪贴板内容", "Paste from clipboard")}
-              icon={paste}
+              icon={glyphs.clipboard}
               onTap={() => page.pasteAndGo(current)}
             />
           </NListGroup>
@@ -72,7 +68,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
                   title={title}
                   subtitle={url}
                   subtitleLines={1}
-                  icon={kind === "bookmark" ? bookmark : history}
+                  icon={kind === "bookmark" ? glyphs.bookmark : glyphs.history}
                   trailing={kind === "bookmark" && <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />}
                   onTap={() => open(url)}
                 />

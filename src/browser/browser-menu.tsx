@@ -1,6 +1,6 @@
 import { isInternalPageUrl, isWebPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import {
   type NActionSheetHeader,
   type NMenuEntry,
@@ -12,24 +12,12 @@ import { runAction } from "../kit/press.tsx";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import { trackAction } from "../reporting/brand-events.ts";
 import { textZooms } from "../settings/settings-store.ts";
+import type { AppSection } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { isWebDarkOn } from "../tabs/page-settings.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { tabTitleOf } from "./tab-title.ts";
-
-const forward: Glyph = 0xe049;
-const reload: Glyph = 0xe149;
-const share: Glyph = 0xe156;
-const findInPage: Glyph = 0xe5ad;
-const bookmarks: Glyph = 0xe060;
-const history: Glyph = 0xe1f5;
-const downloads: Glyph = 0xe0b2;
-const incognito: Glyph = 0xe683;
-const moon: Glyph = 0xe11e;
-const monitor: Glyph = 0xe11d;
-const noImages: Glyph = 0xe1c0;
-const settings: Glyph = 0xe154;
 
 /** The page that the menu was opened for. */
 interface MenuPage {
@@ -57,11 +45,17 @@ export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | 
     header: headerOf(menu, isBookmarked),
     quickActions: pageActions(menu),
     toggles: capabilities ? pageSettings(menu, capabilities) : [],
-    links: page.sections.settings
-      ? [{ icon: settings, label: menu.pick("设置", "Settings"), onTap: () => page.openInternalRoute("settings") }]
-      : [],
+    links: page.services.sections.filter(({ id }) => id === "settings").map((section) => sectionEntry(page, section)),
     stepper: capabilities?.textZoom ? textSize(menu) : null,
   });
+}
+
+function sectionEntry(page: BrowserPageState, section: AppSection): NMenuEntry {
+  return {
+    icon: section.icon,
+    label: section.name(page.context),
+    onTap: () => page.openInternalRoute(section.id),
+  };
 }
 
 function headerOf({ page, tab, url, isShareable, pick }: MenuPage, bookmarked: boolean): NActionSheetHeader {
@@ -78,15 +72,20 @@ function headerOf({ page, tab, url, isShareable, pick }: MenuPage, bookmarked: b
 function pageActions({ page, tab, url, isShareable, pick }: MenuPage): NMenuEntry[] {
   return [
     {
-      icon: forward,
+      icon: glyphs.arrowRight,
       label: pick("前进", "Forward"),
       enabled: tab?.state.value.canGoForward ?? false,
       onTap: () => tab?.goForward(),
     },
-    { icon: reload, label: pick("刷新", "Reload"), enabled: url !== "", onTap: () => tab?.reload() },
-    { icon: share, label: pick("分享", "Share"), enabled: isShareable, onTap: () => tab && page.shareCurrentPage(tab) },
+    { icon: glyphs.rotateCw, label: pick("刷新", "Reload"), enabled: url !== "", onTap: () => tab?.reload() },
     {
-      icon: findInPage,
+      icon: glyphs.share2,
+      label: pick("分享", "Share"),
+      enabled: isShareable,
+      onTap: () => tab && page.shareCurrentPage(tab),
+    },
+    {
+      icon: glyphs.textSearch,
       label: pick("页内查找", "Find in page"),
       enabled: tab !== null,
       onTap: () => page.openFindBar(),
@@ -94,19 +93,11 @@ function pageActions({ page, tab, url, isShareable, pick }: MenuPage): NMenuEntr
   ];
 }
 
-/** The sections of the app. One that gets a screen joins here, in the place that it shall have. */
 function sectionEntries({ page, pick }: MenuPage): NMenuEntry[] {
-  const sections = [
-    { id: "bookmarks", icon: bookmarks, label: pick("书签", "Bookmarks") },
-    { id: "history", icon: history, label: pick("历史", "History") },
-    { id: "downloads", icon: downloads, label: pick("下载", "Downloads") },
-  ] as const;
   return [
-    ...sections
-      .filter(({ id }) => page.sections[id])
-      .map(({ id, icon, label }) => ({ icon, label, onTap: () => page.openInternalRoute(id) })),
+    ...page.services.sections.filter((section) => section.isInMenu?.()).map((section) => sectionEntry(page, section)),
     {
-      icon: incognito,
+      icon: glyphs.hatGlasses,
       label: pick("无痕标签", "Incognito"),
       onTap: () => {
         trackAction(page.pageSource, "tab_incognito", { itemType: "tab" });
@@ -121,20 +112,20 @@ function pageSettings({ page, tab, url, pick }: MenuPage, capabilities: EngineCa
   const store = page.services.settings;
   const toggles: (NToggleEntry | false)[] = [
     capabilities.forceDark && {
-      icon: moon,
+      icon: glyphs.moon,
       label: pick("网页夜间", "Dark web pages"),
       value: isWebDarkOn(store, deviceFacts.value.brightness),
       onChanged: (on) => runAction(() => store.setWebDarkMode(on ? "on" : "off")),
     },
     capabilities.desktopMode && {
-      icon: monitor,
+      icon: glyphs.monitor,
       label: pick("桌面版", "Desktop site"),
       value: tab?.desktopMode.value ?? false,
       enabled: tab !== null,
       onChanged: (on) => runAction(() => tab?.setDesktopMode(on)),
     },
     capabilities.blockImages && {
-      icon: noImages,
+      icon: glyphs.imageOff,
       label: pick("无图模式", "No images"),
       value: !store.loadImages,
       onChanged: (on) =>

@@ -13,6 +13,7 @@ import { SettingsStore } from "../settings/settings-store.ts";
 import { FakeEngine } from "../tabs/fake-engine.ts";
 import { NotedDatabase, noPictures } from "../tabs/fake-tab-storage.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { RouteStack } from "../toolkit/route-stack.ts";
@@ -62,7 +63,10 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       thumbnails: noPictures,
       clock,
       lifecycle: new AppLifecycle(),
-      sections: {},
+      sections: [],
+      companions: [],
+      owner: new ValueNotifier(0n),
+      signIn: null,
       leaveApp() {},
     },
     screen,

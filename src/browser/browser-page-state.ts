@@ -11,14 +11,14 @@ import type { AppDatabase } from "../data/app-database.ts";
 import {
   installAppShellHandler,
   moveToBackground,
-  openDownloads,
   setLaunchDrainHook,
   share,
   takeLaunchUrl,
 } from "../platform/app-shell.ts";
-import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../reporting/brand-events.ts";
+import { trackNavigateToTabs, trackSearchEvent } from "../reporting/brand-events.ts";
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
+import type { AppSection, BrowserPageLink, PageCompanion, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { INTERNET_DISCONNECTED } from "../tabs/load-error-kind.ts";
@@ -26,12 +26,11 @@ import { applyEngineSettings } from "../tabs/page-settings.ts";
 import { TabManager } from "../tabs/tab-manager.ts";
 import type { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
-import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import { type ValueListenable, ValueNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, delay } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import type { AppSections } from "./app-sections.ts";
 import { BackPressController } from "./back-press-controller.ts";
 import { searchQueryOf } from "./search-query.ts";
 import { showPage } from "./show-page.ts";
@@ -43,7 +42,12 @@ export interface BrowserPageServices {
   readonly thumbnails: TabThumbnails;
   readonly clock: Clock;
   readonly lifecycle: AppLifecycle;
-  readonly sections: AppSections;
+  readonly sections: readonly AppSection[];
+  readonly companions: readonly PageCompanion[];
+  /** Whose bookmarks the page shows; 0 while nobody is signed in. */
+  readonly owner: ValueListenable<bigint>;
+  /** Lets a person sign in, and tells whether they have; null where nobody can. */
+  readonly signIn: ((page: BrowserPageLink) => Promise<boolean>) | null;
   /** Ends the app, on a device where it can't be put into the background. */
   leaveApp(): void;
 }
@@ -85,7 +89,7 @@ const PICTURE_MS = 150;
  * Components draw from the notifiers and call the operations. Everything that happens to tabs goes through
  * `tabs`, where it can be followed.
  */
-export class BrowserPageState {
+export class BrowserPageState implements BrowserPageLink {
   readonly services: BrowserPageServices;
   readonly tabs: TabManager;
   readonly switcherOpen = new ValueNotifier(false);
@@ -96,9 +100,6 @@ export class BrowserPageState {
   readonly editing = new ValueNotifier<AddressEditing | null>(null);
   /** The search engine for the next submission only. */
   readonly chosenEngine = new ValueNotifier<SearchEngine | null>(null);
-  readonly sections: AppSections;
-  /** Whose bookmarks the page shows: those of nobody signed in. */
-  readonly accountId = 0n;
 
   readonly #screen: BrowserScreen;
   readonly #backPress: BackPressController;
@@ -111,7 +112,6 @@ export class BrowserPageState {
 
   constructor(services: BrowserPageServices, screen: BrowserScreen) {
     this.services = services;
-    this.sections = { downloads: () => this.#openSystemDownloads(), ...services.sections };
     this.#screen = screen;
     this.#backPress = new BackPressController(services.clock);
     const { engine, database, thumbnails, clock } = services;
@@ -122,15 +122,19 @@ export class BrowserPageState {
     return this.#screen.context;
   }
 
-  /** The name of the page in reports. */
   get pageSource(): "new_tab" | "web" {
     const { current } = this.tabs;
     return current && this.tabs.isShowingNewTabPage(current) ? "new_tab" : "web";
   }
 
-  /** Called when the page is first shown. Services that join it later do so here. */
+  get accountId(): bigint {
+    return this.services.owner.value;
+  }
+
+  /** Called when the page is first shown. */
   start(): void {
-    const { engine, settings, lifecycle } = this.services;
+    const { engine, settings, lifecycle, companions } = this.services;
+    for (const join of companions) this.#releases.push(join(this));
     this.#releases.push(
       deviceFacts.subscribe(() => this.#onDeviceChanged()),
       reportingSuppression.install(() => this.tabs.current?.incognito ?? false),
@@ -278,7 +282,6 @@ export class BrowserPageState {
     this.editing.value = null;
   }
 
-  /** Opens what was typed or chosen for a tab: a page of the app, an address or a search. */
   async submitAddress(
     tab: BrowserTab | null,
     text: string,
@@ -314,12 +317,15 @@ export class BrowserPageState {
     await this.submitAddress(tab, text);
   }
 
-  /** Opens a section of the app by its id; behind a slash it may name a part of the section. */
-  async openInternalRoute(target: string): Promise<void> {
-    const [id] = target.split("/");
-    const section = Object.entries(this.sections).find(([name]) => name === id)?.[1];
-    if (id === "downloads") trackAction(this.pageSource, "downloads", { itemType: "download" });
-    if (section) await this.openRouteResult(section(this.context));
+  async openInternalRoute(target: string, details: Partial<SectionRequest> = {}): Promise<void> {
+    const end = `${target}/`.indexOf("/");
+    const section = this.services.sections.find(({ id }) => id === target.slice(0, end));
+    const request = { part: target.slice(end + 1), query: "", report: true, ...details };
+    if (section) await this.openRouteResult(section.open(this, request));
+  }
+
+  async ensureSignedIn(): Promise<boolean> {
+    return (await this.services.signIn?.(this)) ?? false;
   }
 
   /** Opens the address that a person has chosen on a screen, once they have. */
@@ -329,14 +335,6 @@ export class BrowserPageState {
     if (!url || !current || this.#disposed) return;
     if (resolveActivityPage(InternalPageRegistry.shared, url.trim())) await this.submitAddress(current, url);
     else await this.tabs.load(current, url);
-  }
-
-  /** What there is without a screen of the app's own: the folder in which the files lie. */
-  async #openSystemDownloads(): Promise<undefined> {
-    const wasShown = await openDownloads();
-    if (!wasShown && !this.#disposed) {
-      this.#screen.showToast(this.#pick("没能打开下载文件夹", "Couldn't open the downloads folder"));
-    }
   }
 
   /** Bookmarks a page, or takes its bookmark away. */
@@ -349,15 +347,13 @@ export class BrowserPageState {
 
   /** Hands a tab's page to other apps. */
   async shareCurrentPage(tab: BrowserTab): Promise<void> {
-    const wasShown = await share(this.tabs.urlOf(tab), this.tabs.titleOf(tab));
-    if (wasShown && !tab.incognito) recordMemberEvent("content_shared");
+    const url = this.tabs.urlOf(tab);
+    const wasShown = await share(url, this.tabs.titleOf(tab));
+    if (wasShown && !tab.incognito) recordMemberEvent("content_shared", url);
     else if (!wasShown && !this.#disposed) this.#screen.showToast(this.#pick("没能打开分享", "Couldn't open sharing"));
   }
 
-  /**
-   * Opens an address that didn't come from the address bar; see `showPage`. While one is being opened, others
-   * are ignored: they come from impatient presses.
-   */
+  /** See `showPage`. While an address is being opened, others are ignored: they come from impatient presses. */
   async openPageUrl(url: string, reuse = false): Promise<void> {
     if (this.#opening) return;
     if (!isInternalPageUrl(url) && !isOpenableFromOutside(url)) {

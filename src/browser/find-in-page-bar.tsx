@@ -1,17 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import styles from "./find-in-page-bar.module.css";
-
-const previous: Glyph = 0xe070;
-const next: Glyph = 0xe06d;
-const close: Glyph = 0xe1b2;
 
 /** Searches the current page while one types; it stands in place of the address bar. */
 export function FindInPageBar({ page }: { page: BrowserPageState }) {
@@ -57,13 +53,17 @@ export function FindInPageBar({ page }: { page: BrowserPageState }) {
         />
         <output className={styles.count}>{`${matches.active}/${matches.total}`}</output>
         <NToolbarButton
-          icon={previous}
+          icon={glyphs.chevronUp}
           label={texts.pick("上一个", "Previous")}
           onPressed={canStep ? step(false) : null}
         />
-        <NToolbarButton icon={next} label={texts.pick("下一个", "Next")} onPressed={canStep ? step(true) : null} />
         <NToolbarButton
-          icon={close}
+          icon={glyphs.chevronDown}
+          label={texts.pick("下一个", "Next")}
+          onPressed={canStep ? step(true) : null}
+        />
+        <NToolbarButton
+          icon={glyphs.x}
           label={texts.pick("关闭查找", "Close find")}
           onPressed={() => page.closeFindInPage()}
         />

@@ -9,7 +9,8 @@ import { useLiveQuery } from "../data/use-live-query.tsx";
 import { hostOrSelf } from "../formats/web-addresses.ts";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
 import { NIconTile } from "../kit/content/icon-tile.tsx";
-import { type Glyph, NIcon } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
@@ -22,9 +23,6 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import styles from "./new-tab-page.module.css";
-
-const search: Glyph = 0xe151;
-const incognitoHat: Glyph = 0xe683;
 
 /** What a tab without a page shows: who the browser is, where to type, and the person's own sites. */
 export function NewTabPage({ page, incognito }: { page: BrowserPageState; incognito: boolean }) {
@@ -58,7 +56,7 @@ function IncognitoHeader() {
   const texts = appLocalizationsOf(useUiContext());
   return (
     <>
-      <NIcon glyph={incognitoHat} size={64} className={styles.hat} />
+      <NIcon glyph={glyphs.hatGlasses} size={64} className={styles.hat} />
       <h1 className={styles.title}>{texts.pick("无痕标签", "Incognito")}</h1>
       <p className={styles.tagline}>
         {texts.pick(
@@ -81,7 +79,7 @@ function SearchButton({ page }: { page: BrowserPageState }) {
       onClick={() => flushSync(() => page.onAddressFocusChanged(true))}
     >
       <Ink />
-      <NIcon glyph={search} size={20} />
+      <NIcon glyph={glyphs.search} size={20} />
       {texts.pick("搜索或输入网址", "Search or type URL")}
     </button>
   );

@@ -1,5 +1,5 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { openNetworkSettings } from "../platform/app-shell.ts";
@@ -9,10 +9,6 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { useCurrentPage, useLoadError } from "./use-current-page.tsx";
-
-const noConnection: Glyph = 0xe1af;
-const unsafe: Glyph = 0xe1fe;
-const broken: Glyph = 0xe0cd;
 
 /** Covers the page of the current tab while that couldn't be loaded, says why, and offers the way on. */
 export function PageErrorOverlay({ page }: { page: BrowserPageState }) {
@@ -34,7 +30,7 @@ function ErrorPanel({ page, tab, error }: { page: BrowserPageState; tab: Browser
     case "offline":
       return (
         <NStatusPanel
-          icon={noConnection}
+          icon={glyphs.wifiOff}
           mood="sleepy"
           title={texts.pick("网络睡着了", "No connection")}
           message={texts.pick(
@@ -50,7 +46,7 @@ function ErrorPanel({ page, tab, error }: { page: BrowserPageState; tab: Browser
     case "certificate":
       return (
         <NStatusPanel
-          icon={unsafe}
+          icon={glyphs.shieldAlert}
           mood="surprised"
           title={texts.pick("连接不安全", "Connection not secure")}
           message={texts.pick(
@@ -65,7 +61,7 @@ function ErrorPanel({ page, tab, error }: { page: BrowserPageState; tab: Browser
     case "other":
       return (
         <NStatusPanel
-          icon={broken}
+          icon={glyphs.fileX}
           mood="surprised"
           title={texts.pick("这个网页打不开", "This page can't be opened")}
           message={texts.pick(

@@ -3,7 +3,7 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import type { PinResult } from "../data/speed-dial-site.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
@@ -15,12 +15,6 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import type { TabActions } from "./tab-grid.tsx";
 import { displayTitle } from "./tab-title.ts";
-
-const closeAll: Glyph = 0xe240;
-const copy: Glyph = 0xe09e;
-const share: Glyph = 0xe156;
-const pin: Glyph = 0xe259;
-const globe: Glyph = 0xe0e8;
 
 /** What the buttons and cards of the tab switcher do. Whatever opens a tab also closes the switcher. */
 export class TabSwitcherActions implements TabActions {
@@ -64,7 +58,7 @@ export class TabSwitcherActions implements TabActions {
     const label = this.#pick("全部关闭", "Close all");
     const onTap = () => this.#closeAll(incognito, label);
     await showActionSheet(this.#context, [
-      { icon: closeAll, label, onTap, enabled: this.#page.tabs.tabs.some((tab) => tab.incognito === incognito) },
+      { icon: glyphs.listX, label, onTap, enabled: this.#page.tabs.tabs.some((tab) => tab.incognito === incognito) },
     ]);
   }
 
@@ -88,7 +82,7 @@ export class TabSwitcherActions implements TabActions {
               title={closed.title || closed.url}
               subtitle={closed.url}
               subtitleLines={1}
-              icon={globe}
+              icon={glyphs.globe}
               hue="blue"
               onTap={() => close(closed)}
             />
@@ -109,16 +103,21 @@ export class TabSwitcherActions implements TabActions {
     const enabled = isWebPageUrl(url);
     const entries: NMenuEntry[] = [
       {
-        icon: copy,
+        icon: glyphs.copy,
         label: this.#pick("复制网址", "Copy address"),
         enabled,
         onTap: () => this.#page.copyCurrentAddress(url),
       },
-      { icon: share, label: this.#pick("分享", "Share"), enabled, onTap: () => this.#page.shareCurrentPage(tab) },
+      {
+        icon: glyphs.share2,
+        label: this.#pick("分享", "Share"),
+        enabled,
+        onTap: () => this.#page.shareCurrentPage(tab),
+      },
     ];
     if (!tab.incognito) {
       const label = this.#pick("固定到新标签页", "Pin to new tab page");
-      entries.push({ icon: pin, label, enabled, onTap: () => this.#pin(url, tabs.titleOf(tab)) });
+      entries.push({ icon: glyphs.pin, label, enabled, onTap: () => this.#pin(url, tabs.titleOf(tab)) });
     }
     await showActionSheet(this.#context, entries);
   }

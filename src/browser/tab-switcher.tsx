@@ -5,7 +5,7 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NSearchField } from "../kit/content/search-field.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
 import { NNoticePanel } from "../kit/shells/notice-panel.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -26,10 +26,6 @@ import { TabGrid } from "./tab-grid.tsx";
 import styles from "./tab-switcher.module.css";
 import { TabSwitcherActions } from "./tab-switcher-actions.tsx";
 import { displayTitle } from "./tab-title.ts";
-
-const more: Glyph = 0xe0b6;
-const plus: Glyph = 0xe13d;
-const layers: Glyph = 0xe52a;
 
 /** All open tabs, over the whole browser page: to look through, to change and to tidy up. */
 export function TabSwitcher({ page }: { page: BrowserPageState }) {
@@ -90,7 +86,7 @@ function SwitcherPanel(props: {
             />
           </div>
           <NToolbarButton
-            icon={more}
+            icon={glyphs.ellipsis}
             label={texts.pick("更多", "More")}
             onPressed={() => actions.showMore(showsIncognito)}
           />
@@ -100,12 +96,12 @@ function SwitcherPanel(props: {
         {visible.length > 0 ? (
           <TabGrid key={String(showsIncognito)} manager={manager} tabs={visible} actions={actions} />
         ) : count > 0 ? (
-          <NStatusPanel icon={layers} mood="curious" title={texts.pick("没有匹配的标签", "No matching tabs")} />
+          <NStatusPanel icon={glyphs.layers2} mood="curious" title={texts.pick("没有匹配的标签", "No matching tabs")} />
         ) : showsIncognito ? (
           <IncognitoNotice onAction={() => actions.openNew(true)} />
         ) : (
           <NStatusPanel
-            icon={layers}
+            icon={glyphs.layers2}
             mood="curious"
             title={texts.pick("这里还没有标签", "No tabs here yet")}
             primaryLabel={texts.pick("新建标签页", "New tab")}
@@ -126,7 +122,7 @@ function SwitcherPanel(props: {
             )}
           </div>
           <NToolbarButton
-            icon={plus}
+            icon={glyphs.plus}
             filled
             label={
               showsIncognito ? texts.pick("新建无痕标签页", "New incognito tab") : texts.pick("新建标签页", "New tab")

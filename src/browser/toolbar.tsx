@@ -1,6 +1,6 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { Ink } from "../kit/ink.tsx";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
 import { runAction } from "../kit/press.tsx";
@@ -12,11 +12,6 @@ import type { BrowserPageState } from "./browser-page-state.ts";
 import styles from "./toolbar.module.css";
 import { useCurrentPage } from "./use-current-page.tsx";
 
-const back: Glyph = 0xe048;
-const forward: Glyph = 0xe049;
-const home: Glyph = 0xe0f5;
-const menu: Glyph = 0xe115;
-
 /** The buttons under the page. */
 export function BrowserToolbar({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
@@ -26,18 +21,22 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
       <NBarSurface>
         <div className={styles.buttons}>
           <NToolbarButton
-            icon={back}
+            icon={glyphs.arrowLeft}
             label={texts.pick("后退", "Back")}
             onPressed={tab && state.canGoBack ? () => tab.goBack() : null}
           />
           <NToolbarButton
-            icon={forward}
+            icon={glyphs.arrowRight}
             label={texts.pick("前进", "Forward")}
             onPressed={tab && state.canGoForward ? () => tab.goForward() : null}
           />
-          <NToolbarButton icon={home} label={texts.pick("主页", "Home")} onPressed={() => page.tabs.goHome()} />
+          <NToolbarButton icon={glyphs.home} label={texts.pick("主页", "Home")} onPressed={() => page.tabs.goHome()} />
           <TabCountButton page={page} label={texts.pick("标签页", "Tabs")} />
-          <NToolbarButton icon={menu} label={texts.pick("菜单", "Menu")} onPressed={() => showBrowserMenu(page, tab)} />
+          <NToolbarButton
+            icon={glyphs.menu}
+            label={texts.pick("菜单", "Menu")}
+            onPressed={() => showBrowserMenu(page, tab)}
+          />
         </div>
       </NBarSurface>
     </NBottomBar>

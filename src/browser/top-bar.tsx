@@ -4,7 +4,8 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import { type Glyph, NIcon } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { addressDisplayHost } from "../tabs/page-titles.ts";
@@ -15,9 +16,6 @@ import { LoadProgressBar } from "./load-progress-bar.tsx";
 import { internalPageDisplayText } from "./tab-title.ts";
 import styles from "./top-bar.module.css";
 import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
-
-const stop: Glyph = 0xe1b2;
-const incognitoHat: Glyph = 0xe683;
 
 /** The address over the page. The new-tab page has a search field of its own and needs none. */
 export function TopBar({ page }: { page: BrowserPageState }) {
@@ -70,7 +68,7 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
       // In the field, so that this keeps its width when the button comes and goes.
       trailing={
         state.loading ? (
-          <NToolbarButton icon={stop} label={texts.pick("停止", "Stop")} onPressed={() => tab?.stopLoading()} />
+          <NToolbarButton icon={glyphs.x} label={texts.pick("停止", "Stop")} onPressed={() => tab?.stopLoading()} />
         ) : (
           tab?.incognito && <IncognitoMark />
         )
@@ -89,7 +87,7 @@ function IncognitoMark() {
   const label = appLocalizationsOf(useUiContext()).pick("无痕标签", "Incognito");
   return (
     <span className={styles.incognito} role="img" title={label} aria-label={label}>
-      <NIcon glyph={incognitoHat} size={18} />
+      <NIcon glyph={glyphs.hatGlasses} size={18} />
     </span>
   );
 }

@@ -1,9 +1,7 @@
 import { type Color, cssColor } from "../base/color.ts";
+import type { Glyph } from "./glyphs.ts";
 import styles from "./icon.module.css";
 import "./kit.css";
-
-/** A line icon: its code point in the icon font. */
-export type Glyph = number;
 
 /** A line icon in the colour and size of the text around it, unless it gets its own. */
 export function NIcon(props: { glyph: Glyph; size?: number; color?: Color; className?: string }) {

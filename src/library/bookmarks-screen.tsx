@@ -5,7 +5,7 @@ import type { Bookmark, BookmarkEdit } from "../data/bookmark.ts";
 import { useLiveQueryState } from "../data/use-live-query.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { promptForTexts } from "../kit/overlays/prompts.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { useTheme } from "../kit/use-theme.tsx";
@@ -14,10 +14,6 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { GrowingList } from "./growing-list.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
-
-const bookmarkIcon: Glyph = 0xe060;
-const pencil: Glyph = 0xe1f9;
-const close: Glyph = 0xe1b2;
 
 interface BookmarksProps {
   readonly database: AppDatabase;
@@ -62,7 +58,7 @@ function BookmarksRoutePage({ database, owner, onChanged }: BookmarksProps) {
       items={found}
       failed={failed}
       onRetry={retry}
-      emptyIcon={bookmarkIcon}
+      emptyIcon={glyphs.bookmark}
       emptyText={
         result?.length
           ? texts.pick("没有匹配的书签", "沒有匹配的書籤", "No matching bookmarks")
@@ -79,20 +75,20 @@ function BookmarksRoutePage({ database, owner, onChanged }: BookmarksProps) {
           keyOf={({ id }) => String(id)}
           rowOf={(bookmark) => (
             <NInfoRow
-              icon={bookmarkIcon}
+              icon={glyphs.bookmark}
               title={bookmark.title || bookmark.url}
               subtitle={bookmark.url}
               subtitleLines={1}
               trailing={
                 <>
                   <NToolbarButton
-                    icon={pencil}
+                    icon={glyphs.pencil}
                     color={onSurfaceVariant}
                     label={texts.pick("编辑", "編輯", "Edit")}
                     onPressed={() => edit(bookmark)}
                   />
                   <NToolbarButton
-                    icon={close}
+                    icon={glyphs.x}
                     color={onSurfaceVariant}
                     label={deleteLabel(texts)}
                     onPressed={() => remove(bookmark)}

@@ -7,7 +7,7 @@ import { formatYearMonthDay } from "../formats/dates.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NSectionLabel } from "../kit/content/list-group.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { useTheme } from "../kit/use-theme.tsx";
@@ -16,11 +16,6 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { GrowingList } from "./growing-list.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
-
-const trash: Glyph = 0xe18e;
-const clock: Glyph = 0xe1f5;
-const globe: Glyph = 0xe0e8;
-const close: Glyph = 0xe1b2;
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -64,13 +59,13 @@ function HistoryRoutePage({ database }: { database: AppDatabase }) {
   return (
     <LibraryScreen
       title={texts.pick("历史记录", "歷史記錄", "History")}
-      actions={<NToolbarButton icon={trash} label={texts.pick("清空", "清空", "Clear")} onPressed={clear} />}
+      actions={<NToolbarButton icon={glyphs.trash2} label={texts.pick("清空", "清空", "Clear")} onPressed={clear} />}
       searchHint={texts.pick("搜索历史", "搜尋歷史", "Search history")}
       onSearch={setSearch}
       items={result?.entries ?? null}
       failed={failed}
       onRetry={retry}
-      emptyIcon={clock}
+      emptyIcon={glyphs.history}
       emptyText={
         result?.search === ""
           ? texts.pick("还没有浏览记录", "還沒有瀏覽記錄", "No history yet")
@@ -85,13 +80,13 @@ function HistoryRoutePage({ database }: { database: AppDatabase }) {
             <>
               {startsDay(entries, index) && <NSectionLabel text={dayHeading(context, lastVisitedAt)} />}
               <NInfoRow
-                icon={globe}
+                icon={glyphs.globe}
                 title={title || url}
                 subtitle={url}
                 subtitleLines={1}
                 trailing={
                   <NToolbarButton
-                    icon={close}
+                    icon={glyphs.x}
                     color={onSurfaceVariant}
                     label={deleteLabel(texts)}
                     onPressed={() => database.deleteHistoryEntry(id)}

@@ -1,13 +1,12 @@
 import type { ReactNode } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NSearchField } from "../kit/content/search-field.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import type { Glyph } from "../kit/glyphs.ts";
+import { glyphs } from "../kit/glyphs.ts";
 import { NLoadStateView } from "../kit/shells/load-state-view.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import styles from "./library-screen.module.css";
-
-const warning: Glyph = 0xe077;
 
 /** What history and bookmarks have in common: a field that searches the list below it. */
 export function LibraryScreen<T>(props: {
@@ -39,7 +38,7 @@ export function LibraryScreen<T>(props: {
       <NLoadStateView
         loading={items === null && !failed}
         error={failed ? texts.pick("加载失败", "載入失敗", "Couldn't load") : null}
-        errorIcon={warning}
+        errorIcon={glyphs.alertCircle}
         retryHint={texts.pick("点击重试", "點選重試", "Tap to retry")}
         onRetry={onRetry}
         empty={items?.length === 0}

@@ -1,5 +1,6 @@
 import { type CSSProperties, type PointerEvent, type ReactNode, type Ref, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
 import { onNextFrame } from "../toolkit/frame-ticker.ts";
@@ -113,7 +114,7 @@ export function useReordering(count: number, onMoved: (from: number, to: number)
           button.focus();
         }}
       >
-        <NIcon glyph={0xe0eb} size={20} />
+        <NIcon glyph={glyphs.gripVertical} size={20} />
       </button>
     ),
   };

@@ -6,6 +6,7 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { NCheckRow } from "../kit/content/check-row.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
 import { NTextField } from "../kit/content/text-field.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { runAction } from "../kit/press.tsx";
 import { type EngineFieldIssue, MAX_ENGINE_NAME, type SearchEngineDraft } from "../settings/search-engine-config.ts";
@@ -113,7 +114,7 @@ export function SearchEngineEditor(props: {
           "搜尋詞會傳送到你填寫的網站。",
           "Your search terms will be sent to the site you enter.",
         )}
-        icon={0xe0f9}
+        icon={glyphs.info}
         tone="neutral"
       />
       <NCheckRow

@@ -1,3 +1,4 @@
+import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
@@ -56,7 +57,7 @@ export function SearchEnginePicker(props: {
       <Ink />
       {iconOf(selected, iconOnly ? spaceL : undefined)}
       {!iconOnly && <span className={styles.name}>{selected.name}</span>}
-      <NIcon glyph={0xe06d} size={16} className={styles.more} />
+      <NIcon glyph={glyphs.chevronDown} size={16} className={styles.more} />
     </button>
   );
 }

@@ -9,7 +9,7 @@ import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import type { Glyph } from "../kit/icon.tsx";
+import { glyphs } from "../kit/glyphs.ts";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -26,8 +26,6 @@ import { SearchEngineEditor } from "./search-engine-editor.tsx";
 import { engineImage, prefetchEngineIcons, SearchEngineIcon } from "./search-engine-icon.tsx";
 import styles from "./search-engine-settings-page.module.css";
 
-const plus: Glyph = 0xe13d;
-const info: Glyph = 0xe0f9;
 const ICON_SIZE = 32;
 
 /** Opens the list of search engines. */
@@ -49,7 +47,11 @@ function SearchEngineSettingsPage({ settings }: { settings: SettingsStore }) {
     <NPageScaffold
       title={texts.pick("搜索引擎", "搜尋引擎", "Search engine")}
       actions={
-        <NToolbarButton icon={plus} label={addTitle(context)} onPressed={() => addSearchEngine(context, settings)} />
+        <NToolbarButton
+          icon={glyphs.plus}
+          label={addTitle(context)}
+          onPressed={() => addSearchEngine(context, settings)}
+        />
       }
     >
       <SearchEngineListSection settings={settings} />
@@ -99,7 +101,7 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
             "點一下可以設為預設、編輯或隱藏, 拖曳可以排序。",
             "Tap a row to make it the default, edit it or hide it. Drag to reorder.",
           )}
-          icon={info}
+          icon={glyphs.info}
           tone="neutral"
         />
       </div>
@@ -169,7 +171,7 @@ async function openEngineActions(context: UiContext, settings: SettingsStore, en
               "預設引擎不能隱藏, 請先把別的引擎設為預設。",
               "The default engine can't be hidden. Make another engine the default first.",
             )}
-            icon={info}
+            icon={glyphs.info}
             tone="neutral"
           />
         )}

@@ -78,7 +78,7 @@ test("only web pages of ordinary tabs can be reopened, the last 20 of them", asy
   setLocalPageOrigins(["http://127.0.0.1:9/"]);
   t.after(() => setLocalPageOrigins([]));
   let incognitoClosed = 0;
-  tabs.onLastIncognitoClosed = () => void incognitoClosed++;
+  tabs.onLastIncognitoClosed.install(() => void incognitoClosed++);
   for (const url of ["about:blank", "http://127.0.0.1:9/x", "chrome-extension://a/", ""]) await tabs.newTab({ url });
   await tabs.newTab({ url: page("private"), incognito: true });
   await tabs.newTab({ url: page("private"), incognito: true });
@@ -277,20 +277,43 @@ test("a restored page waits for its host, and loads again when that was late", a
   const ready = Promise.withResolvers<void>();
   const prepared: bigint[] = [];
   const tabs = open();
-  tabs.awaitPageHostReady = () => waited.promise;
-  tabs.pendingPageHostReady = () => ready.promise;
-  tabs.prepareTab = async (tab) => void prepared.push(tab.id);
+  tabs.awaitPageHostReady.install(() => waited.promise);
+  tabs.pendingPageHostReady.install(() => ready.promise);
+  tabs.prepareTab.install(async (tab) => void prepared.push(tab.id));
   await tabs.restoreSession();
   assert.deepEqual(engine.takeCalls(), ["createTab(null, false)"]);
   const next = async (settle: () => void) => {
     settle();
-    await engine.host.isMeteredNetwork();
-    return engine.takeCalls("isMetered");
+    await new Promise(setImmediate);
+    return engine.takeCalls();
   };
   assert.deepEqual(await next(waited.resolve), ["1.loadUrl(chrome-extension://abc/)"]);
   assert.deepEqual(await next(ready.resolve), ["1.reload()"]);
   assert.deepEqual(prepared, [1n, 1n]);
   assert.deepEqual(lines, ["restored tab 1: preload finished late, bridges attached, reloading once"]);
+});
+
+test("a restored page that waits doesn't load over an address typed meanwhile", async (t) => {
+  const { engine, open, database } = openTabs(t);
+  const url = "chrome-extension://abc/";
+  database.settings.set("session", JSON.stringify({ active: 0, tabs: [{ url }, { url: page("a") }] }));
+  const ready = Promise.withResolvers<void>();
+  const tabs = open();
+  const waited: string[] = [];
+  tabs.awaitPageHostReady.install((address) => {
+    waited.push(address);
+    return ready.promise;
+  });
+  tabs.prepareTab.install(async () => {});
+  await tabs.restoreSession();
+  await tabs.load(tabs.current!, page("typed"));
+  ready.resolve();
+  await new Promise(setImmediate);
+  assert.deepEqual(
+    engine.takeCalls().filter((call) => call.includes("loadUrl")),
+    [`1.loadUrl(${page("typed")})`],
+  );
+  assert.deepEqual(waited, [url], "pages of the web wait for nothing");
 });
 
 test("pictures of tabs are there again after a restart, those of incognito tabs never touch the disk", async (t) => {

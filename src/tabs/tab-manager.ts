@@ -5,6 +5,7 @@ import {
   isWebPageUrl,
   sameOriginOrExtension,
 } from "../addresses/page-kinds.ts";
+import { HookList } from "../base/hook-slot.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
@@ -46,8 +47,6 @@ interface UnrestoredTab {
   readonly thumbnail: Thumbnail | null;
 }
 
-type TabHook<T> = (url: string) => T;
-
 const MAX_CLOSED_TABS = 20;
 const THUMBNAIL_LIMIT_MS = 2_000;
 const CRASH_WINDOW_MS = 60_000;
@@ -59,13 +58,13 @@ const MAX_CRASHES = 2;
  * It notifies when the list, the current tab or a picture changes; what a page shows is told by its own tab.
  */
 export class TabManager extends ChangeNotifier {
-  /** Prepares a tab before its first page loads. While there is none, tabs load at once. */
-  prepareTab: ((tab: BrowserTab) => Promise<void>) | null = null;
-  /** Settles when an address can be served, or after some seconds. */
-  awaitPageHostReady: TabHook<Promise<void>> | null = null;
+  /** They prepare a tab before its first page loads. While there are none, tabs load at once. */
+  readonly prepareTab = new HookList<(tab: BrowserTab) => Promise<void>>();
+  /** They settle when the address of an internal page can be served, or after some seconds. */
+  readonly awaitPageHostReady = new HookList<(url: string) => Promise<void>>();
   /** What `awaitPageHostReady` gave up waiting for; null when the address can be served. */
-  pendingPageHostReady: TabHook<Promise<void> | null> | null = null;
-  onLastIncognitoClosed: (() => void) | null = null;
+  readonly pendingPageHostReady = new HookList<(url: string) => Promise<void> | null>();
+  readonly onLastIncognitoClosed = new HookList<() => void>();
 
   readonly #host: EngineHost;
   readonly #database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting">;
@@ -169,13 +168,13 @@ export class TabManager extends ChangeNotifier {
   } = {}): Promise<BrowserTab> {
     void this.captureCurrentThumbnail();
     const firstUrl = url || null;
-    const tab = await this.#host.createTab({ url: this.prepareTab ? null : firstUrl, incognito });
+    const tab = await this.#host.createTab({ url: this.#mustPrepare ? null : firstUrl, incognito });
     if (this.disposed || this.#closedEarly.has(tab)) {
       await tab.close();
       return tab;
     }
     const entry = this.#newEntry(tab, { opener });
-    if (this.prepareTab) {
+    if (this.#mustPrepare) {
       await this.#prepare(tab);
       if (firstUrl) logFailure(tab.loadUrl(firstUrl), "page not loaded: ");
     }
@@ -227,7 +226,9 @@ export class TabManager extends ChangeNotifier {
       this.#makeCurrent(next ?? this.#entries[index] ?? this.#entries.at(-1) ?? null);
     }
     this.notify();
-    if (tab.incognito && !this.#tabs.some((other) => other.incognito)) this.onLastIncognitoClosed?.();
+    if (tab.incognito && !this.#tabs.some((other) => other.incognito)) {
+      for (const hook of this.onLastIncognitoClosed.all) hook();
+    }
     await tab.close();
   }
 
@@ -263,7 +264,7 @@ export class TabManager extends ChangeNotifier {
     }
     const { url, title, thumbnail, index } = closed;
     const entry = this.#newEntry(tab, { pendingPage: { url, title }, thumbnail });
-    if (this.prepareTab) await this.#prepare(tab);
+    await this.#prepare(tab);
     this.#insert(entry, index);
     const before = this.current;
     const replaces = before && !before.incognito && this.isShowingNewTabPage(before);
@@ -370,7 +371,7 @@ export class TabManager extends ChangeNotifier {
           break;
         }
         const entry = this.#newEntry(tab, { pendingPage: page, thumbnail });
-        if (this.prepareTab) entry.preparation = this.#prepareRestored(tab, page.url);
+        if (this.#mustPrepare) entry.preparation = this.#prepareRestored(tab, page.url);
         this.#insert(entry, this.#entries.length);
         waiting.shift();
       }
@@ -397,36 +398,43 @@ export class TabManager extends ChangeNotifier {
 
   /** Waits until the page can be served, as long as `awaitPageHostReady` does, and prepares the tab for it. */
   async #prepareRestored(tab: BrowserTab, url: string): Promise<void> {
-    try {
-      await this.awaitPageHostReady?.(url);
-      await this.prepareTab?.(tab);
-      const ready = this.pendingPageHostReady?.(url);
-      if (ready)
-        logFailure(
-          ready.then(() => this.#prepareLate(tab, url)),
-          "late prepare tab failed: ",
-        );
-    } catch (error) {
-      debugPrint(`prepare tab failed: ${errorText(error)}`);
+    const isInternal = isInternalPageUrl(url);
+    if (isInternal) {
+      const ready = this.awaitPageHostReady.all.map((hook) => hook(url));
+      await Promise.all(ready).catch((error: unknown) => debugPrint(`page host not ready: ${errorText(error)}`));
     }
+    await this.#prepare(tab);
+    const late = isInternal ? this.pendingPageHostReady.all.map((hook) => hook(url)).filter(Boolean) : [];
+    if (late.length === 0) return;
+    logFailure(
+      Promise.all(late).then(() => this.#prepareLate(tab, url)),
+      "late prepare tab failed: ",
+    );
   }
 
   /** The page's host took too long: the tab is prepared again, and its page too if it has loaded without. */
   async #prepareLate(tab: BrowserTab, url: string): Promise<void> {
     const isOpen = () => !this.disposed && !tab.closed && this.#entryOf(tab) !== null;
-    if (!this.prepareTab || !isOpen()) return;
-    await this.prepareTab(tab);
+    if (!this.#mustPrepare || !isOpen()) return;
+    await this.#prepare(tab);
     if (!isOpen() || this.#entryOf(tab)?.pendingPage || !sameOriginOrExtension(this.urlOf(tab), url)) return;
     debugPrint(`restored tab ${tab.id}: preload finished late, bridges attached, reloading once`);
     await tab.reload();
   }
 
+  get #mustPrepare(): boolean {
+    return this.prepareTab.all.length > 0;
+  }
+
   async #prepare(tab: BrowserTab): Promise<void> {
-    try {
-      await this.prepareTab?.(tab);
-    } catch (error) {
-      debugPrint(`prepare tab failed: ${errorText(error)}`);
-    }
+    const prepared = this.prepareTab.all.map(async (prepare) => {
+      try {
+        await prepare(tab);
+      } catch (error) {
+        debugPrint(`prepare tab failed: ${errorText(error)}`);
+      }
+    });
+    await Promise.all(prepared);
   }
 
   async #showNewTabPage(): Promise<void> {
@@ -508,7 +516,8 @@ export class TabManager extends ChangeNotifier {
     entry.pendingPage = entry.preparation = null;
     entry.placeholder = page;
     if (preparation) await preparation;
-    if (!tab.closed && !this.disposed) await tab.loadUrl(page.url);
+    // Another address may have been typed meanwhile.
+    if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(page.url);
   }
 
   /** Keeps a closed web page for `reopenClosed`. */

@@ -28,6 +28,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
   #routes: readonly RouteEntry[];
   readonly #observers = new Set<NavigatorObserver>();
   #views = 0;
+  #wasShown = false;
 
   /** The first route shows what the drawing component was given as its home. */
   constructor(options: { homeName?: string } = {}) {
@@ -125,7 +126,10 @@ export class RouteStack extends ChangeNotifier implements Navigator {
 
   /** Called by the component that draws the stack. Without one the pages are lost, and nobody waits for them. */
   attachView(): () => void {
-    this.#views++;
+    if (this.#views++ === 0 && !this.#wasShown) {
+      this.#wasShown = true;
+      this.#tell((observer) => observer.didPush?.(this.home, null));
+    }
     return () => {
       this.#views--;
       queueMicrotask(() => {

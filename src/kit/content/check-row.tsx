@@ -1,8 +1,7 @@
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import styles from "./check-row.module.css";
-
-const check: Glyph = 0xe06c;
 
 /** Something to agree to or to choose: a box with a sentence beside it. Without `onChanged` it is disabled. */
 export function NCheckRow(props: { label: string; value: boolean; onChanged: ((value: boolean) => void) | null }) {
@@ -18,7 +17,7 @@ export function NCheckRow(props: { label: string; value: boolean; onChanged: ((v
       onClick={() => onChanged?.(!value)}
     >
       <Ink />
-      <span className={styles.box}>{value && <NIcon glyph={check} size={16} />}</span>
+      <span className={styles.box}>{value && <NIcon glyph={glyphs.check} size={16} />}</span>
       <span className={styles.label}>{label}</span>
     </button>
   );

@@ -1,5 +1,6 @@
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
 import styles from "./continue-card.module.css";
@@ -7,9 +8,6 @@ import { NCoverImage } from "./cover-image.tsx";
 import { PictureButton } from "./picture-button.tsx";
 import { NProgressStrip } from "./progress-strip.tsx";
 import { NTitleCover } from "./title-cover.tsx";
-
-const play: Glyph = 0xe13c;
-const close: Glyph = 0xe1b2;
 
 /** A title that somebody has begun to watch: how far they are, and a button that takes it out of the row. */
 export function NContinueCard(props: {
@@ -37,7 +35,7 @@ export function NContinueCard(props: {
         <div className={styles.subtitle}>{subtitle}</div>
         <Ink />
       </div>
-      <PictureButton icon={close} label={removeTooltip} onPressed={onRemove} className={styles.remove!} />
+      <PictureButton icon={glyphs.x} label={removeTooltip} onPressed={onRemove} className={styles.remove!} />
     </div>
   );
 }
@@ -47,7 +45,7 @@ function TitledCover({ title }: { title: string }) {
     <span className={styles.placeholder}>
       <NTitleCover title={title} showText={false} />
       <span className={styles.play}>
-        <NIcon glyph={play} />
+        <NIcon glyph={glyphs.play} />
       </span>
       <span className={styles.name}>{title}</span>
     </span>

@@ -1,4 +1,5 @@
-import type { Glyph } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import type { NDownloadRowTone, NFileKind } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
@@ -9,9 +10,6 @@ import { NListRow } from "./file-thumbnail.tsx";
 import { NListTile } from "./list-tile.tsx";
 import { LinearProgress } from "./progress-bar.tsx";
 import { NToolbarButton } from "./toolbar-button.tsx";
-
-const checked: Glyph = 0xe226;
-const unchecked: Glyph = 0xe076;
 
 /** One transfer or downloaded file. */
 export function NDownloadRow(props: {
@@ -45,7 +43,7 @@ export function NDownloadRow(props: {
       leading={
         selecting ? (
           <span className={styles.choice} data-selected={selected}>
-            <NIcon glyph={selected ? checked : unchecked} size={24} />
+            <NIcon glyph={selected ? glyphs.circleCheck : glyphs.circle} size={24} />
           </span>
         ) : (
           <NListRow kind={kind} size={iconTileSize} label={props.thumbLabel} />

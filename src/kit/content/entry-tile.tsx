@@ -8,12 +8,11 @@ import { Picture } from "../../toolkit/pictures.tsx";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
 import { NEntryGlossPainter } from "../art/component-painters.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { NEntryArt } from "../kit-enumerations.ts";
 import { entryMotion } from "./entry-look.ts";
 import styles from "./entry-tile.module.css";
-
-const loader: Glyph = 0xe109;
 
 /** Where the pointer stands over a tile: from -0.5 to 0.5 each way, 0 in the middle. */
 export interface Tilt {
@@ -60,7 +59,7 @@ export function NEntryTile(props: {
     backgroundImage: cssGradient({ begin: [-0.57, -1], end: [0.57, 1], colors: [first, last], stops: null }, 1, 1),
     transform: isLeaning ? `perspective(320px) ${lean}` : undefined,
   } as CSSProperties;
-  const symbol = <NIcon glyph={busy ? loader : icon} size={0.45 * size} className={styles.icon} />;
+  const symbol = <NIcon glyph={busy ? glyphs.loader : icon} size={0.45 * size} className={styles.icon} />;
   return (
     <span className={styles.tile} style={look}>
       <NEntryGlossPainter radius={(20 * size) / 62} intro={gloss} />

@@ -1,18 +1,19 @@
 import type { Color } from "../../base/color.ts";
 import type { NHue } from "../../brand/brand-palette.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
+import { glyphs } from "../glyphs.ts";
 import type { NFileKind } from "../kit-enumerations.ts";
 import { sheetThemeOf } from "../overlays/sheet-theme.ts";
 
 /** The icon of each kind of file, as a code point of the icon font. */
 export const fileKindIcons: Readonly<Record<NFileKind, number>> = {
-  folder: 0xe0d7,
-  image: 0xe0f6,
-  video: 0xe1a5,
-  audio: 0xe122,
-  document: 0xe0cc,
-  archive: 0xe30d,
-  other: 0xe0c0,
+  folder: glyphs.folder,
+  image: glyphs.image,
+  video: glyphs.video,
+  audio: glyphs.music,
+  document: glyphs.fileText,
+  archive: glyphs.fileArchive,
+  other: glyphs.file,
 };
 
 const hues: Readonly<Partial<Record<NFileKind, NHue>>> = {

@@ -15,7 +15,8 @@ import type { PictureSize } from "../../toolkit/picture-cache.ts";
 import { useIsCurrentRoute, useUiContext } from "../../toolkit/ui-context.tsx";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import { useNotifier, useOwned, useSelected, useValue } from "../../toolkit/use-value.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import { useBox } from "../use-box.tsx";
@@ -30,9 +31,6 @@ import { SlideArt } from "./slide-art.tsx";
 import { useSwipe } from "./swipe.tsx";
 import { NTitleCover } from "./title-cover.tsx";
 
-const star: Glyph = 0xe176;
-const soundOn: Glyph = 0xe1ab;
-const soundOff: Glyph = 0xe1ac;
 /** From this width on, thumbnails stand beside the text and previews take only a part of the slide. */
 const WIDE = 720;
 
@@ -254,7 +252,7 @@ function Texts(props: CarouselProps & { slide: HeroSlide; index: number }) {
           {badge && <span className={styles.badge}>{badge}</span>}
           {rating && (
             <span className={styles.rating}>
-              <NIcon glyph={star} /> {rating}
+              <NIcon glyph={glyphs.star} /> {rating}
             </span>
           )}
           {subtitle && <span>{subtitle}</span>}
@@ -284,7 +282,7 @@ function Controls(props: CarouselProps & { slide: HeroSlide; previewShown: boole
     <div className={styles.controls}>
       {previewShown && trailerLabel && <span className={`${styles.badge} ${styles.trailer}`}>{trailerLabel}</span>}
       {onToggleMute && (previewShown || slide.hasPreview) && (
-        <PictureButton icon={muted ? soundOff : soundOn} label={label} onPressed={onToggleMute} />
+        <PictureButton icon={muted ? glyphs.volumeX : glyphs.volume2} label={label} onPressed={onToggleMute} />
       )}
     </div>
   );

@@ -2,15 +2,13 @@ import { Fragment, type PointerEvent, type ReactNode, useRef, useState } from "r
 import { reducedMotion } from "../../theme/motion.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { useScroll } from "../use-scroll.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./horizontal-strip.module.css";
 import { useMouseDrag } from "./mouse-drag.tsx";
-
-const chevronLeft: Glyph = 0xe06e;
-const chevronRight: Glyph = 0xe06f;
 
 /** A row of items that scrolls sideways. A mouse can drag it, and gets arrows that page on. */
 export function NHorizontalStrip(props: {
@@ -57,10 +55,10 @@ export function NHorizontalStrip(props: {
         </div>
       </div>
       {isHovered && more.back && (
-        <Arrow glyph={chevronLeft} label={labels.previousPage} side={styles.back!} onPress={() => page(-1)} />
+        <Arrow glyph={glyphs.chevronLeft} label={labels.previousPage} side={styles.back!} onPress={() => page(-1)} />
       )}
       {isHovered && more.forward && (
-        <Arrow glyph={chevronRight} label={labels.nextPage} side={styles.forward!} onPress={() => page(1)} />
+        <Arrow glyph={glyphs.chevronRight} label={labels.nextPage} side={styles.forward!} onPress={() => page(1)} />
       )}
     </div>
   );

@@ -1,12 +1,11 @@
 import type { ReactNode } from "react";
 import type { NHue } from "../../brand/brand-palette.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { PressAction } from "../press.tsx";
 import { NIconTile } from "./icon-tile.tsx";
 import styles from "./info-row.module.css";
 import { NListTile } from "./list-tile.tsx";
-
-const chevronRight: Glyph = 0xe06f;
 
 /** A row of a settings page: icon, title, what it says, and a control or the way on. */
 export function NInfoRow(props: {
@@ -49,7 +48,7 @@ export function NInfoRow(props: {
         (trailing || chevron) && (
           <>
             {trailing}
-            {chevron && <NIcon glyph={chevronRight} size={24} className={styles.chevron} />}
+            {chevron && <NIcon glyph={glyphs.chevronRight} size={24} className={styles.chevron} />}
           </>
         )
       }

@@ -5,7 +5,8 @@ import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { Picture } from "../../toolkit/pictures.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
 import { NDashedBorderPainter } from "../art/component-painters.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { NEntryArt } from "../kit-enumerations.ts";
 import { prefersFloatingSheets } from "../overlays/sheet-theme.ts";
@@ -15,8 +16,6 @@ import { NAnimatedLauncherTile } from "./animated-launcher-tile.tsx";
 import { NBadge } from "./badges.tsx";
 import { NIconTile } from "./icon-tile.tsx";
 import styles from "./launcher-tile.module.css";
-
-const close: Glyph = 0xe1b2;
 
 export interface LauncherTileData {
   readonly icon: Glyph;
@@ -83,7 +82,7 @@ export function NLauncherTile(
           aria-label={removeLabel}
           onClick={() => runAction(onRemove)}
         >
-          <NIcon glyph={close} />
+          <NIcon glyph={glyphs.x} />
         </button>
       )}
     </div>

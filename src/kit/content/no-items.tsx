@@ -1,9 +1,7 @@
-import type { Glyph } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
 import { NLoadStateView } from "../shells/load-state-view.tsx";
 import styles from "./no-items.module.css";
 import type { ListLook } from "./paged-list-view.tsx";
-
-const cloudOff: Glyph = 0xe08d;
 
 /** Fills a list without items: they are on their way, or can't be had, or there are none. */
 export function NoItems<T>(props: {
@@ -19,7 +17,7 @@ export function NoItems<T>(props: {
       <NLoadStateView
         loading={loading}
         error={error === null ? null : look.errorText(error)}
-        errorIcon={cloudOff}
+        errorIcon={glyphs.cloudOff}
         retryHint={look.retryLabel}
         onRetry={onRetry}
         empty

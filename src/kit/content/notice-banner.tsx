@@ -1,4 +1,5 @@
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { NTone } from "../kit-enumerations.ts";
 import styles from "./notice-banner.module.css";
 import tones from "./tones.module.css";

@@ -1,7 +1,8 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { reducedMotion } from "../../theme/motion.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { PressAction } from "../press.tsx";
 import { useWidth } from "../shells/use-width.tsx";
@@ -10,7 +11,6 @@ import { useTheme } from "../use-theme.tsx";
 import styles from "./notice-pill.module.css";
 import { NTapArea } from "./tap-area.tsx";
 
-const arrowUp: Glyph = 0xe04a;
 /** With less room than this only the number is shown. */
 const NARROW = 120;
 
@@ -55,7 +55,7 @@ export function NNoticePill(props: { text: string; onTap: PressAction; count?: n
               </span>
             ) : (
               <span className={styles.content}>
-                <NIcon glyph={arrowUp} className={styles.icon} />
+                <NIcon glyph={glyphs.arrowUp} className={styles.icon} />
                 <span className={styles.text}>{text}</span>
               </span>
             )}

@@ -1,13 +1,11 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { NSpinner } from "../art/spinner.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
 import styles from "./omnibox-field.module.css";
-
-const search: Glyph = 0xe151;
-const lock: Glyph = 0xe10b;
 
 /**
  * Where addresses and questions are typed.
@@ -135,5 +133,5 @@ export function OmniboxField(props: {
 function leadingPart(props: Parameters<typeof OmniboxField>[0], focused: boolean): ReactNode {
   if (!focused && props.busy) return <NSpinner size={14} label={props.busyLabel} />;
   if (!focused && props.leading) return props.leading;
-  return <NIcon glyph={!focused && props.secure ? lock : search} size={18} />;
+  return <NIcon glyph={!focused && props.secure ? glyphs.lock : glyphs.search} size={18} />;
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import type { Glyph } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
 import type { DriveFileList } from "./drive-file-list.ts";
 import type { PagedListController } from "./paged-list-controller.ts";
 import { PagedRows } from "./paged-rows.tsx";

@@ -1,4 +1,5 @@
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import styles from "./picture-button.module.css";

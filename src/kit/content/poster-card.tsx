@@ -1,12 +1,11 @@
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
 import { NCoverImage } from "./cover-image.tsx";
 import styles from "./poster-card.module.css";
 import { NTitleCover } from "./title-cover.tsx";
-
-const star: Glyph = 0xe176;
 
 /** A title that can be watched or read: its cover with what matters about it, and its name below. */
 export function NPosterCard(props: {
@@ -44,7 +43,7 @@ export function NPosterCard(props: {
             {badge && <span className={styles.pill}>{badge}</span>}
             {meta && (
               <span className={`${styles.pill} ${styles.meta}`}>
-                <NIcon glyph={star} />
+                <NIcon glyph={glyphs.star} />
                 {meta}
               </span>
             )}

@@ -3,7 +3,7 @@ import { cssColor } from "../../base/color.ts";
 import { currentPalette } from "../../brand/brand-palette.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { useBoundedMotion } from "../art/ambient-motion.tsx";
-import type { Glyph } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
 import type { PressAction } from "../press.tsx";
 import { useBox } from "../use-box.tsx";
 import { BlurredBackdrop } from "./blurred-backdrop.tsx";
@@ -11,11 +11,6 @@ import { NCoverImage } from "./cover-image.tsx";
 import { PictureButton } from "./picture-button.tsx";
 import styles from "./preview-box.module.css";
 import { NTitleCover } from "./title-cover.tsx";
-
-const close: Glyph = 0xe1b2;
-const soundOn: Glyph = 0xe1ab;
-const soundOff: Glyph = 0xe1ac;
-const fullScreen: Glyph = 0xe112;
 
 /** The frame in which a title's trailer plays; until it does, a still picture of the title stands there. */
 export function NPreviewBox(props: {
@@ -53,16 +48,16 @@ export function NPreviewBox(props: {
       <div className={`${styles.layer} ${styles.shade}`} />
       {isPlaying && <span className={styles.badge}>{badgeLabel}</span>}
       <div className={styles.top}>
-        <PictureButton icon={close} label={props.closeLabel} onPressed={props.onClose} />
+        <PictureButton icon={glyphs.x} label={props.closeLabel} onPressed={props.onClose} />
       </div>
       {isPlaying && (
         <div className={styles.bottom}>
           <PictureButton
-            icon={muted ? soundOff : soundOn}
+            icon={muted ? glyphs.volumeX : glyphs.volume2}
             label={muted ? props.unmuteLabel : props.muteLabel}
             onPressed={props.onToggleMute}
           />
-          <PictureButton icon={fullScreen} label={props.fullScreenLabel} onPressed={props.onFullScreen} />
+          <PictureButton icon={glyphs.maximize} label={props.fullScreenLabel} onPressed={props.onFullScreen} />
         </div>
       )}
       {isPlaying && typeof progress === "number" && (

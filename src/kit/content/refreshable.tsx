@@ -3,12 +3,11 @@ import { easeOut } from "../../toolkit/curves.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useAnimation, useMotion } from "../../toolkit/use-animation.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { usePull } from "../pull.tsx";
 import { CircularProgress } from "./circular-progress.tsx";
 import styles from "./refreshable.module.css";
-
-const refresh: Glyph = 0xe145;
 
 /**
  * Scrolls its content, which is read anew when one pulls it down beyond its beginning. For the keyboard and for
@@ -83,7 +82,7 @@ export function Refreshable(props: {
           }}
           onBlur={() => !refreshing && void pulled.animateTo(0, { durationMs: 200 })}
         >
-          {refreshing ? <CircularProgress size={24} strokeWidth={2.5} /> : <NIcon glyph={refresh} size={20} />}
+          {refreshing ? <CircularProgress size={24} strokeWidth={2.5} /> : <NIcon glyph={glyphs.refreshCw} size={20} />}
         </button>
       </div>
     </div>

@@ -1,14 +1,12 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { type Color, cssColor } from "../../base/color.ts";
 import { reducedMotion } from "../../theme/motion.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { NScrollHintStyle } from "../kit-enumerations.ts";
 import { useScroll } from "../use-scroll.tsx";
 import styles from "./scroll-hints.module.css";
 import { pagedOffset, snappedOffset } from "./scroll-steps.ts";
-
-const chevronUp: Glyph = 0xe070;
-const chevronDown: Glyph = 0xe06d;
 
 /**
  * Scrolls its content and shows at the upper and lower edge whether there is more of it: as thin lines, or as
@@ -57,7 +55,7 @@ export function NScrollHints(props: { color: Color; style: NScrollHintStyle; sna
         className={`${styles.chevron} ${direction < 0 ? styles.top : styles.bottom} ${shown ? styles.shown : ""}`}
         onClick={() => page(direction)}
       >
-        <NIcon glyph={direction < 0 ? chevronUp : chevronDown} />
+        <NIcon glyph={direction < 0 ? glyphs.chevronUp : glyphs.chevronDown} />
       </button>
     );
   };

@@ -1,13 +1,12 @@
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import styles from "./search-field.module.css";
-
-const search: Glyph = 0xe151;
 
 /** Filters the list below it while one types. With a new `key` it starts empty. */
 export function NSearchField({ hint, onChanged }: { hint: string; onChanged: (text: string) => void }) {
   return (
     <label className={styles.field}>
-      <NIcon glyph={search} size={18} className={styles.icon} />
+      <NIcon glyph={glyphs.search} size={18} className={styles.icon} />
       <input
         type="search"
         aria-label={hint}

@@ -1,14 +1,11 @@
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction, usePress } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./tab-card.module.css";
-
-const hidden: Glyph = 0xe0bb;
-const close: Glyph = 0xe1b2;
-const globe: Glyph = 0xe0e8;
 
 /** One open tab: its title over a picture of its page. It fills its parent. */
 export function TabCard(props: {
@@ -30,14 +27,14 @@ export function TabCard(props: {
     <div className={`${styles.card} ${current ? `${styles.current} ${styles[family] ?? ""}` : ""}`}>
       <div {...press} className={styles.surface} aria-current={current || undefined}>
         <div className={styles.header}>
-          {incognito && <NIcon glyph={hidden} size={16} className={styles.incognito} />}
+          {incognito && <NIcon glyph={glyphs.eyeOff} size={16} className={styles.incognito} />}
           <span className={styles.title}>{title}</span>
         </div>
         <div className={styles.picture}>
           {thumbnail ? (
             <img src={thumbnail} alt="" decoding="async" draggable={false} />
           ) : (
-            <NIcon glyph={globe} size={24} />
+            <NIcon glyph={glyphs.globe} size={24} />
           )}
         </div>
         <Ink />
@@ -50,7 +47,7 @@ export function TabCard(props: {
         onClick={() => runAction(onClose)}
       >
         <Ink />
-        <NIcon glyph={close} size={18} />
+        <NIcon glyph={glyphs.x} size={18} />
       </button>
     </div>
   );

@@ -1,6 +1,7 @@
 import { type Color, cssColor } from "../../base/color.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NIconTile } from "../content/icon-tile.tsx";
+import { glyphs } from "../glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../overlays/action-sheet.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 
@@ -20,18 +21,18 @@ function ActionSheets() {
     ...more,
   });
   const quickActions = [
-    entry(0xe048, "Forward", { enabled: false }),
-    entry(0xe145, "Reload"),
-    entry(0xe155, "Share"),
-    entry(0xe151, "Find in page"),
+    entry(glyphs.arrowLeft, "Forward", { enabled: false }),
+    entry(glyphs.refreshCw, "Reload"),
+    entry(glyphs.share, "Share"),
+    entry(glyphs.search, "Find in page"),
   ];
   const entries = [
-    entry(0xe060, "Bookmarks"),
-    entry(0xe1f5, "History"),
-    entry(0xe0b2, "Downloads"),
-    entry(0xe088, "Drive", { active: true }),
-    entry(0xe158, "New incognito tab"),
-    entry(0xe0f9, "Help", { enabled: false }),
+    entry(glyphs.bookmark, "Bookmarks"),
+    entry(glyphs.history, "History"),
+    entry(glyphs.download, "Downloads"),
+    entry(glyphs.cloud, "Drive", { active: true }),
+    entry(glyphs.shield, "New incognito tab"),
+    entry(glyphs.info, "Help", { enabled: false }),
   ];
   const openMenu = () =>
     showActionSheet(context, entries, {
@@ -44,11 +45,11 @@ function ActionSheets() {
       },
       quickActions,
       toggles: [
-        { icon: 0xe11e, label: "Dark web pages", value: false, onChanged: (value) => log(`dark ${value}`) },
-        { icon: 0xe11d, label: "Desktop site", value: true, onChanged: (value) => log(`desktop ${value}`) },
-        { icon: 0xe1c0, label: "No images", value: false, onChanged: () => {}, enabled: false },
+        { icon: glyphs.moon, label: "Dark web pages", value: false, onChanged: (value) => log(`dark ${value}`) },
+        { icon: glyphs.monitor, label: "Desktop site", value: true, onChanged: (value) => log(`desktop ${value}`) },
+        { icon: glyphs.imageOff, label: "No images", value: false, onChanged: () => {}, enabled: false },
       ],
-      links: [entry(0xe154, "Settings")],
+      links: [entry(glyphs.settings, "Settings")],
       stepper: {
         label: "Text size",
         values: ["80%", "90%", "100%", "110%"],
@@ -59,7 +60,7 @@ function ActionSheets() {
       },
       account: {
         text: "Sign in to sync",
-        avatar: <NIconTile icon={0xe19f} hue="purple" />,
+        avatar: <NIconTile icon={glyphs.user} hue="purple" />,
         label: "Me",
         onTap: () => log("account"),
       },

@@ -15,6 +15,7 @@ import { NSkeletonShimmer } from "../art/skeleton-shimmer.tsx";
 import { NSpinner } from "../art/spinner.tsx";
 import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
 import { NActionButton } from "../content/action-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
@@ -91,7 +92,7 @@ function Painters() {
       </State>
       <State name="Tiles">
         <div style={{ ...box, display: "grid", placeItems: "center" }}>
-          <NIcon glyph={0xe13d} size={32} />
+          <NIcon glyph={glyphs.plus} size={32} />
           <NDashedBorderPainter color={colors.outlineVariant} radius={20} />
         </div>
         <div style={{ ...box, borderRadius: 20, background: "linear-gradient(150deg, #5fdbff, #8865fc)" }}>

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";
 import { NBarSurface, NSelectionBar } from "../shells/selection-bar.tsx";
@@ -18,9 +19,9 @@ function Bars() {
   const selection = {
     title: `${selected} selected`,
     actions: [
-      { label: "Share", icon: 0xe155, onTap: say("Shared") },
-      { label: "Move", icon: 0xe0d7, onTap: null },
-      { label: "Delete", icon: 0xe18d, onTap: say("Deleted"), destructive: true },
+      { label: "Share", icon: glyphs.share, onTap: say("Shared") },
+      { label: "Move", icon: glyphs.folder, onTap: null },
+      { label: "Delete", icon: glyphs.trash, onTap: say("Deleted"), destructive: true },
     ],
     selectAllLabel: "Select all",
     onSelectAll: () => setSelected(100),
@@ -34,13 +35,13 @@ function Bars() {
         <NSegmentedTabs labels={["Tabs · 12", "Incognito · 3"]} {...tabs} />
         <State name="Pills" wide>
           <NSegmentedTabs pill labels={["Day", "Week", "A month that is too long"]} {...tabs} />
-          <NSegmentedTabs pill height={44} icons={[0xe0e8, 0xe2c2]} labels={["Web", "AI"]} {...tabs} />
+          <NSegmentedTabs pill height={44} icons={[glyphs.globe, glyphs.bedDouble]} labels={["Web", "AI"]} {...tabs} />
         </State>
         <State name="Browser bars" wide>
           {[true, false].map((atTop) => (
             <NBarSurface key={String(atTop)} atTop={atTop}>
-              <NToolbarButton icon={0xe048} label="Back" onPressed={say("Back")} />
-              <NToolbarButton icon={0xe049} label="Forward" />
+              <NToolbarButton icon={glyphs.arrowLeft} label="Back" onPressed={say("Back")} />
+              <NToolbarButton icon={glyphs.arrowRight} label="Forward" />
             </NBarSurface>
           ))}
         </State>

@@ -16,13 +16,10 @@ import { NNumberCell, type NNumberCellItem } from "../content/number-cell.tsx";
 import { NProgressRow } from "../content/progress-row.tsx";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
-
-const download = 0xe0b2;
-const search = 0xe151;
-const close = 0xe1b2;
 
 export const demos: Readonly<Record<string, () => ReactNode>> = {
   Buttons: () => <Buttons />,
@@ -79,7 +76,7 @@ function Buttons() {
         {(["primary", "secondary", "text", "danger", "warning"] as const).map((kind) => (
           <NDesktopButton key={kind} label={kind} kind={kind} onPressed={press} />
         ))}
-        <NDesktopButton label="Check" kind="secondary" compact icon={search} onPressed={press} />
+        <NDesktopButton label="Check" kind="secondary" compact icon={glyphs.search} onPressed={press} />
         <NDesktopButton label="Disabled" kind="primary" compact onPressed={null} />
       </State>
     </DemoPage>
@@ -92,11 +89,11 @@ function Icons() {
   return (
     <DemoPage title="Icons">
       <State name="Tiles">
-        <NIconTile icon={download} hue="blue" />
-        <NIconTile icon={download} hue="purple" count={7} />
-        <NIconTile icon={download} hue="pink" />
-        <NIconTile icon={download} hue="cyan" count={100} />
-        <NIconTile icon={download} active />
+        <NIconTile icon={glyphs.download} hue="blue" />
+        <NIconTile icon={glyphs.download} hue="purple" count={7} />
+        <NIconTile icon={glyphs.download} hue="pink" />
+        <NIconTile icon={glyphs.download} hue="cyan" count={100} />
+        <NIconTile icon={glyphs.download} active />
         <NIconTile hue="purple">N</NIconTile>
       </State>
       <State name="Badges">
@@ -108,12 +105,12 @@ function Icons() {
         <NCountBadge count={12345} />
       </State>
       <State name="Toolbar buttons">
-        <NToolbarButton icon={search} label="Search" onPressed={toggle} />
-        <NToolbarButton icon={search} label="Search, disabled" />
-        <NToolbarButton icon={download} label="Boxed" boxed active={active} onPressed={toggle} />
-        <NToolbarButton icon={download} label="Boxed, disabled" boxed />
-        <NToolbarButton icon={download} label="Filled" filled onPressed={toggle} />
-        <NToolbarButton icon={download} label="Filled, disabled" filled />
+        <NToolbarButton icon={glyphs.search} label="Search" onPressed={toggle} />
+        <NToolbarButton icon={glyphs.search} label="Search, disabled" />
+        <NToolbarButton icon={glyphs.download} label="Boxed" boxed active={active} onPressed={toggle} />
+        <NToolbarButton icon={glyphs.download} label="Boxed, disabled" boxed />
+        <NToolbarButton icon={glyphs.download} label="Filled" filled onPressed={toggle} />
+        <NToolbarButton icon={glyphs.download} label="Filled, disabled" filled />
       </State>
     </DemoPage>
   );
@@ -130,13 +127,20 @@ function Rows() {
         subtitle="With a subtitle that is longer than the line on which it stands, so it is cut"
         onTap={tell("Tapped")}
         onLongPress={tell("Held")}
-        trailing={<NToolbarButton icon={close} label="Remove" onPressed={tell("Removed")} />}
+        trailing={<NToolbarButton icon={glyphs.x} label="Remove" onPressed={tell("Removed")} />}
       />
-      <NInfoRow title="Downloads" subtitle="3 files" icon={download} chevron onTap={tell("Downloads")} />
-      <NInfoRow title="Search engine" icon={search} hue="purple" trailing="Nimbrel" chevron onTap={tell("Search")} />
+      <NInfoRow title="Downloads" subtitle="3 files" icon={glyphs.download} chevron onTap={tell("Downloads")} />
+      <NInfoRow
+        title="Search engine"
+        icon={glyphs.search}
+        hue="purple"
+        trailing="Nimbrel"
+        chevron
+        onTap={tell("Search")}
+      />
       <NInfoRow
         title="With chips"
-        icon={search}
+        icon={glyphs.search}
         hue="cyan"
         chips={[<NBadge key="new" text="New" tone="brand" />, <NBadge key="beta" text="Beta" tone="neutral" />]}
       />
@@ -178,8 +182,15 @@ function Groups() {
   return (
     <DemoPage title="Groups">
       <NListGroup title="General">
-        <NInfoRow title="Search engine" icon={search} trailing="Nimbrel" chevron onTap={tap} />
-        <NInfoRow title="Downloads" subtitle="Where files are kept" icon={download} hue="purple" chevron onTap={tap} />
+        <NInfoRow title="Search engine" icon={glyphs.search} trailing="Nimbrel" chevron onTap={tap} />
+        <NInfoRow
+          title="Downloads"
+          subtitle="Where files are kept"
+          icon={glyphs.download}
+          hue="purple"
+          chevron
+          onTap={tap}
+        />
         <NInfoRow title="Without an icon" chevron onTap={tap} />
       </NListGroup>
       <NListGroup>
@@ -187,9 +198,13 @@ function Groups() {
         <NProgressRow title="Read three articles" caption="+20 points" progress={1.4} progressText="3/3" />
       </NListGroup>
       <State name="Notices" wide>
-        <NNoticeBanner message="Signing out removes the history from this device." icon={0xe193} tone="danger" />
-        <NNoticeBanner message="Bookmarks stay." icon={0xe0f9} tone="neutral" />
-        <NNoticeBanner message="Syncing is on." icon={0xe0f9} tone="accent" />
+        <NNoticeBanner
+          message="Signing out removes the history from this device."
+          icon={glyphs.alertTriangle}
+          tone="danger"
+        />
+        <NNoticeBanner message="Bookmarks stay." icon={glyphs.info} tone="neutral" />
+        <NNoticeBanner message="Syncing is on." icon={glyphs.info} tone="accent" />
       </State>
     </DemoPage>
   );
@@ -221,7 +236,7 @@ function Downloads() {
   const [picked, setPicked] = useState<readonly string[]>(["film.mp4", "3"]);
   const toggle = (name: string) =>
     setPicked((old) => (old.includes(name) ? old.filter((other) => other !== name) : [...old, name]));
-  const action = { icon: close, label: "Cancel", onPressed: () => {} };
+  const action = { icon: glyphs.x, label: "Cancel", onPressed: () => {} };
   const row = { statusText: "12 MB", action, onTap: () => {} };
   return (
     <DemoPage title="Downloads">

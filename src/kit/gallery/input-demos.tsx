@@ -7,6 +7,7 @@ import { OmniboxField } from "../content/omnibox-field.tsx";
 import { NSearchField } from "../content/search-field.tsx";
 import { NTextField } from "../content/text-field.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 
@@ -15,9 +16,6 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   Omnibox: () => <Omnibox />,
   Countdowns: () => <Countdowns />,
 };
-
-const eye = 0xe0ba;
-const again = 0xe145;
 
 function Fields() {
   const context = useUiContext();
@@ -40,7 +38,7 @@ function Fields() {
           obscure={obscure}
           autofill="new-password"
           onSubmitted={(text) => showToast(context, `Submitted ${text}`)}
-          trailing={<NToolbarButton icon={eye} label="Show password" onPressed={() => setObscure(!obscure)} />}
+          trailing={<NToolbarButton icon={glyphs.eye} label="Show password" onPressed={() => setObscure(!obscure)} />}
         />
         <NTextField controller={wrong} label="Email" keyboard="email" error="This address doesn't exist" />
         <NTextField controller={name} label="Disabled" enabled={false} />
@@ -103,7 +101,7 @@ function Countdowns() {
           countingLabel={(seconds) => `Available in ${seconds}s`}
           onPressed={() => showToast(context, "Deleted")}
         />
-        <NToolbarButton icon={again} label="Again" onPressed={() => setRound(round + 1)} />
+        <NToolbarButton icon={glyphs.refreshCw} label="Again" onPressed={() => setRound(round + 1)} />
       </State>
       <State name="Code" wide>
         <NCodeField

@@ -3,6 +3,7 @@ import type { NHue } from "../../brand/brand-palette.ts";
 import { NActionButton } from "../content/action-button.tsx";
 import { NLauncherTile } from "../content/launcher-tile.tsx";
 import { NSurfaceCard } from "../content/surface-card.tsx";
+import { glyphs } from "../glyphs.ts";
 import type { NEntryArt } from "../kit-enumerations.ts";
 import { DemoPage, State } from "./demo-page.tsx";
 import { lostPicture, scene } from "./scenes.ts";
@@ -12,16 +13,14 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
 };
 
 const arts: readonly (readonly [title: string, icon: number, art: NEntryArt])[] = [
-  ["AI search", 0xe412, "sparkle"],
-  ["Check-in", 0xe0e1, "gift"],
-  ["Downloads", 0xe0b2, "download"],
-  ["Activities", 0xe176, "star"],
-  ["History", 0xe1f5, "history"],
+  ["AI search", glyphs.stars, "sparkle"],
+  ["Check-in", glyphs.gift, "gift"],
+  ["Downloads", glyphs.download, "download"],
+  ["Activities", glyphs.star, "star"],
+  ["History", glyphs.history, "history"],
 ];
 const sites = ["Wikipedia", "GitHub", "OpenStreetMap", "News", "Weather", "Recipes", "Chess", "Letters"];
 const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
-const globe = 0xe0e8;
-const plus = 0xe13d;
 
 function Launcher() {
   const [busy, setBusy] = useState(false);
@@ -49,7 +48,7 @@ function Launcher() {
           {sites.map((title, i) => (
             <NLauncherTile
               key={title}
-              icon={globe}
+              icon={glyphs.globe}
               title={title}
               colorSeed={i}
               entranceIndex={i + arts.length}
@@ -59,16 +58,23 @@ function Launcher() {
               removeLabel="Delete"
             />
           ))}
-          <NLauncherTile icon={plus} title="Add" placeholder onTap={tap} />
-          <NLauncherTile icon={plus} title="Full" placeholder disabled />
+          <NLauncherTile icon={glyphs.plus} title="Add" placeholder onTap={tap} />
+          <NLauncherTile icon={glyphs.plus} title="Full" placeholder disabled />
         </div>
       </State>
       <State name="What tiles tell" wide>
         <div style={grid}>
-          <NLauncherTile icon={0xe0e1} title="Check-in" art="gift" statusLabel="+20" onTap={tap} />
-          <NLauncherTile icon={0xe0b2} title="Many" art="download" count={150} onTap={tap} />
-          <NLauncherTile icon={0xe0b2} title="Loading" art="download" progress={0.3} progressText="30%" onTap={tap} />
-          <NLauncherTile icon={0xe0b2} title="Busy" art="download" busy={busy} progress={0.6} onTap={tap} />
+          <NLauncherTile icon={glyphs.gift} title="Check-in" art="gift" statusLabel="+20" onTap={tap} />
+          <NLauncherTile icon={glyphs.download} title="Many" art="download" count={150} onTap={tap} />
+          <NLauncherTile
+            icon={glyphs.download}
+            title="Loading"
+            art="download"
+            progress={0.3}
+            progressText="30%"
+            onTap={tap}
+          />
+          <NLauncherTile icon={glyphs.download} title="Busy" art="download" busy={busy} progress={0.6} onTap={tap} />
         </div>
       </State>
       <State name="Flat" wide>
@@ -76,7 +82,7 @@ function Launcher() {
           {sites.slice(0, 4).map((title, i) => (
             <NLauncherTile
               key={title}
-              icon={globe}
+              icon={glyphs.globe}
               title={title}
               hue={hues[i]!}
               count={i * 50}

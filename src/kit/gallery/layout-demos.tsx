@@ -5,6 +5,7 @@ import { NInfoRow } from "../content/info-row.tsx";
 import { NListTile } from "../content/list-tile.tsx";
 import { NTextField } from "../content/text-field.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { NAdaptiveNavigation } from "../shells/adaptive-navigation.tsx";
 import { NPageScaffold } from "../shells/page-scaffold.tsx";
 import { pushPage } from "../shells/push-page.ts";
@@ -17,10 +18,10 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
 };
 
 const destinations = [
-  { icon: 0xe0f5, label: "Home" },
-  { icon: 0xe0d7, label: "Files" },
-  { icon: 0xe1a5, label: "Videos" },
-  { icon: 0xe37d, label: "Transfers", count: 120 },
+  { icon: glyphs.home, label: "Home" },
+  { icon: glyphs.folder, label: "Files" },
+  { icon: glyphs.video, label: "Videos" },
+  { icon: glyphs.arrowUpDown, label: "Transfers", count: 120 },
 ];
 
 function Navigation() {
@@ -30,7 +31,7 @@ function Navigation() {
       items={destinations}
       selectedIndex={selected}
       onSelect={setSelected}
-      floatingAction={<NToolbarButton icon={0xe13d} label="Add" filled onPressed={() => {}} />}
+      floatingAction={<NToolbarButton icon={glyphs.plus} label="Add" filled onPressed={() => {}} />}
     >
       {destinations.map(({ label }, i) => (
         <div key={label} hidden={i !== selected}>
@@ -59,7 +60,7 @@ function Panes() {
   return (
     <NTwoPaneLayout
       list={<Account />}
-      placeholder={<NStatusPanel icon={0xe0f9} message="Pick an item on the left" />}
+      placeholder={<NStatusPanel icon={glyphs.info} message="Pick an item on the left" />}
     />
   );
 }
@@ -74,7 +75,7 @@ function Account() {
         <NTextField controller={text} label="Kept text" />
       </div>
       {["Profile", "Security", "Devices"].map((name) => (
-        <NInfoRow key={name} title={name} icon={0xe19f} chevron onTap={() => open(name)} />
+        <NInfoRow key={name} title={name} icon={glyphs.user} chevron onTap={() => open(name)} />
       ))}
     </NPageScaffold>
   );
@@ -84,8 +85,8 @@ function Detail({ title }: { title: string }) {
   const context = useUiContext();
   const open = () => pushPage(context, { build: () => <LongPage title={`${title}: more`} /> });
   return (
-    <NPageScaffold title={title} actions={<NToolbarButton icon={0xe151} label="Search" onPressed={() => {}} />}>
-      <NInfoRow title="More" icon={0xe19f} chevron onTap={open} />
+    <NPageScaffold title={title} actions={<NToolbarButton icon={glyphs.search} label="Search" onPressed={() => {}} />}>
+      <NInfoRow title="More" icon={glyphs.user} chevron onTap={open} />
     </NPageScaffold>
   );
 }

@@ -8,6 +8,7 @@ import { NListTile } from "../content/list-tile.tsx";
 import { PagedListController } from "../content/paged-list-controller.ts";
 import { NPagedListView } from "../content/paged-list-view.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { NPageScaffold } from "../shells/page-scaffold.tsx";
 
@@ -17,11 +18,8 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   "Endless list": () => <Long count={10_000_000} />,
 };
 
-const inbox = 0xe0f7;
-const folder = 0xe0d7;
-
 const look = {
-  emptyIcon: inbox,
+  emptyIcon: glyphs.inbox,
   emptyText: "No files here yet",
   errorText: (error: unknown) => (error as Error).message,
   retryLabel: "Retry",
@@ -62,8 +60,8 @@ function Long({ count }: { count: number }) {
       title="Long list"
       actions={
         <>
-          <NToolbarButton icon={0xe0fd} label="Taller header" onPressed={() => setTall(!tall)} />
-          <NToolbarButton icon={0xe0e9} label="Grid" onPressed={() => setGrid(!grid)} />
+          <NToolbarButton icon={glyphs.key} label="Taller header" onPressed={() => setTall(!tall)} />
+          <NToolbarButton icon={glyphs.grid} label="Grid" onPressed={() => setGrid(!grid)} />
         </>
       }
     >
@@ -91,7 +89,7 @@ function Long({ count }: { count: number }) {
             <NListTile
               title={`File ${file + 1}`}
               subtitle="Yesterday · 12.3 MB"
-              leading={<NIconTile icon={folder} />}
+              leading={<NIconTile icon={glyphs.folder} />}
               onTap={() => showToast(context, `File ${file + 1}`)}
             />
           )}

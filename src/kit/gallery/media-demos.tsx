@@ -10,6 +10,7 @@ import { NPosterCard } from "../content/poster-card.tsx";
 import { NProgressStrip } from "../content/progress-strip.tsx";
 import { NHeaderPanel, NSurfaceCard } from "../content/surface-card.tsx";
 import { NTitleCover } from "../content/title-cover.tsx";
+import { glyphs } from "../glyphs.ts";
 import { DemoPage, State } from "./demo-page.tsx";
 import { lostPicture, scene } from "./scenes.ts";
 
@@ -49,7 +50,7 @@ function Posters() {
             <NPosterCard key={title} title={title} {...tall} />
           ))}
           <NPosterCard title="Night Train" {...pills} />
-          <NPosterCard title="A folder" placeholderIcon={0xe1a5} {...tall} />
+          <NPosterCard title="A folder" placeholderIcon={glyphs.video} {...tall} />
         </div>
       </State>
       <State name="Covers">

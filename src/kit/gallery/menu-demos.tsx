@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "../overlays/anchored-menu.tsx";
 import { showChoiceSheet } from "../overlays/choice-sheet.tsx";
@@ -22,19 +23,19 @@ function Menus() {
     ...rest,
   });
   const menu = [
-    item("Open", { icon: 0xe0d7 }),
-    item("Share", { icon: 0xe155 }),
-    item("Locked", { icon: 0xe10b, enabled: false }),
+    item("Open", { icon: glyphs.folder }),
+    item("Share", { icon: glyphs.share }),
+    item("Locked", { icon: glyphs.lock, enabled: false }),
     menuSeparator,
     item("Details", { checked: true }),
-    item("Delete", { icon: 0xe18d }),
+    item("Delete", { icon: glyphs.trash }),
   ];
   const openMenu = () =>
     void showAnchoredMenu(context, menu, menuAnchor()).then(() => setLog((old) => `${old} closed`));
   const chooseSpeed = async () => setLog(String(await showChoiceSheet(context, speeds, 1, "Playback speed")));
   const chooseEngine = async () => {
     const chosen = await showChoiceSheet(context, engines, "Sift", "Search engine", {
-      leadingBuilder: () => <NIcon glyph={0xe0e8} size={20} />,
+      leadingBuilder: () => <NIcon glyph={glyphs.globe} size={20} />,
       extraLabel: "Manage search engines",
       onExtra: () => setLog("manage"),
     });

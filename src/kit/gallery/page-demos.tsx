@@ -8,6 +8,7 @@ import { NSkinBackdrop } from "../art/skin-backdrop.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { glyphs } from "../glyphs.ts";
 import { NPageBackdrop } from "../shells/page-backdrop.tsx";
 import { NPageScaffold } from "../shells/page-scaffold.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -56,17 +57,17 @@ function Page({ title }: { title: string }) {
       title={title}
       actions={
         <>
-          <NToolbarButton icon={0xe151} label="Search" onPressed={() => {}} />
-          <NToolbarButton icon={0xe0b6} label="More" onPressed={() => {}} />
+          <NToolbarButton icon={glyphs.search} label="Search" onPressed={() => {}} />
+          <NToolbarButton icon={glyphs.ellipsis} label="More" onPressed={() => {}} />
         </>
       }
     >
       {["Downloads", "History", "Bookmarks"].map((row) => (
-        <NInfoRow key={row} title={row} subtitle="Opens a page" icon={0xe088} chevron onTap={() => open(row)} />
+        <NInfoRow key={row} title={row} subtitle="Opens a page" icon={glyphs.cloud} chevron onTap={() => open(row)} />
       ))}
       <NInfoRow
         title="A title that is too long"
-        icon={0xe088}
+        icon={glyphs.cloud}
         chevron
         onTap={() => open("A page with a title that is too long for its bar", true)}
       />

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { NLoadStateView } from "../shells/load-state-view.tsx";
 import { NNoticePanel } from "../shells/notice-panel.tsx";
@@ -14,16 +15,12 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   "Load states": () => <LoadStates />,
 };
 
-const wifiOff = 0xe1af;
-const cloudAlert = 0xe08d;
-const inbox = 0xe0f7;
-
 function Status() {
   const context = useUiContext();
   return (
     <NPageScaffold title="Status panel">
       <NStatusPanel
-        icon={wifiOff}
+        icon={glyphs.wifiOff}
         title="No connection"
         message="Check your network, then try again."
         detail="net::ERR_INTERNET_DISCONNECTED https://example.com/a/long/path"
@@ -62,11 +59,11 @@ function LoadStates() {
       <NLoadStateView
         loading={state === 0}
         error={state === 1 ? "The server can't be reached" : null}
-        errorIcon={cloudAlert}
+        errorIcon={glyphs.cloudOff}
         retryHint="Tap to retry"
         onRetry={() => setState(0)}
         empty={state === 2}
-        emptyIcon={inbox}
+        emptyIcon={glyphs.inbox}
         emptyText="No files here yet"
         builder={() => (
           <>

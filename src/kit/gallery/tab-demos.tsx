@@ -4,6 +4,7 @@ import { NDockItem } from "../content/dock-item.tsx";
 import { NTabStrip } from "../content/tab-strip.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { NUnderlineTabs } from "../content/underline-tabs.tsx";
+import { glyphs } from "../glyphs.ts";
 import { DemoPage, State } from "./demo-page.tsx";
 
 export const demos: Readonly<Record<string, () => ReactNode>> = {
@@ -12,11 +13,11 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
 
 const channels = ["For you", "Movies", "Series", "Shorts", "Music", "Sports", "News", "Documentaries"];
 const dock = [
-  { icon: 0xe0f5, label: "Home" },
-  { icon: 0xe1a5, label: "Movies" },
-  { icon: 0xe122, label: "Music" },
-  { icon: 0xe176, label: "Favourites" },
-  { icon: 0xe0e8, label: "Around the world" },
+  { icon: glyphs.home, label: "Home" },
+  { icon: glyphs.video, label: "Movies" },
+  { icon: glyphs.music, label: "Music" },
+  { icon: glyphs.star, label: "Favourites" },
+  { icon: glyphs.globe, label: "Around the world" },
 ];
 const elastic = { amount: 0.45, durationMs: 170 };
 
@@ -32,7 +33,7 @@ function Tabs() {
         labels={["1–30", "31–60", "61–90"]}
         selectedIndex={channel % 3}
         onSelect={setChannel}
-        trailing={<NToolbarButton icon={0xe151} label="Search" onPressed={() => {}} />}
+        trailing={<NToolbarButton icon={glyphs.search} label="Search" onPressed={() => {}} />}
       />
       <State name="Dock">
         <NTabStrip

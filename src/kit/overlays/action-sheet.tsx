@@ -5,7 +5,8 @@ import { NIconTile } from "../content/icon-tile.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
 import { Switch } from "../content/switch.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -155,7 +156,6 @@ function ActionSheet(props: { entries: readonly NMenuEntry[]; sections: Sections
   );
 }
 
-const star: Glyph = 0xe060;
 const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
 
 function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
@@ -177,7 +177,7 @@ function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
         }
         trailing={
           <NToolbarButton
-            icon={star}
+            icon={glyphs.bookmark}
             label={bookmarkLabel}
             color={bookmarked ? tokens.warning : undefined}
             onPressed={onToggleBookmark && (() => choose(onToggleBookmark))}
@@ -212,11 +212,6 @@ function EntryTile({ entry, choose }: { entry: NMenuEntry } & Choosing) {
   );
 }
 
-const chevronRight: Glyph = 0xe06f;
-const textSize: Glyph = 0xe198;
-const minus: Glyph = 0xe585;
-const plus: Glyph = 0xe586;
-
 /** Keeps its own copies of what it changes: the app may take its time, or refuse. */
 function QuickSettings(
   props: {
@@ -243,7 +238,7 @@ function QuickSettings(
       {links.map(({ icon, label, enabled, onTap }) => (
         <RaisedCell key={label} enabled={enabled} onTap={() => choose(onTap)}>
           <SettingLine icon={icon} label={label}>
-            <NIcon glyph={chevronRight} size={18} className={styles.chevron} />
+            <NIcon glyph={glyphs.chevronRight} size={18} className={styles.chevron} />
           </SettingLine>
         </RaisedCell>
       ))}
@@ -263,9 +258,9 @@ function Stepper({ stepper }: { stepper: NStepperRow }) {
   };
   return (
     <RaisedCell className={styles.stepper}>
-      <SettingLine icon={textSize} label={label}>
+      <SettingLine icon={glyphs.type} label={label}>
         <NToolbarButton
-          icon={minus}
+          icon={glyphs.aArrowDown}
           label={decreaseLabel}
           color={activeColor}
           onPressed={index > 0 ? move(index - 1) : null}
@@ -278,7 +273,7 @@ function Stepper({ stepper }: { stepper: NStepperRow }) {
           ))}
         </output>
         <NToolbarButton
-          icon={plus}
+          icon={glyphs.aArrowUp}
           label={increaseLabel}
           color={activeColor}
           onPressed={index < last ? move(index + 1) : null}

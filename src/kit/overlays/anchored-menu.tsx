@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { controlLabelsOf } from "../control-labels.ts";
-import type { Glyph } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
 import type { PressAction, ScreenPosition } from "../press.tsx";
 import styles from "./anchored-menu.module.css";
 import { NMenuPanel } from "./menu-panel.tsx";

@@ -1,14 +1,12 @@
 import type { KeyboardEvent, ReactNode } from "react";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NListTile } from "../content/list-tile.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
 import { showBottomSheet } from "./bottom-sheet.tsx";
 import styles from "./choice-sheet.module.css";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
-
-const check: Glyph = 0xe06c;
-const manage: Glyph = 0xe154;
 
 interface ChoiceOptions<T> {
   readonly leadingBuilder?: ((value: T) => ReactNode) | null;
@@ -40,13 +38,13 @@ export async function showChoiceSheet<T>(
         },
         ...(leadingBuilder
           ? { leading: leadingBuilder(value), checked: isCurrent }
-          : { icon: isCurrent ? check : null }),
+          : { icon: isCurrent ? glyphs.check : null }),
       };
     });
     const chooseExtra = () => {
       chosen = "extra";
     };
-    if (extra) items.push(menuSeparator, { label: extra, icon: manage, onSelected: chooseExtra });
+    if (extra) items.push(menuSeparator, { label: extra, icon: glyphs.settings, onSelected: chooseExtra });
     await showAnchoredMenu(context, items, menuAnchor(), { maxItems: 8 });
   } else {
     chosen = await showBottomSheet<typeof chosen>(
@@ -69,7 +67,9 @@ export async function showChoiceSheet<T>(
                   title={label}
                   titleMaxLines={1}
                   leading={leadingBuilder?.(value)}
-                  trailing={Object.is(value, current) && <NIcon glyph={check} size={24} className={styles.check} />}
+                  trailing={
+                    Object.is(value, current) && <NIcon glyph={glyphs.check} size={24} className={styles.check} />
+                  }
                   role="radio"
                   aria-checked={Object.is(value, current)}
                   onTap={() => close({ value })}
@@ -81,7 +81,7 @@ export async function showChoiceSheet<T>(
             <div className={styles.extra}>
               <NListTile
                 title={extra}
-                trailing={<NIcon glyph={manage} size={24} className={styles.manage} />}
+                trailing={<NIcon glyph={glyphs.settings} size={24} className={styles.manage} />}
                 onTap={() => close("extra")}
               />
             </div>

@@ -3,12 +3,10 @@ import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import type { Glyph } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
 import { takeFirstFocus } from "./first-focus.tsx";
 import styles from "./floating-sheet.module.css";
 import { type PopupBuilder, pushPopup } from "./popup.tsx";
-
-const closeGlyph: Glyph = 0xe1b2;
 
 /** Shows a panel that floats over the whole app. `showAdaptiveSheet` chooses it where it fits. */
 export function showFloatingSheet<R = void>(
@@ -56,7 +54,7 @@ function NDesktopSheet({ title, children }: { title: string | null; children: Re
             {title}
           </h2>
           <NToolbarButton
-            icon={closeGlyph}
+            icon={glyphs.x}
             label={controlLabelsOf(context).close}
             onPressed={() => context.navigator.maybePop()}
           />

@@ -5,12 +5,11 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { cssOuterShadows } from "../art/skin-shadow.ts";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { runAction } from "../press.tsx";
 import type { NSheetAction } from "./anchored-menu.tsx";
 import styles from "./menu-panel.module.css";
-
-const check: Glyph = 0xe06c;
 
 /** The lines of a menu, for mouse, touch and keyboard. It closes before what was chosen happens. */
 export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: boolean; close: () => void }) {
@@ -123,7 +122,7 @@ function MenuRow(props: {
     >
       <span className={styles.leading}>{leading ?? (icon && <NIcon glyph={icon} size={15} />)}</span>
       <span className={styles.label}>{label}</span>
-      {checked && <NIcon glyph={check} size={15} className={styles.check} />}
+      {checked && <NIcon glyph={glyphs.check} size={15} className={styles.check} />}
     </button>
   );
 }

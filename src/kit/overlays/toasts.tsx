@@ -7,7 +7,8 @@ import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts"
 import { useValue } from "../../toolkit/use-value.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/action-button.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { NMascotMood, NToastTone } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -139,10 +140,10 @@ function ToastPlace(props: {
 }
 
 const icons: Readonly<Record<NToastTone, Glyph>> = {
-  normal: 0xe0f9,
-  success: 0xe226,
-  warning: 0xe193,
-  error: 0xe077,
+  normal: glyphs.info,
+  success: glyphs.circleCheck,
+  warning: glyphs.alertTriangle,
+  error: glyphs.alertCircle,
 };
 
 export function NToastView(props: {

@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from "react";
 import { NCountBadge } from "../content/badges.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { NNavLayout } from "../kit-enumerations.ts";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { CircularProgress } from "../content/circular-progress.tsx";
-import type { Glyph } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
 import styles from "./load-state-view.module.css";

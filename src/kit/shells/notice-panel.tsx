@@ -3,12 +3,11 @@ import { currentPalette } from "../../brand/brand-palette.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge } from "../content/badges.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./notice-panel.module.css";
-
-const shield: Glyph = 0xe158;
 
 /** Explains a mode of the app while there is nothing in it yet. */
 export function NNoticePanel(props: {
@@ -34,7 +33,7 @@ export function NNoticePanel(props: {
           {tokens.showMascot ? (
             <NMascotImage mood="normal" size={97.68} animate={false} />
           ) : (
-            <NIcon glyph={shield} size={59.2} />
+            <NIcon glyph={glyphs.shield} size={59.2} />
           )}
         </div>
         <h2 className={styles.title}>{title}</h2>

@@ -5,13 +5,10 @@ import { contextKey } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
-import type { Glyph } from "../icon.tsx";
+import { glyphs } from "../glyphs.ts";
 import { useTheme } from "../use-theme.tsx";
 import { NPageBackdrop } from "./page-backdrop.tsx";
 import styles from "./page-scaffold.module.css";
-
-const arrowLeft: Glyph = 0xe048;
-const close: Glyph = 0xe1b2;
 
 /** Whether pages stand inside of another one here, which has the bar at the top. */
 export const PageHostKey = contextKey("page host", () => false);
@@ -36,7 +33,7 @@ export function NPageScaffold(props: {
   const canGoBack = route !== null && !route.isFirst;
   const back = canGoBack && (
     <NToolbarButton
-      icon={route.fullscreenDialog ? close : arrowLeft}
+      icon={route.fullscreenDialog ? glyphs.x : glyphs.arrowLeft}
       label={route.fullscreenDialog ? controlLabelsOf(context).close : controlLabelsOf(context).back}
       onPressed={() => context.navigator.maybePop()}
     />

@@ -1,7 +1,8 @@
 import type { CSSProperties, KeyboardEvent } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./segmented-tabs.module.css";

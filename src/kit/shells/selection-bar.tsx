@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { NDesktopButton } from "../content/desktop-button.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import { type Glyph, glyphs } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
 import { type PressAction, runAction } from "../press.tsx";
 import styles from "./selection-bar.module.css";
@@ -12,9 +13,6 @@ export interface NSelectionAction {
   readonly icon?: Glyph | null;
   readonly destructive?: boolean;
 }
-
-const selectAll: Glyph = 0xe1d0;
-const clear: Glyph = 0xe1b2;
 
 /**
  * What can be done with the selected items of a list. It floats over the lower edge of its positioned parent, or
@@ -31,8 +29,9 @@ export function NSelectionBar(props: {
   asRow?: boolean;
 }) {
   const { title, actions, selectAllLabel, onSelectAll, clearLabel, onClear, asRow } = props;
-  const all = onSelectAll && selectAllLabel ? { label: selectAllLabel, onTap: onSelectAll, icon: selectAll } : null;
-  const none = onClear && clearLabel ? { label: clearLabel, onTap: onClear, icon: clear } : null;
+  const all =
+    onSelectAll && selectAllLabel ? { label: selectAllLabel, onTap: onSelectAll, icon: glyphs.listChecks } : null;
+  const none = onClear && clearLabel ? { label: clearLabel, onTap: onClear, icon: glyphs.x } : null;
   if (asRow) {
     return (
       <div className={styles.row}>

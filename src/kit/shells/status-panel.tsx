@@ -1,6 +1,7 @@
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/action-button.tsx";
-import { type Glyph, NIcon } from "../icon.tsx";
+import type { Glyph } from "../glyphs.ts";
+import { NIcon } from "../icon.tsx";
 import type { NMascotMood } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";

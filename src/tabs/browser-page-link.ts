@@ -1,0 +1,51 @@
+import type { Glyph } from "../kit/glyphs.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import type { BrowserTab } from "./browser-tab.ts";
+import type { TabManager } from "./tab-manager.ts";
+
+/** The browser page, as the subsystems see it that join it. */
+export interface BrowserPageLink {
+  readonly tabs: TabManager;
+  /** That of the page itself: where its sheets, dialogs and screens open. It may have gone after an `await`. */
+  readonly context: UiContext;
+  /** The name of the page in reports. */
+  readonly pageSource: "new_tab" | "web";
+  /** Opens an address that didn't come from the address bar. With `reuse`, an open internal page changes to it. */
+  openPageUrl(url: string, reuse?: boolean): Promise<void>;
+  /** Opens a section of the app by its id; behind a slash it may name a part of the section. */
+  openInternalRoute(target: string, details?: Partial<SectionRequest>): Promise<void>;
+  /** Opens what was typed or chosen for a tab: a page of the app, an address or a search. */
+  submitAddress(tab: BrowserTab | null, text: string, options?: { reportTask?: boolean }): Promise<void>;
+  /** Lets a person sign in who isn't yet; whether somebody is signed in then. */
+  ensureSignedIn(): Promise<boolean>;
+}
+
+/**
+ * A subsystem's part in the browser page: it runs when the page is first shown, before its tabs are restored, and
+ * what it returns runs when the page goes.
+ */
+export type PageCompanion = (page: BrowserPageLink) => () => void;
+
+/** What an internal address asks of a section: "page:activity/welfare" names a part of it. */
+export interface SectionRequest {
+  readonly part: string;
+  /** Text to begin with, a search for example. */
+  readonly query: string;
+  /** Whether opening it counts as a member's task: false where the caller has recorded that. */
+  readonly report: boolean;
+}
+
+/**
+ * A section of the app: the menu, the address bar and the new-tab page open it by its id.
+ *
+ * Whether the brand has it switched on is decided in `src/addresses/`, which also judges typed addresses.
+ */
+export interface AppSection {
+  readonly id: string;
+  readonly icon: Glyph;
+  name(context: UiContext): string;
+  /** Whether the menu offers it, in the order in which the app lists its sections. */
+  isInMenu?(): boolean;
+  /** Shows it. It may hand back an address that the person has chosen there, which the current tab opens. */
+  open(page: BrowserPageLink, request: SectionRequest): Promise<string | undefined>;
+}
