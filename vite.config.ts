@@ -13,5 +13,7 @@ export default defineConfig({
     modulePreload: { polyfill: false },
     // The page's security policy takes fonts and scripts only from files of their own.
     assetsInlineLimit: 0,
+    // It comes from the same machine: one file is read faster than many.
+    chunkSizeWarningLimit: 10_000,
   },
 });

@@ -17,11 +17,16 @@ export function installPackages() {
   utimesSync(marker, new Date(), new Date());
 }
 
-/** Finds Chromium; as root on a Debian machine it is installed together with fonts for Chinese pages. */
-export function installChromium() {
+/**
+ * Finds the programs of the machine that the app uses, and those of its tests; as root on a Debian machine they are
+ * installed. Without Chromium nothing works, without the others only what needs them.
+ */
+export function installPrograms({ forTests = false } = {}) {
   const missing = [];
   if (!findChromium()) missing.push("chromium");
   if (!hasChineseFont()) missing.push("fonts-noto-cjk");
+  if (!answers("/sbin/ldconfig", ["-p"]).includes("libmpv.so.2")) missing.push("libmpv2");
+  if (forTests && !answers("ffmpeg", ["-version"])) missing.push("ffmpeg");
   if (missing.length === 0) return;
   const command = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
   if (process.getuid?.() !== 0 || !isDebian()) {
@@ -76,8 +81,13 @@ export function run(command, args, env = {}) {
 }
 
 function hasChineseFont() {
-  const result = spawnSync("fc-list", [":lang=zh", "family"], { encoding: "utf8" });
-  return result.status === 0 && result.stdout.trim() !== "";
+  return answers("fc-list", [":lang=zh", "family"]) !== "";
+}
+
+/** What a program of the machine prints; "" when it fails or isn't there. */
+function answers(program, args) {
+  const { status, stdout } = spawnSync(program, args, { encoding: "utf8" });
+  return status === 0 ? stdout.trim() : "";
 }
 
 function isDebian() {

@@ -1,9 +1,9 @@
 // `npm start`: sets up what is missing, builds what has changed and runs the app's host.
 import { spawn } from "node:child_process";
-import { buildPage, findChromium, installChromium, installPackages, nodePath, root } from "./setup.mjs";
+import { buildPage, findChromium, installPackages, installPrograms, nodePath, root } from "./setup.mjs";
 
 installPackages();
-installChromium();
+installPrograms();
 buildPage();
 
 const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], {

@@ -3,12 +3,12 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { findChromium, installChromium, installPackages, nodePath, root } from "./setup.mjs";
+import { findChromium, installPackages, installPrograms, nodePath, root } from "./setup.mjs";
 
 const LIMIT_MS = 5 * 60_000;
 
 installPackages();
-installChromium();
+installPrograms({ forTests: true });
 
 /** A package's program on the project's own Node: the machine's may be too old for it. */
 const program = (name, ...args) => [nodePath, path.join(root, "node_modules", ".bin", name), ...args];
