@@ -3,6 +3,7 @@ import { parseUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import { type HttpClient, type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import { validatorOf } from "../../../src/platform/http-ranges.ts";
 import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import { contentTypeOf } from "../../content-types.ts";
 import type { Browser } from "../chromium/browser.node.ts";
@@ -18,7 +19,7 @@ import { ChromiumDownload } from "./chromium-download.node.ts";
 import { DownloadFolder } from "./download-folder.node.ts";
 import { downloadFileName, fileNameIn } from "./file-name.ts";
 import { loadRest } from "./load-rest.node.ts";
-import { type UnfinishedDownload, validatorOf } from "./unfinished-download.ts";
+import type { UnfinishedDownload } from "./unfinished-download.ts";
 
 /** So much may come before the app has answered, when it can be left and fetched later. */
 const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
@@ -178,7 +179,7 @@ export class Downloads {
       isRepeatable,
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
-      validator: header("content-encoding") ? null : validatorOf(header),
+      validator: header("content-encoding") ? null : validatorOf(Object.entries(headers)),
     });
     const request = new DownloadRequest({
       // Whoever asks for the address itself would get something else, if anything; the host is for the person.

@@ -1,11 +1,12 @@
 import { open, stat, truncate } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { type HttpClient, headerOf } from "../../../src/platform/http.ts";
+import { type HttpClient, type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import { headersForRest, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import { askUpstream } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
-import { type UnfinishedDownload, validatorOf } from "./unfinished-download.ts";
+import type { UnfinishedDownload } from "./unfinished-download.ts";
 
 const PATIENCE_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
@@ -77,37 +78,41 @@ export async function loadRest(
 async function loadOnce(download: UnfinishedDownload, options: LoadOptions, signal: AbortSignal): Promise<void> {
   const { http, file, cookiesFor } = options;
   const { url, validator, contentType } = download;
-  let have = validator ? await lengthOf(file) : 0;
-  const range = validator && have > 0 ? { range: `bytes=${have}-`, "if-range": validator } : {};
-  const headers = [...download.headers, ...Object.entries({ "accept-encoding": "identity", ...range })];
+  const have = validator ? await lengthOf(file) : 0;
+  const headers: HttpHeaders = [
+    ...download.headers,
+    ["accept-encoding", "identity"],
+    ...(have > 0 ? headersForRest(have, validator) : []),
+  ];
   const request = { url, method: "GET", headers, cookiesFor, publicOnly: false, patienceMs: PATIENCE_MS };
   const { response } = await askUpstream(http, request, signal);
-  const header = (name: string) => headerOf(response.headers, name);
   try {
     const { status } = response;
-    const [, start, total] = /^bytes (?:(\d+)-\d+|\*)\/(\d+|\*)/.exec(header("content-range") ?? "") ?? [];
-    if (status === 416 && have > 0 && Number(total) === have) return;
-    if (status === 416 || (status === 206 && Number(start) !== have)) {
+    const rest = readRestAnswer(response, have);
+    if (rest === "complete") return;
+    if (rest === "misfit") {
       await truncate(file);
       throw new Error("the server has another part than the one that is missing");
     }
     if ([408, 425, 429].includes(status) || status >= 500) throw new Error(`the server is busy: ${status}`);
-    if (status !== 200 && status !== 206) throw new RefusedError(`the server answers ${status}`);
-    const type = header("content-type") ?? "";
+    if (!rest) throw new RefusedError(`the server answers ${status}`);
+    const type = headerOf(response.headers, "content-type") ?? "";
     // Sites answer with a page when the person isn't signed in any more.
     if (/^text\/html/i.test(type) && contentType && !/html/i.test(contentType)) {
       throw new RefusedError("the server gives a page in place of the file");
     }
-    if (status === 200) have = 0;
-    const length = header("content-length");
-    await options.onAnswer({ ...download, contentType: contentType || type, validator: validatorOf(header) });
-    await using output = await open(file, have === 0 ? "w" : "a", 0o600);
+    await options.onAnswer({
+      ...download,
+      contentType: contentType || type,
+      validator: validatorOf(response.headers),
+    });
+    await using output = await open(file, rest.start === 0 ? "w" : "a", 0o600);
+    let length = rest.start;
     for (let piece = await response.read(); piece !== null; piece = await response.read()) {
       await output.writeFile(piece);
-      have += piece.length;
+      length += piece.length;
     }
-    const whole = status === 206 ? Number(total) : length === null ? have : Number(length);
-    if (have < whole) throw new Error(`${whole - have} bytes are missing`);
+    if (rest.total !== null && length < rest.total) throw new Error(`${rest.total - length} bytes are missing`);
     await output.datasync();
   } finally {
     response.close();

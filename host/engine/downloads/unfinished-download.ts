@@ -14,9 +14,3 @@ export interface UnfinishedDownload {
   /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
   readonly validator: string | null;
 }
-
-/** A weak "etag" allows files that only look the same, and parts of two such files don't fit together. */
-export function validatorOf(header: (name: string) => string | null): string | null {
-  const etag = header("etag");
-  return etag && !etag.startsWith("W/") ? etag : header("last-modified");
-}

@@ -1,0 +1,49 @@
+import { type HttpHeaders, type HttpResponse, headerOf } from "./http.ts";
+
+/**
+ * Loading a file in parts: asking for what is missing, and telling whether the answer fits what is there.
+ *
+ * A server may ignore the wish and send the whole file, send another part, or have another file by now. Parts that
+ * don't belong together make a broken file that looks whole, so an answer counts only when it says where it begins.
+ */
+
+/** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
+export function validatorOf(headers: HttpHeaders): string | null {
+  const etag = headerOf(headers, "etag");
+  // A weak one allows files that only look the same, and parts of two such files don't fit together.
+  return etag && !etag.startsWith("W/") ? etag : headerOf(headers, "last-modified");
+}
+
+/** Asks for all from a byte on; with a validator a server that has another file by now sends that one whole. */
+export function headersForRest(start: number, validator: string | null): HttpHeaders {
+  const range = ["range", `bytes=${start}-`] as const;
+  return validator ? [range, ["if-range", validator]] : [range];
+}
+
+/** Where the part that came begins, and how long the whole file is; null for what isn't said. */
+export function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
+  const text = headerOf(headers, "content-range") ?? "";
+  const [start, total] = [/^\s*bytes\s+(\d+)-/i.exec(text)?.[1], /\/(\d+)\s*$/.exec(text)?.[1]];
+  return { start: start ? Number(start) : null, total: total ? Number(total) : null };
+}
+
+/**
+ * What an answer is for somebody who has the first `have` bytes of a file:
+ * - "complete": nothing is missing;
+ * - "misfit": it doesn't go with these bytes, which are worth nothing any more;
+ * - a body: it goes on at `start`, which is 0 for the file from its beginning; `total` is null when nobody knows it;
+ * - null: no file at all, and the status tells why.
+ */
+export type RestAnswer = "complete" | "misfit" | { readonly start: number; readonly total: number | null } | null;
+
+export function readRestAnswer(
+  { status, headers }: Pick<HttpResponse, "status" | "headers">,
+  have: number,
+): RestAnswer {
+  const { start, total } = contentRangeOf(headers);
+  if (status === 416) return have > 0 && total === have ? "complete" : "misfit";
+  if (status === 206) return start === have ? { start, total } : "misfit";
+  if (status !== 200) return null;
+  const length = headerOf(headers, "content-length");
+  return { start: 0, total: length !== null && /^\d+$/.test(length) ? Number(length) : null };
+}
