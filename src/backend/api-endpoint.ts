@@ -1,10 +1,13 @@
 import type { BrandPack } from "../brand/brand-pack.ts";
+import type { RequestSigning } from "./request-signature.ts";
 
 export type ApiEnvironment = "dev" | "test" | "prod";
 
 export interface ApiEndpoint {
   readonly environment: ApiEnvironment;
   readonly baseUri: string;
+  /** Without it requests aren't signed. */
+  readonly signing?: RequestSigning;
 }
 
 /** The backend that this build talks to. Without a usable one the app must not start: the error says why. */

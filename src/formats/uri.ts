@@ -152,15 +152,18 @@ function encodeQuery(parameters: QueryParameters): string {
 
 /** The decoded parameters in their order. Of a repeated name the last value counts. */
 export function queryParametersOf(uri: Uri): Map<string, string> {
-  const parameters = new Map<string, string>();
-  for (const piece of (uri.query ?? "").split("&")) {
-    if (piece === "") continue;
+  return new Map(queryPairsOf(uri));
+}
+
+/** Like `queryParametersOf`, with every value of a repeated name. */
+export function queryPairsOf(uri: Uri): [name: string, value: string][] {
+  const pieces = (uri.query ?? "").split("&").filter((piece) => piece !== "");
+  return pieces.map((piece) => {
     const equals = piece.indexOf("=");
     const name = equals < 0 ? piece : piece.slice(0, equals);
     const value = equals < 0 ? "" : piece.slice(equals + 1);
-    parameters.set(decodeFormText(name) ?? name, decodeFormText(value) ?? value);
-  }
-  return parameters;
+    return [decodeFormText(name) ?? name, decodeFormText(value) ?? value];
+  });
 }
 
 /** For one segment of a path or one value: all but letters, digits and `-_.!~*'()` becomes escapes. */
