@@ -1,5 +1,5 @@
-import { useMemo } from "react";
 import { deviceFacts } from "../toolkit/device-facts.ts";
+import { pictureOf } from "../toolkit/picture-cache.ts";
 import { Picture } from "../toolkit/pictures.tsx";
 import { useSelected } from "../toolkit/use-value.ts";
 import { bestFitting } from "./brand-logo.ts";
@@ -10,18 +10,18 @@ export function BrandLogo({ size, label }: { size: number; label?: string }) {
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
   const pixels = Math.ceil(size * pixelRatio);
   const { mark } = BrandPack.current;
-  const source = useMemo(() => {
-    const image = bestFitting(mark, pixels);
-    if (image === null) return null;
-    return {
-      key: `brand mark ${image.size}`,
-      read: async () => new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: "image/png" }),
-      cover: { width: Math.min(pixels, image.size), height: 1 },
-    };
-  }, [mark, pixels]);
+  const image = bestFitting(mark, pixels);
   return (
     <span style={{ display: "inline-block", width: size, height: size, flex: "none" }}>
-      {source && <Picture source={source} fit="contain" label={label} style={{ width: "100%", height: "100%" }} />}
+      {image && (
+        <Picture
+          source={pictureOf(`brand mark ${image.size}`, image.bytes as Uint8Array<ArrayBuffer>)}
+          cover={{ width: Math.min(pixels, image.size), height: 1 }}
+          fit="contain"
+          label={label}
+          style={{ width: "100%", height: "100%" }}
+        />
+      )}
     </span>
   );
 }

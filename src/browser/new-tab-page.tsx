@@ -116,16 +116,23 @@ function SiteIcon({ site }: { site: SpeedDialSite }) {
   useEffect(() => {
     if (favicons) logFailure(favicons.fetchIcon(site.url), "site icon not fetched: ");
   }, [favicons, site.url]);
-  const source = useMemo(() => {
-    const pixels = Math.ceil(ICON_SIZE * pixelRatio);
-    return address === null ? null : { ...pictureAt(address), cover: { width: pixels, height: pixels } };
-  }, [address, pixelRatio]);
+  const pixels = Math.ceil(ICON_SIZE * pixelRatio);
 
   const name = nameOf(site);
   const letter = [...name][0]!.toUpperCase();
   return (
     <NIconTile size={56} hue={hues[letter.charCodeAt(0) % hues.length]!}>
-      {source ? <Picture source={source} fit="contain" className={styles.icon} fallback={letter} /> : letter}
+      {address === null ? (
+        letter
+      ) : (
+        <Picture
+          source={pictureAt(address)}
+          cover={{ width: pixels, height: pixels }}
+          fit="contain"
+          className={styles.icon}
+          fallback={letter}
+        />
+      )}
     </NIconTile>
   );
 }

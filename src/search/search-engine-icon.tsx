@@ -1,4 +1,3 @@
-import { useMemo } from "react";
 import { type Color, cssColor } from "../base/color.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import { appServices } from "../data/app-services.ts";
@@ -42,7 +41,6 @@ export function SearchEngineIcon(props: {
   const { brightness, tokens } = useTheme();
   const size = props.size ?? tokens.spaceL + tokens.spaceS;
   const pixels = Math.ceil(size * useSelected(deviceFacts, ({ value }) => value.pixelRatio));
-  const source = useMemo(() => image && { ...image, cover: { width: pixels, height: pixels } }, [image, pixels]);
   const tile = (
     <span
       className={`${styles.tile} ${size < 0.8 * tokens.iconTileSize ? styles.small : ""}`}
@@ -57,8 +55,15 @@ export function SearchEngineIcon(props: {
   );
   return (
     <span className={styles.icon} style={{ width: size, height: size }} aria-hidden="true">
-      {source ? (
-        <Picture source={source} fit="contain" className={styles.image} placeholder={tile} fallback={tile} />
+      {image ? (
+        <Picture
+          source={image}
+          cover={{ width: pixels, height: pixels }}
+          fit="contain"
+          className={styles.image}
+          placeholder={tile}
+          fallback={tile}
+        />
       ) : (
         tile
       )}

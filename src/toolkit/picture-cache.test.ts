@@ -17,29 +17,33 @@ class FakePicture {
   }
 }
 
+/** Whatever has been begun gets as far as it can. */
+const settled = () => new Promise((resolve) => setImmediate(resolve));
+
 /** A cache with room for two pictures, whose decodings end when the test says so. */
 function openCache() {
-  const decodings: { source: PictureSource; end: (picture: FakePicture | null) => Promise<void> }[] = [];
-  const cache = new PictureCache<FakePicture>((source) => {
+  const decodings: { name: string; end: (picture: FakePicture | null) => Promise<unknown> }[] = [];
+  const cache = new PictureCache<FakePicture>(async (bytes) => {
     const { promise, resolve, reject } = Promise.withResolvers<FakePicture>();
     decodings.push({
-      source,
-      async end(picture) {
+      name: await bytes.text(),
+      end(picture) {
         if (picture) resolve(picture);
         else reject(new Error("damaged"));
-        for (let i = 0; i < 5; i++) await Promise.resolve();
+        return settled();
       },
     });
     return promise;
   }, 800);
-  return { cache, decodings };
+  const hold = async (source: PictureSource, listener: (picture: FakePicture | null) => void = () => {}, width = 1) => {
+    const release = cache.hold(source, { width, height: 1 }, listener);
+    await settled();
+    return release;
+  };
+  return { cache, decodings, hold };
 }
 
-const source = (key: string, width = 1): PictureSource => ({
-  key,
-  read: async () => new Blob(),
-  cover: { width, height: 1 },
-});
+const source = (key: string): PictureSource => ({ key, read: async () => new Blob([key]) });
 
 const sizes: [what: string, natural: [number, number], cover: [number, number], expected: [number, number]][] = [
   ["makes a large picture just cover the box", [2000, 3000], [384, 544], [384, 576]],
@@ -52,24 +56,24 @@ for (const [what, [w, h], [cw, ch], [width, height]] of sizes) {
 }
 
 test("one decoding serves all who want the same size, and is there at once afterwards", async () => {
-  const { cache, decodings } = openCache();
+  const { cache, decodings, hold } = openCache();
   const seen: (FakePicture | null)[] = [];
-  cache.hold(source("a"), (picture) => seen.push(picture))();
-  const releases = [1, 2].map(() => cache.hold(source("a"), (picture) => seen.push(picture)));
-  cache.hold(source("a", 2), () => {});
+  const see = (picture: FakePicture | null) => void seen.push(picture);
+  const releases = [await hold(source("a"), see), await hold(source("a"), see)];
+  await hold(source("a"), () => {}, 2);
   assert.equal(decodings.length, 2);
   const picture = new FakePicture("a");
   await decodings[0]!.end(picture);
   for (const release of releases) release();
-  cache.hold(source("a"), (found) => seen.push(found));
+  cache.hold(source("a"), { width: 1, height: 1 }, see);
   assert.deepEqual(seen, [picture, picture, picture]);
 });
 
 test("over the budget the longest unused goes, never one that is held", async () => {
-  const { cache, decodings } = openCache();
+  const { decodings, hold } = openCache();
   const all = ["held", "old", "new", "newest"].map((name) => new FakePicture(name));
   for (const [at, picture] of all.entries()) {
-    const release = cache.hold(source(picture.name), () => {});
+    const release = await hold(source(picture.name));
     await decodings[at]!.end(picture);
     if (picture.name !== "held") release();
   }
@@ -80,31 +84,66 @@ test("over the budget the longest unused goes, never one that is held", async ()
 });
 
 test("an evicted picture is read again, and the old one stays open for who still draws it", async () => {
-  const { cache, decodings } = openCache();
+  const { cache, decodings, hold } = openCache();
   const old = new FakePicture("old");
-  const release = cache.hold(source("a"), () => {});
+  const release = await hold(source("a"));
   await decodings[0]!.end(old);
   cache.evict("a");
   assert.equal(old.closed, false);
   release();
   assert.equal(old.closed, true);
-  cache.hold(source("a"), () => {});
+  await hold(source("a"));
   assert.equal(decodings.length, 2);
 });
 
 test("a failure is told and not kept, and few pictures are decoded together", async () => {
-  const { cache, decodings } = openCache();
+  const { decodings, hold } = openCache();
   const seen: (FakePicture | null)[] = [];
-  const releases = ["a", "b", "c", "d", "e", "f"].map((key) =>
-    cache.hold(source(key), (picture) => seen.push(picture)),
-  );
+  const releases: (() => void)[] = [];
+  for (const key of ["a", "b", "c", "d", "e", "f"]) {
+    releases.push(await hold(source(key), (picture) => seen.push(picture)));
+  }
   assert.equal(decodings.length, 4);
   // Scrolled away before its turn.
   releases[4]!();
   await decodings[0]!.end(null);
   assert.deepEqual(seen, [null]);
-  assert.equal(decodings[4]!.source.key, "f");
+  assert.equal(decodings[4]!.name, "f");
   await decodings[4]!.end(null);
-  cache.hold(source("a"), () => {});
-  assert.equal(decodings[5]!.source.key, "a");
+  await hold(source("a"));
+  assert.equal(decodings[5]!.name, "a");
+});
+
+test("slow pictures hold up no others, and end when their last viewer has gone", async () => {
+  /** A source as others build theirs: a class that needs its own fields. */
+  class SlowSource implements PictureSource {
+    readonly key: string;
+    readonly #signals: AbortSignal[] = [];
+    constructor(key: string) {
+      this.key = key;
+    }
+    get aborted(): readonly boolean[] {
+      return this.#signals.map(({ aborted }) => aborted);
+    }
+    read(signal: AbortSignal): Promise<Blob> {
+      this.#signals.push(signal);
+      return new Promise(() => {});
+    }
+  }
+  const { decodings, hold } = openCache();
+  const posters = Array.from({ length: 12 }, (_, at) => new SlowSource(`poster ${at}`));
+  const releases: (() => void)[] = [];
+  for (const poster of posters) releases.push(await hold(poster));
+  const second = await hold(posters[0]!);
+  await hold(source("icon"));
+  assert.deepEqual(
+    decodings.map(({ name }) => name),
+    ["icon"],
+  );
+
+  for (const release of releases) release();
+  assert.deepEqual([posters[0]!.aborted, posters[1]!.aborted], [[false], [true]]);
+  second();
+  await hold(posters[0]!);
+  assert.deepEqual(posters[0]!.aborted, [true, false]);
 });

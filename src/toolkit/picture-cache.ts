@@ -1,26 +1,26 @@
 import { ChangeNotifier } from "./change-notifier.ts";
-import { reportError } from "./error-reporter.ts";
+import { debugPrint, errorText, reportError } from "./error-reporter.ts";
+import { JobLimit } from "./job-limit.ts";
 
 export interface PictureSize {
   readonly width: number;
   readonly height: number;
 }
 
-/** Where a picture comes from, and how large it is wanted. */
+/** Where a picture comes from. It may be an object of any class: pass it on as it is, never a copy of its fields. */
 export interface PictureSource {
   /** Names the bytes: pictures with the same key and size are decoded once. */
   readonly key: string;
-  read(): Promise<Blob>;
-  /** The box that the picture has to cover, in device pixels. Without one it covers the screen. */
-  readonly cover?: PictureSize | undefined;
+  /** `signal` is aborted once nobody wants the picture any more. */
+  read(signal: AbortSignal): Promise<Blob>;
 }
 
 /** A picture at an address of the host. */
 export function pictureAt(address: string): PictureSource {
   return {
     key: address,
-    async read() {
-      const response = await fetch(address);
+    async read(signal) {
+      const response = await fetch(address, { signal });
       if (!response.ok) throw new Error(`picture: status ${response.status}`);
       return response.blob();
     },
@@ -44,13 +44,17 @@ export type PictureListener<P> = (picture: P | null) => void;
 
 interface Entry<P> {
   readonly source: PictureSource;
+  readonly cover: PictureSize | undefined;
   readonly holders: Set<PictureListener<P>>;
-  state: "waiting" | "decoding" | "ready";
+  readonly abandoned: AbortController;
+  state: "waiting" | "reading" | "decoding" | "ready";
   picture: P | null;
   /** No longer in the cache: the last holder closes it. */
   dropped: boolean;
 }
 
+/** Enough that a few slow servers don't hold up the others. */
+const READERS = 32;
 /** A picture is decoded whole before it is made smaller, so only few may be at it together. */
 const DECODERS = 4;
 
@@ -60,13 +64,14 @@ const DECODERS = 4;
  * Whoever holds a picture may draw it until the hold is given back, whatever becomes of the cache.
  */
 export class PictureCache<P extends PictureSize & { close(): void }> extends ChangeNotifier {
-  readonly #decode: (source: PictureSource) => Promise<P>;
+  readonly #decode: (bytes: Blob, cover: PictureSize | undefined) => Promise<P>;
   readonly #budget: number;
   readonly #entries = new Map<string, Entry<P>>();
   readonly #evictions = new Map<string, number>();
-  #decoding = 0;
+  readonly #readers = new JobLimit(READERS);
+  readonly #decoders = new JobLimit(DECODERS);
 
-  constructor(decode: (source: PictureSource) => Promise<P>, budgetBytes: number) {
+  constructor(decode: (bytes: Blob, cover: PictureSize | undefined) => Promise<P>, budgetBytes: number) {
     super();
     this.#decode = decode;
     this.#budget = budgetBytes;
@@ -77,12 +82,18 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     return this.#evictions.get(key) ?? 0;
   }
 
-  /** Calls `listener` once: at once when the picture is there, else when it has been decoded or has failed. */
-  hold(source: PictureSource, listener: PictureListener<P>): () => void {
-    const id = idOf(source);
-    const entry: Entry<P> = this.#entries.get(id) ?? {
+  /**
+   * Calls `listener` once: at once when the picture is there, else when it has been decoded or has failed.
+   * `cover` is the box that the picture has to cover, in device pixels. Without one it covers the screen.
+   */
+  hold(source: PictureSource, cover: PictureSize | undefined, listener: PictureListener<P>): () => void {
+    const id = `${cover ? `${cover.width}x${cover.height}` : "screen"} ${source.key}`;
+    const known = this.#entries.get(id);
+    const entry: Entry<P> = known ?? {
       source,
+      cover,
       holders: new Set(),
+      abandoned: new AbortController(),
       state: "waiting",
       picture: null,
       dropped: false,
@@ -93,12 +104,14 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     // A hold of its own for each call: the same function may hold twice.
     const holder: PictureListener<P> = (picture) => listener(picture);
     entry.holders.add(holder);
-    if (entry.state === "ready") holder(entry.picture);
-    else this.#startDecoding();
+    if (!known) void this.#load(id, entry);
+    else if (entry.state === "ready") holder(entry.picture);
     return () => {
       if (!entry.holders.delete(holder) || entry.holders.size > 0) return;
-      if (entry.dropped) entry.picture?.close();
-      else if (entry.state === "waiting") this.#entries.delete(id);
+      if (entry.state === "waiting" || entry.state === "reading") {
+        if (!entry.dropped) this.#drop(id, entry);
+        entry.abandoned.abort();
+      } else if (entry.dropped) entry.picture?.close();
       else this.#trim();
     };
   }
@@ -113,21 +126,24 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     this.notify();
   }
 
-  #startDecoding(): void {
-    for (const [id, entry] of this.#entries) {
-      if (this.#decoding >= DECODERS) return;
-      if (entry.state === "waiting") void this.#decodeEntry(id, entry);
+  async #load(id: string, entry: Entry<P>): Promise<void> {
+    const { signal } = entry.abandoned;
+    try {
+      const bytes = await this.#readers.run(() => {
+        entry.state = "reading";
+        return unlessAborted(entry.source.read(signal), signal);
+      }, signal);
+      entry.picture = await this.#decoders.run(() => {
+        entry.state = "decoding";
+        return this.#decode(bytes, entry.cover);
+      }, signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      debugPrint(`picture can't be shown: ${errorText(error)}`);
+      // A failure isn't kept: the next one who wants the picture tries again.
+      if (!entry.dropped) this.#drop(id, entry);
     }
-  }
-
-  async #decodeEntry(id: string, entry: Entry<P>): Promise<void> {
-    entry.state = "decoding";
-    this.#decoding++;
-    // A failure isn't kept: the next one who wants the picture tries again.
-    entry.picture = await this.#decode(entry.source).catch(() => null);
-    this.#decoding--;
     entry.state = "ready";
-    if (!entry.picture && !entry.dropped) this.#drop(id, entry);
     for (const holder of [...entry.holders]) {
       try {
         holder(entry.picture);
@@ -137,7 +153,6 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     }
     if (entry.dropped && entry.holders.size === 0) entry.picture?.close();
     this.#trim();
-    this.#startDecoding();
   }
 
   #trim(): void {
@@ -156,6 +171,10 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
   }
 }
 
-function idOf({ key, cover }: PictureSource): string {
-  return `${cover ? `${cover.width}x${cover.height}` : "screen"} ${key}`;
+/** Also a source that doesn't listen to the signal gives its place back at once. */
+function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason));
+    work.then(resolve, reject);
+  });
 }

@@ -1,7 +1,6 @@
 import { type CSSProperties, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import styles from "./canvas.module.css";
 import { deviceFacts } from "./device-facts.ts";
-import { debugPrint, errorText } from "./error-reporter.ts";
 import { decodedSize, PictureCache, type PictureSize, type PictureSource } from "./picture-cache.ts";
 import { useSelected } from "./use-value.ts";
 
@@ -22,6 +21,8 @@ export type PictureStatus = "loading" | "shown" | "failed";
  */
 export function Picture(props: {
   source: PictureSource;
+  /** The box that it has to cover, in device pixels. Without one it covers the screen. */
+  cover?: PictureSize | undefined;
   fit?: "cover" | "contain" | "fill";
   /** What it shows, for people who can't see it. Without one it counts as decoration. */
   label?: string;
@@ -30,8 +31,8 @@ export function Picture(props: {
   placeholder?: ReactNode;
   fallback?: ReactNode;
 }) {
-  const { source, fit = "cover", label, className, style, placeholder, fallback } = props;
-  const { canvas, status } = usePicture(source);
+  const { source, cover, fit = "cover", label, className, style, placeholder, fallback } = props;
+  const { canvas, status } = usePicture(source, cover);
   return (
     <>
       <canvas
@@ -52,7 +53,10 @@ export function Picture(props: {
  * Draws a picture into a canvas of the caller's own. `wasReady` tells that no loading was ever to be seen,
  * so that nothing need fade in.
  */
-export function usePicture(source: PictureSource): {
+export function usePicture(
+  source: PictureSource,
+  cover?: PictureSize,
+): {
   canvas: RefObject<HTMLCanvasElement | null>;
   status: PictureStatus;
   wasReady: boolean;
@@ -60,13 +64,13 @@ export function usePicture(source: PictureSource): {
   const canvas = useRef<HTMLCanvasElement>(null);
   const shownKey = useRef<string | null>(null);
   const [state, setState] = useState({ status: "loading" as PictureStatus, wasReady: false });
-  const latest = useRef(source);
+  const latest = useRef({ source, cover });
   const evictions = useSelected(pictures, () => pictures.evictionsOf(source.key));
   const { key } = source;
-  const { width, height } = source.cover ?? {};
+  const { width, height } = cover ?? {};
 
   useLayoutEffect(() => {
-    latest.current = source;
+    latest.current = { source, cover };
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new source object with the same bytes and size changes nothing.
   useLayoutEffect(() => {
@@ -85,7 +89,7 @@ export function usePicture(source: PictureSource): {
       drawn = true;
       if (!atOnce) release();
     };
-    const release = pictures.hold(latest.current, show);
+    const release = pictures.hold(latest.current.source, latest.current.cover, show);
     atOnce = false;
     // The canvas has its own copy.
     if (drawn) release();
@@ -100,24 +104,18 @@ function drawPicture(canvas: HTMLCanvasElement, picture: ImageBitmap): void {
   canvas.getContext("2d")?.drawImage(picture, 0, 0);
 }
 
-async function decodePicture(source: PictureSource): Promise<ImageBitmap> {
-  try {
-    const bytes = await source.read();
-    const image = await openImage(bytes);
-    const { width, height, pixelRatio } = deviceFacts.value;
-    const cover = source.cover ?? { width: width * pixelRatio, height: height * pixelRatio };
-    if (bytes.type.startsWith("image/svg")) return drawVector(image, cover);
-    const size = decodedSize(sizeOf(image), cover);
-    // From the bytes, and not from the element, the browser decodes on another thread.
-    return await createImageBitmap(bytes, {
-      resizeWidth: size.width,
-      resizeHeight: size.height,
-      resizeQuality: "medium",
-    });
-  } catch (error) {
-    debugPrint(`picture can't be shown: ${errorText(error)}`);
-    throw error;
-  }
+async function decodePicture(bytes: Blob, wanted: PictureSize | undefined): Promise<ImageBitmap> {
+  const image = await openImage(bytes);
+  const { width, height, pixelRatio } = deviceFacts.value;
+  const cover = wanted ?? { width: width * pixelRatio, height: height * pixelRatio };
+  if (bytes.type.startsWith("image/svg")) return drawVector(image, cover);
+  const size = decodedSize(sizeOf(image), cover);
+  // From the bytes, and not from the element, the browser decodes on another thread.
+  return await createImageBitmap(bytes, {
+    resizeWidth: size.width,
+    resizeHeight: size.height,
+    resizeQuality: "medium",
+  });
 }
 
 /** Whether the bytes are a whole picture of at most `maxPixels`. A small file can hold one that fills the memory. */

@@ -64,7 +64,7 @@ export function NMascotStill({ mood, size }: { mood: NMascotMood; size: number }
   const pixels = Math.ceil(size * pixelRatio);
   const source = useMemo(() => {
     const address = new URL(`../../../assets/brand/mascot-${word}.png`, import.meta.url).href;
-    return { ...pictureAt(address), cover: { width: 1, height: pixels } };
-  }, [word, pixels]);
-  return <Picture source={source} style={{ width: "auto", height: size }} />;
+    return pictureAt(address);
+  }, [word]);
+  return <Picture source={source} cover={{ width: 1, height: pixels }} style={{ width: "auto", height: size }} />;
 }

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
 import { pictures } from "../../toolkit/pictures.tsx";
 import styles from "./blurred-backdrop.module.css";
@@ -14,18 +14,22 @@ const SIGMA = 24;
 export function BlurredBackdrop({ source, box }: { source: PictureSource; box: PictureSize }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const height = Math.round((BACKDROP_WIDTH * box.height) / box.width);
-  const small = useMemo(() => ({ ...source, cover: { width: BACKDROP_WIDTH, height: 1 } }), [source]);
+  const latest = useRef(source);
+  useLayoutEffect(() => {
+    latest.current = source;
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new source object with the same bytes changes nothing.
   useLayoutEffect(() => {
     let release = () => {};
     let done = false;
-    release = pictures.hold(small, (picture) => {
+    release = pictures.hold(latest.current, { width: BACKDROP_WIDTH, height: 1 }, (picture) => {
       if (picture) drawBlurred(canvas.current!, picture, height, (SIGMA * BACKDROP_WIDTH) / box.width);
       done = true;
       release();
     });
     if (done) release();
     return release;
-  }, [small, height, box.width]);
+  }, [source.key, height, box.width]);
   return <canvas ref={canvas} className={styles.backdrop} />;
 }
 

@@ -1,6 +1,6 @@
-import { type ReactNode, useMemo, useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
-import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
 import { usePicture } from "../../toolkit/pictures.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
 import { NFadeInImage } from "../art/fade-in-image.tsx";
@@ -22,18 +22,22 @@ export function NCoverImage(props: {
   const box = useBox(frame);
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
   const { source, scale, fallback } = props;
-  const resized = useMemo(() => box && coverResized(source, box, pixelRatio, scale), [source, box, pixelRatio, scale]);
   return (
     <span ref={frame} className={styles.frame}>
-      {resized && <NFadingPicture source={resized} fallback={fallback} />}
+      {box && <NFadingPicture source={source} cover={coverResized(box, pixelRatio, scale)} fallback={fallback} />}
     </span>
   );
 }
 
-/** The same for a source that has its size already. With `whole`, all of it is shown. */
-export function NFadingPicture(props: { source: PictureSource; whole?: boolean; fallback: ReactNode }) {
-  const { source, whole, fallback } = props;
-  const { canvas, status, wasReady } = usePicture(source);
+/** The same, decoded to cover `cover`, in device pixels. With `whole`, all of it is shown. */
+export function NFadingPicture(props: {
+  source: PictureSource;
+  cover?: PictureSize | undefined;
+  whole?: boolean;
+  fallback: ReactNode;
+}) {
+  const { source, cover, whole, fallback } = props;
+  const { canvas, status, wasReady } = usePicture(source, cover);
   return (
     <>
       <NFadeInImage loaded={status !== "loading"} atOnce={wasReady}>

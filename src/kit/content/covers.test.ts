@@ -1,17 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { decodedSize, type PictureSource } from "../../toolkit/picture-cache.ts";
+import { decodedSize } from "../../toolkit/picture-cache.ts";
 import { coverColors, coverResized } from "./covers.ts";
-
-const source: PictureSource = { key: "poster", read: () => Promise.reject(new Error("not needed")) };
 
 test("a picture is decoded for its box, in steps", () => {
   const sizes = [
-    coverResized(source, { width: 120, height: 180 }, 3),
-    coverResized(source, { width: 120, height: 180 }, 3, 1.1),
-    coverResized(source, { width: 0, height: 180 }, 3),
-    coverResized(source, { width: 120, height: Number.POSITIVE_INFINITY }, 3),
-  ].map(({ cover }) => cover);
+    coverResized({ width: 120, height: 180 }, 3),
+    coverResized({ width: 120, height: 180 }, 3, 1.1),
+    coverResized({ width: 0, height: 180 }, 3),
+    coverResized({ width: 120, height: Number.POSITIVE_INFINITY }, 3),
+  ];
   assert.deepEqual(sizes, [{ width: 384, height: 544 }, { width: 416, height: 608 }, undefined, undefined]);
   assert.deepEqual(decodedSize({ width: 2000, height: 3000 }, sizes[0]!), { width: 384, height: 576 });
   assert.deepEqual(decodedSize({ width: 1000, height: 500 }, sizes[0]!), { width: 1000, height: 500 });

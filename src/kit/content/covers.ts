@@ -1,18 +1,18 @@
 import { type Color, mixColors } from "../../base/color.ts";
 import { currentPalette } from "../../brand/brand-palette.ts";
-import type { PictureSize, PictureSource } from "../../toolkit/picture-cache.ts";
+import type { PictureSize } from "../../toolkit/picture-cache.ts";
 
 const STEP = 32;
 
 /**
- * The picture, decoded no larger than it must be to cover a box of CSS pixels. The size goes in steps, so that
- * boxes of nearly the same size share one picture in memory. `scale` is for pictures that are drawn enlarged.
+ * How large a picture must be decoded to cover a box of CSS pixels. The size goes in steps, so that boxes of
+ * nearly the same size share one picture in memory. `scale` is for pictures that are drawn enlarged.
  */
-export function coverResized(source: PictureSource, box: PictureSize, pixelRatio: number, scale = 1): PictureSource {
+export function coverResized(box: PictureSize, pixelRatio: number, scale = 1): PictureSize | undefined {
   const pixels = (length: number) => Math.ceil((length * pixelRatio * scale) / STEP) * STEP;
   const cover = { width: pixels(box.width), height: pixels(box.height) };
   const isBox = [cover.width, cover.height].every((length) => Number.isFinite(length) && length > 0);
-  return isBox ? { ...source, cover } : source;
+  return isBox ? cover : undefined;
 }
 
 const NIGHT: Color = 0xff3a0018;

@@ -44,10 +44,7 @@ export function NEntryTile(props: {
   useMotion(glyph, intro, (value) => entryMotion(art, busy, value));
   const gloss = useMemo(() => glossOf(intro), [intro]);
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
-  const source = useMemo(() => {
-    const pixels = Math.ceil((size / 2) * pixelRatio);
-    return picture && { ...picture, cover: { width: pixels, height: pixels } };
-  }, [picture, size, pixelRatio]);
+  const pixels = Math.ceil((size / 2) * pixelRatio);
 
   const [first, last] = colors;
   const isLeaning = pressed || tilt.x !== 0 || tilt.y !== 0;
@@ -66,8 +63,14 @@ export function NEntryTile(props: {
       {progress !== null && <NEntryProgressBar value={progress} />}
       <span className={`${styles.place} ${label || progress !== null ? styles.lifted : ""}`}>
         <span ref={glyph} className={styles.glyph}>
-          {source && !busy ? (
-            <Picture source={source} fit="contain" className={styles.picture} fallback={symbol} />
+          {picture && !busy ? (
+            <Picture
+              source={picture}
+              cover={{ width: pixels, height: pixels }}
+              fit="contain"
+              className={styles.picture}
+              fallback={symbol}
+            />
           ) : (
             symbol
           )}

@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo, useRef } from "react";
+import { type CSSProperties, useRef } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
@@ -35,10 +35,6 @@ export function NListRow(props: {
   const iconSize = width <= 0 ? tokens.spaceXl : Math.min(Math.max(width * 0.42, tokens.spaceL), 2 * tokens.spaceXl);
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
   const pixels = thumbDecodeWidth(width, pixelRatio);
-  const source = useMemo(
-    () => picture && { ...picture, cover: { width: pixels, height: Math.ceil(pixels / aspectRatio) } },
-    [picture, pixels, aspectRatio],
-  );
   const color = fileKindColor(context, kind);
   const look: CSSProperties = {
     width: size ?? "100%",
@@ -50,7 +46,13 @@ export function NListRow(props: {
   return (
     <span ref={frame} className={styles.thumbnail} style={look}>
       <NIcon glyph={fileKindIcons[kind]} size={iconSize} />
-      {source && width > 0 && <Picture source={source} className={styles.picture} />}
+      {picture && width > 0 && (
+        <Picture
+          source={picture}
+          cover={{ width: pixels, height: Math.ceil(pixels / aspectRatio) }}
+          className={styles.picture}
+        />
+      )}
       {!isCompact && label && <NOverlayLabel text={label} className={styles.start} />}
       {!isCompact && durationLabel && <NOverlayLabel text={durationLabel} className={styles.end} />}
     </span>

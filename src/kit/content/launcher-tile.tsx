@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from "react";
+import type { ReactNode } from "react";
 import type { NHue } from "../../brand/brand-palette.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
@@ -94,17 +94,15 @@ function FlatTile(props: LauncherTileData & { editing?: boolean; press: ReturnTy
   const { colors, tokens } = useTheme();
   const size = tokens.iconTileSize + tokens.spaceS + 2;
   const pixelRatio = useSelected(deviceFacts, (facts) => facts.value.pixelRatio);
-  const source = useMemo(() => {
-    const pixels = Math.ceil((size / 2) * pixelRatio);
-    return picture && { ...picture, cover: { width: pixels, height: pixels } };
-  }, [picture, size, pixelRatio]);
+  const pixels = Math.ceil((size / 2) * pixelRatio);
   return (
     <div {...press} className={styles.flat}>
       <Ink />
-      {source ? (
+      {picture ? (
         <NIconTile hue={hue} count={count} size={size}>
           <Picture
-            source={source}
+            source={picture}
+            cover={{ width: pixels, height: pixels }}
             fit="contain"
             style={{ width: size / 2, height: size / 2, borderRadius: tokens.radiusS }}
             fallback={<NIcon glyph={icon} size={size / 2} />}

@@ -70,7 +70,6 @@ export function MotionDemo() {
 function drawnPicture(key: string, size: number, colour: () => string): PictureSource {
   return {
     key,
-    cover: { width: 192, height: 192 },
     async read() {
       const canvas = new OffscreenCanvas(size, size / 2);
       const context = canvas.getContext("2d")!;
@@ -82,10 +81,10 @@ function drawnPicture(key: string, size: number, colour: () => string): PictureS
 }
 
 let colour = "#de78fc";
+const cover = { width: 192, height: 192 };
 const large = drawnPicture("large", 1600, () => colour);
 const vector: PictureSource = {
   key: "vector",
-  cover: { width: 192, height: 192 },
   read: async () =>
     new Blob(
       ['<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><circle cx="5" cy="5" r="4" fill="#3e89fc"/></svg>'],
@@ -104,8 +103,8 @@ export function PictureDemo() {
   return (
     <main className="page">
       <h1>Pictures</h1>
-      <Picture source={large} label="Large" className="picture" placeholder={<p>Loading</p>} />
-      <Picture source={vector} label="Vector" className="picture" />
+      <Picture source={large} cover={cover} label="Large" className="picture" placeholder={<p>Loading</p>} />
+      <Picture source={vector} cover={cover} label="Vector" className="picture" />
       <Picture source={damaged} label="Damaged" className="picture" fallback={<p>No picture</p>} />
       <button type="button" onClick={change}>
         Change the large one
