@@ -90,7 +90,7 @@ export class PageConnection implements PageSession {
   readonly id = randomUUID();
   readonly messenger: MessageLink;
   readonly languages: readonly string[];
-  readonly frames = new PageFrames();
+  readonly frames = new PictureFrames();
   readonly closed: Promise<void>;
   readonly #calls: WebSocket;
   readonly #outgoing = new Map<number, Uint8Array>();
@@ -187,7 +187,7 @@ export class PageConnection implements PageSession {
   }
 }
 
-class PageFrames implements FrameSocket {
+class PictureFrames implements FrameSocket {
   #socket: WebSocket | null = null;
 
   open(socket: WebSocket): void {

@@ -175,8 +175,10 @@ export class PageEngine implements HostPart {
       this.network.applyTo(worker);
     });
     applyIdentity(page, this.identity);
-    if (opener) page.settings.apply(opener.settings.current);
-    void opener?.tab.then((tab) => tab.run.popUps.offer(page, opener.lastWindow.url, tab));
+    if (!opener) return;
+    page.settings.apply(opener.settings.current);
+    void page.bridges.offer(opener.bridges.current);
+    void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
   }
 
   #openerOf({ openerId, contextId }: PageTarget): TabPage | null {

@@ -13,8 +13,8 @@ import { refererFor } from "../headers/referer.ts";
 import { askUpstream } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
+import type { PageTab } from "../page/page-tab.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
-import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { ChromiumDownload } from "./chromium-download.node.ts";
 import { DownloadFolder } from "./download-folder.node.ts";
 import { downloadFileName, fileNameIn } from "./file-name.ts";
@@ -211,9 +211,9 @@ export class Downloads {
     }
   }
 
-  #tell(tab: EngineTab, announced: Announced): void {
+  #tell(tab: PageTab, announced: Announced): void {
     this.#announced.add(announced);
-    void tab.run.events.onDownloadRequested(tab.id, announced.request);
+    void tab.engineEvents.onDownloadRequested(tab.id, announced.request);
   }
 
   /** Nothing large comes before the app has agreed, and where bytes cost money nothing at all. */
@@ -327,7 +327,7 @@ function headersOf(userAgent: string, referer: string): HttpHeaders {
 }
 
 /** A window that was opened for a download closes itself: the download then belongs to the page that opened it. */
-async function tabOf(page: TabPage): Promise<EngineTab> {
+async function tabOf(page: TabPage): Promise<PageTab> {
   const { opener } = page;
   if (!opener) return page.tab;
   const gone = new Promise<void>((resolve) => page.target.session.onEnd(resolve));

@@ -1,5 +1,5 @@
-import type { PageFrame } from "../page/page-frames.node.ts";
-import type { TabPage } from "../page/tab-page.node.ts";
+import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
+import type { PageTab } from "../page/page-tab.ts";
 import { type DocumentMatches, startFindAgent } from "./find-agent.ts";
 
 /** Matches that follow each other without a frame between them. */
@@ -16,16 +16,17 @@ interface Stretch {
  * Every document searches for itself, and each step asks them all again: pages change, and so do their matches.
  */
 export class FindInPage {
-  readonly #page: TabPage;
+  readonly #frames: PageFrames;
+  readonly #tab: Promise<PageTab>;
   #query = "";
-  /** The frame in which the active match is; its document knows where. */
-  #activeId: string;
+  /** The frame in which the active match is, and its document knows where; null for the page itself. */
+  #activeId: string | null = null;
   #run = 0;
 
-  constructor(page: TabPage) {
-    this.#page = page;
-    this.#activeId = page.target.id;
-    page.frames.addAgent("find", startFindAgent, () => {});
+  constructor(frames: PageFrames, tab: Promise<PageTab>) {
+    this.#frames = frames;
+    this.#tab = tab;
+    frames.addAgent("find", startFindAgent, () => {});
   }
 
   async find(query: string): Promise<void> {
@@ -40,14 +41,14 @@ export class FindInPage {
   async clear(): Promise<void> {
     this.#run++;
     this.#query = "";
-    this.#activeId = this.#page.target.id;
-    await Promise.all([...this.#page.frames.all].map((frame) => this.#page.frames.ask(frame, "find.clear()")));
+    this.#activeId = null;
+    await Promise.all([...this.#frames.all].map((frame) => this.#frames.ask(frame, "find.clear()")));
   }
 
   /** Makes the match active that is so many steps from the last active one. */
   async #search(steps: number): Promise<void> {
     const run = ++this.#run;
-    const { frames } = this.#page;
+    const frames = this.#frames;
     const expression = `find.search(${JSON.stringify(this.#query)})`;
     const found = new Map<PageFrame, DocumentMatches>();
     await Promise.all(
@@ -59,12 +60,12 @@ export class FindInPage {
     // Another letter was typed meanwhile.
     if (run !== this.#run) return;
 
-    const top = frames.get(this.#page.target.id);
+    const { top } = frames;
     const stretches = top && found.has(top) ? stretchesOf(top, found) : [];
     const count = stretches.reduce((sum, stretch) => sum + stretch.count, 0);
-    const index = count === 0 ? -1 : (lastActive(stretches, found, this.#activeId) + steps + count) % count;
+    const index = count === 0 ? -1 : (lastActive(stretches, found, this.#activeId ?? top?.id) + steps + count) % count;
     const active = matchAt(stretches, index);
-    this.#activeId = active?.frame.id ?? this.#page.target.id;
+    this.#activeId = active?.frame.id ?? null;
     await Promise.all(
       [...found.keys()].map((frame) => {
         return frames.ask(frame, `find.show(${frame === active?.frame ? active.index : -1})`);
@@ -74,8 +75,8 @@ export class FindInPage {
       const parent = frames.get(frame.parentId);
       if (parent) await frames.ask(parent, `find.showFrame(${found.get(frame)?.place})`);
     }
-    const tab = await this.#page.tab;
-    if (run === this.#run) tab.run.events.onFindResult(tab.id, index + 1, count, true);
+    const tab = await this.#tab;
+    if (run === this.#run) tab.engineEvents.onFindResult(tab.id, index + 1, count, true);
   }
 }
 
@@ -99,7 +100,7 @@ function stretchesOf(frame: PageFrame, found: ReadonlyMap<PageFrame, DocumentMat
 function lastActive(
   stretches: readonly Stretch[],
   found: ReadonlyMap<PageFrame, DocumentMatches>,
-  activeId: string,
+  activeId: string | undefined,
 ): number {
   let passed = 0;
   let behind = 0;

@@ -59,6 +59,16 @@ test("local pages have an origin of their own and call the app", async () => {
   assert.equal(await tab.outcome("fetch('/%2e%2e/%2e%2e/etc/passwd').then((r) => r.status)"), 404);
 });
 
+test("what a local page opens calls the app with its first script", async () => {
+  const url = `${await app.api.installLocalPages("activity", local)}index.html`;
+  const tab = await openTab(url);
+  await app.api.showTab(tab.id);
+  await tab.run("onclick = () => open(location.href + '?opened'); 0");
+  app.tap(50, 50);
+  const opened = await openTab((await app.next("onNewTabRequested"))[1]);
+  await opened.until(() => opened.events.some(([name]) => name === "onHostBridgeCall"));
+});
+
 test("extensions are installed from packages, and only changed ones are reloaded", async () => {
   assert.equal((await app.api.capabilities()).extensions, true);
   const [first] = JSON.parse(await app.api.installExtensionZip("first", extension("First")));

@@ -1,54 +1,49 @@
 import { randomUUID } from "node:crypto";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
-import type { EngineTab } from "../tabs/engine-tab.node.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageFrames } from "./page-frames.node.ts";
+import type { PageTab } from "./page-tab.ts";
+
+/** The origins that may use each bridge, by its name. */
+export type BridgeOrigins = ReadonlyMap<string, readonly string[]>;
 
 /** How the page's and the agents' world of a document call each other: who doesn't know the name hears nothing. */
 const SIGNAL = `bridge-${randomUUID()}`;
 
-/** Lets pages call the app through the bridges of their tab. To be called before the page begins. */
-export function hearBridgeCalls(page: TabPage): void {
-  const listener = async (text: string, { origin }: { origin: string }) => {
-    const [bridge, method, payload] = JSON.parse(text) as [string, string, string];
-    const tab = await page.tab;
-    // What the page says of itself doesn't count: the browser knows whose document called.
-    if (tab.bridges.allows(bridge, origin)) tab.events.onHostBridgeCall(bridge, method, origin, payload);
-  };
-  page.frames.addAgent("bridges", passCalls, (text, frame) => void listener(text, frame), SIGNAL);
-}
-
 /**
- * The named objects through which pages of certain origins reach the app: `hostActivity.call(request)` arrives as
+ * The named objects through which documents of certain origins reach the app: `hostActivity.call(request)` arrives as
  * the message "call" with the arguments as a JSON list.
  */
 export class HostBridges {
-  readonly #tab: EngineTab;
-  readonly #origins = new Map<string, readonly string[]>();
-  /** The script that makes the objects, in each session of the tab's page. */
+  readonly #target: PageTarget;
+  #origins: BridgeOrigins = new Map();
+  /** The script that makes the objects, in each session of the page. */
   readonly #scripts = new Map<CdpSession, Promise<string | null>>();
 
-  constructor(tab: EngineTab) {
-    this.#tab = tab;
-  }
-
-  allows(bridge: string, origin: string): boolean {
-    return this.#origins.get(bridge)?.includes(origin) ?? false;
-  }
-
-  /** Replaces the origins of a bridge. Documents that are open already get it with their next load. */
-  async set(bridge: string, origins: readonly string[]): Promise<boolean> {
-    if (this.#tab.incognito) return false;
-    this.#origins.set(bridge, origins);
-    for (const session of this.#tab.page?.target.sessions ?? []) await this.#install(session);
-    return true;
-  }
-
-  /** The tab has another page. */
-  showIn(page: TabPage): void {
-    page.target.onSession((session) => {
+  constructor(target: PageTarget, frames: PageFrames, tab: Promise<PageTab>) {
+    this.#target = target;
+    const listener = async (text: string, { origin }: { origin: string }) => {
+      const [bridge, method, payload] = JSON.parse(text) as [string, string, string];
+      const { events } = await tab;
+      // What the page says of itself doesn't count: the browser knows whose document called.
+      if (this.#origins.get(bridge)?.includes(origin)) events.onHostBridgeCall(bridge, method, origin, payload);
+    };
+    frames.addAgent("bridges", passCalls, (text, frame) => void listener(text, frame), SIGNAL);
+    target.onSession((session) => {
       if (this.#origins.size > 0) void this.#install(session);
       session.onEnd(() => this.#scripts.delete(session));
     });
+  }
+
+  get current(): BridgeOrigins {
+    return this.#origins;
+  }
+
+  /** Documents that are open already get them with their next load. */
+  async offer(origins: BridgeOrigins): Promise<void> {
+    if (origins === this.#origins) return;
+    this.#origins = origins;
+    await Promise.all([...this.#target.sessions].map((session) => this.#install(session)));
   }
 
   async #install(session: CdpSession): Promise<void> {

@@ -1,7 +1,7 @@
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
 
 /** Gives a new page the app's colour instead of a white flash, until its first document has come. */
-export function coverUntilLoaded({ target }: TabPage, argb: number): void {
+export function coverUntilLoaded(target: PageTarget, argb: number): void {
   const channel = (shift: number) => (argb >>> shift) & 0xff;
   const color = { r: channel(16), g: channel(8), b: channel(0), a: channel(24) / 255 };
   target.session.post("Emulation.setDefaultBackgroundColorOverride", { color });

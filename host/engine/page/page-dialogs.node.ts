@@ -1,6 +1,8 @@
 import { JsDialog, type JsDialogKind } from "../../../src/platform/engine/engine-messages.ts";
 import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageNavigation } from "./page-navigation.node.ts";
+import type { PageTab } from "./page-tab.ts";
 
 const kinds: Record<CdpEvent<"Page.javascriptDialogOpening">["type"], JsDialogKind> = {
   alert: "alert",
@@ -10,22 +12,19 @@ const kinds: Record<CdpEvent<"Page.javascriptDialogOpening">["type"], JsDialogKi
 };
 
 /** Shows the dialogs of a page in the app; the page stands still until the answer, and no other does. */
-export function answerDialogs(page: TabPage): void {
-  page.target.onSession((session) => {
-    session.on("Page.javascriptDialogOpening", (dialog) => void ask(page, session, dialog));
+export function answerDialogs(target: PageTarget, navigation: PageNavigation, tab: Promise<PageTab>): void {
+  const answer = async (session: CdpSession, dialog: CdpEvent<"Page.javascriptDialogOpening">) => {
+    const { url, message, defaultPrompt } = dialog;
+    const kind = kinds[dialog.type];
+    const { id, engineEvents } = await tab;
+    const question = new JsDialog({ kind, url, message, defaultText: defaultPrompt ?? "" });
+    const result = await engineEvents.onJsDialog(id, question);
+    const accept = result?.confirmed ?? kind === "alert";
+    // Another load may have closed the dialog meanwhile.
+    await session.send("Page.handleJavaScriptDialog", { accept, promptText: result?.text ?? "" }).catch(() => {});
+    if (kind === "beforeUnload" && !accept) navigation.abandon();
+  };
+  target.onSession((session) => {
+    session.on("Page.javascriptDialogOpening", (dialog) => void answer(session, dialog));
   });
-}
-
-async function ask(page: TabPage, session: CdpSession, dialog: CdpEvent<"Page.javascriptDialogOpening">) {
-  const { url, message, defaultPrompt } = dialog;
-  const kind = kinds[dialog.type];
-  const tab = await page.tab;
-  const answer = await tab.run.events.onJsDialog(
-    tab.id,
-    new JsDialog({ kind, url, message, defaultText: defaultPrompt ?? "" }),
-  );
-  const accept = answer?.confirmed ?? kind === "alert";
-  // Another load may have closed the dialog meanwhile.
-  await session.send("Page.handleJavaScriptDialog", { accept, promptText: answer?.text ?? "" }).catch(() => {});
-  if (kind === "beforeUnload" && !accept) page.navigation.abandon();
 }

@@ -69,6 +69,11 @@ export class PageFrames {
     return this.#frames.values();
   }
 
+  /** The page's own document; null while it is on its way. */
+  get top(): PageFrame | null {
+    return this.get(this.#target.id);
+  }
+
   get(frameId: string): PageFrame | null {
     return this.#frames.get(frameId) ?? null;
   }

@@ -1,14 +1,17 @@
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageFrames } from "./page-frames.node.ts";
+import type { PageTab } from "./page-tab.ts";
 
 /** Follows whether an element of the page fills the screen. */
 export class PageFullscreen {
-  readonly #page: TabPage;
+  readonly #frames: PageFrames;
+  readonly #tab: Promise<PageTab>;
   #isOn = false;
 
-  constructor(page: TabPage) {
-    this.#page = page;
-    const { session, id } = page.target;
-    page.frames.addAgent("fullscreen", watchFullscreen, (text, frame) => {
+  constructor({ session, id }: PageTarget, frames: PageFrames, tab: Promise<PageTab>) {
+    this.#frames = frames;
+    this.#tab = tab;
+    frames.addAgent("fullscreen", watchFullscreen, (text, frame) => {
       if (frame.id === id) void this.#tell(text === "on");
     });
     // What filled the screen goes with its document, and has no time to tell.
@@ -20,13 +23,13 @@ export class PageFullscreen {
   async #tell(isOn: boolean): Promise<void> {
     if (isOn === this.#isOn) return;
     this.#isOn = isOn;
-    const tab = await this.#page.tab;
-    tab.run.events.onFullscreenChanged(tab.id, isOn);
+    const tab = await this.#tab;
+    tab.engineEvents.onFullscreenChanged(tab.id, isOn);
   }
 
   async exit(): Promise<void> {
-    const top = this.#page.frames.get(this.#page.target.id);
-    if (top) await this.#page.frames.ask(top, "fullscreen.exit()");
+    const { top } = this.#frames;
+    if (top) await this.#frames.ask(top, "fullscreen.exit()");
   }
 }
 

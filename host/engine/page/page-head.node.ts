@@ -1,5 +1,6 @@
-import type { PageFrame } from "./page-frames.node.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageFrame, PageFrames } from "./page-frames.node.ts";
+import type { PageNavigation } from "./page-navigation.node.ts";
+import type { PageTab } from "./page-tab.ts";
 
 interface IconLink {
   readonly url: string;
@@ -13,39 +14,34 @@ const WANTED_SIZE = 96;
 const LARGEST_ICON = 512 * 1024;
 
 /** Follows what the head of a page's document says: its title and its icon. */
-export class PageHead {
-  readonly #page: TabPage;
+export function followHead(frames: PageFrames, navigation: PageNavigation, tab: Promise<PageTab>): void {
   /** The icon that was told last, and of which document. */
-  #told = "";
+  let told = "";
 
-  constructor(page: TabPage) {
-    this.#page = page;
-    page.frames.addAgent("head", watchHead, (text, frame) => {
-      if (frame.parentId !== null) return;
-      // Chromium tells of a new address, but not of a new title.
-      page.navigation.look();
-      void this.#takeIcon(JSON.parse(text) as IconLink[], frame);
-    });
-  }
-
-  async #takeIcon(links: readonly IconLink[], frame: PageFrame): Promise<void> {
+  const takeIcon = async (links: readonly IconLink[], frame: PageFrame) => {
     const url = chooseIcon(links) ?? (/^https?:/.test(frame.url) ? new URL("/favicon.ico", frame.url).href : null);
     const key = `${frame.world} ${frame.url} ${url}`;
-    if (!url || key === this.#told) return;
-    this.#told = key;
-    const icon = await this.#load(url, frame);
-    const tab = await this.#page.tab;
+    if (!url || key === told) return;
+    told = key;
+    const icon = await loadIcon(frames, frame, url);
+    const { events } = await tab;
     // The next page may have come meanwhile, or another icon.
-    if (!icon?.length || icon.length > LARGEST_ICON || this.#told !== key) return;
-    tab.events.onSiteIcon(frame.url, url, icon);
-  }
+    if (!icon?.length || icon.length > LARGEST_ICON || told !== key) return;
+    events.onSiteIcon(frame.url, url, icon);
+  };
+  frames.addAgent("head", watchHead, (text, frame) => {
+    if (frame.parentId !== null) return;
+    // Chromium tells of a new address, but not of a new title.
+    void navigation.look();
+    void takeIcon(JSON.parse(text) as IconLink[], frame);
+  });
+}
 
-  /** The page loads the picture, with its own rights, and Chromium hands over the bytes. */
-  async #load(url: string, frame: PageFrame): Promise<Uint8Array | null> {
-    if (!(await this.#page.frames.ask(frame, `head.load(${JSON.stringify(url)})`))) return null;
-    const resource = await frame.session.send("Page.getResourceContent", { frameId: frame.id, url }).catch(() => null);
-    return resource && new Uint8Array(Buffer.from(resource.content, resource.base64Encoded ? "base64" : "utf8"));
-  }
+/** The page loads the picture, with its own rights, and Chromium hands over the bytes. */
+async function loadIcon(frames: PageFrames, frame: PageFrame, url: string): Promise<Uint8Array | null> {
+  if (!(await frames.ask(frame, `head.load(${JSON.stringify(url)})`))) return null;
+  const resource = await frame.session.send("Page.getResourceContent", { frameId: frame.id, url }).catch(() => null);
+  return resource && new Uint8Array(Buffer.from(resource.content, resource.base64Encoded ? "base64" : "utf8"));
 }
 
 /** The smallest that is large enough, else the largest. */

@@ -1,9 +1,10 @@
 import type { Protocol } from "devtools-protocol";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
-import type { EngineTab } from "../tabs/engine-tab.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
 import { loadErrorCode } from "./load-errors.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageRequests } from "./page-requests.node.ts";
+import type { PageTab } from "./page-tab.ts";
 
 /** How far a load has come: nobody can know better before the page is there. */
 const STARTED = 0.1;
@@ -17,8 +18,9 @@ interface Failure {
 
 /** Follows where a page is, and takes it elsewhere. */
 export class PageNavigation {
-  readonly #page: TabPage;
-  #tab: EngineTab | null = null;
+  readonly #target: PageTarget;
+  readonly #requests: PageRequests;
+  #tab: PageTab | null = null;
   /** Where the document that is there came from, and its place in the history. */
   #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
   /** The load that was begun and not yet answered. */
@@ -37,10 +39,11 @@ export class PageNavigation {
   /** The page still begins with the empty document in which the engine opened it. */
   #beginsEmpty: boolean;
 
-  constructor(page: TabPage) {
-    this.#page = page;
-    this.#beginsEmpty = page.target.isOwn;
-    const { session, id: mainFrame } = page.target;
+  constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>) {
+    this.#target = target;
+    this.#requests = requests;
+    this.#beginsEmpty = target.isOwn;
+    const { session, id: mainFrame } = target;
     session.post("Page.enable");
     session.post("Page.setLifecycleEventsEnabled", { enabled: true });
 
@@ -91,10 +94,10 @@ export class PageNavigation {
       this.#progress = 1;
       this.#tell();
     });
-    page.target.onInfoChanged(() => void this.look());
+    target.onInfoChanged(() => void this.look());
 
-    void page.tab.then((tab) => {
-      this.#tab = tab;
+    void tab.then((shownIn) => {
+      this.#tab = shownIn;
       if (this.#awaited || this.#document.url) this.#tell();
       if (!this.#awaited) this.#tellFailure();
     });
@@ -108,7 +111,7 @@ export class PageNavigation {
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   load(url: string): void {
     this.#asked = url;
-    this.#page.target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
+    this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
         if (errorText && this.#awaited?.loader === loaderId) {
           this.#failed(errorText === "net::ERR_ABORTED" ? null : errorText);
@@ -127,12 +130,12 @@ export class PageNavigation {
     const missing = this.#lost ?? (url === "" ? this.#asked : null);
     if (missing) this.load(missing);
     // Whoever sends a form again may order again.
-    else if (this.#page.requests.isAnswerToForm(loader)) this.load(url);
-    else this.#page.target.session.post("Page.reload");
+    else if (this.#requests.isAnswerToForm(loader)) this.load(url);
+    else this.#target.session.post("Page.reload");
   }
 
   stop(): void {
-    this.#page.target.session.post("Page.stopLoading");
+    this.#target.session.post("Page.stopLoading");
   }
 
   /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
@@ -142,7 +145,7 @@ export class PageNavigation {
 
   /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
   async go(steps: number): Promise<void> {
-    const { session } = this.#page.target;
+    const { session } = this.#target;
     const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + steps];
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
@@ -183,7 +186,7 @@ export class PageNavigation {
 
   /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */
   async look(): Promise<void> {
-    const { session } = this.#page.target;
+    const { session } = this.#target;
     const history = await session.send("Page.getNavigationHistory").catch(() => null);
     const entry = history?.entries[history.currentIndex];
     if (!history || !entry) return;

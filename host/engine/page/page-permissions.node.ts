@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { WebPermission } from "../../../src/platform/engine/engine-messages.ts";
-import type { PageFrame } from "./page-frames.node.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageFrame, PageFrames } from "./page-frames.node.ts";
+import type { PageTab } from "./page-tab.ts";
 
 type Device = "geolocation" | "camera" | "microphone";
 
@@ -14,33 +15,30 @@ const SIGNAL = `permission-${randomUUID()}`;
  * Chromium refuses at once whatever wasn't allowed before. So a page's call is held until the app has answered, and
  * then made as it was: it succeeds or fails as in any browser.
  */
-export function askForPermissions(page: TabPage): void {
+export function askForPermissions(target: PageTarget, frames: PageFrames, tab: Promise<PageTab>): void {
   // Chromium would ask a service that answers only its maker's own browser, and pages would wait for ever. Without a
   // place they hear at once that there is none.
-  page.target.session.post("Emulation.setGeolocationOverride", {});
-  page.target.onSession((session) => {
+  target.session.post("Emulation.setGeolocationOverride", {});
+  target.onSession((session) => {
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: `(${holdCalls})("${SIGNAL}")` });
   });
   const answer = async (text: string, frame: PageFrame) => {
     const { id, devices } = JSON.parse(text) as { id: number; devices: Device[] };
-    const isGranted = await ask(page, devices, frame).catch(() => false);
-    await page.frames.ask(frame, `permissions.answer(${id}, ${isGranted})`);
+    const isGranted = await ask(devices, frame).catch(() => false);
+    await frames.ask(frame, `permissions.answer(${id}, ${isGranted})`);
   };
-  page.frames.addAgent("permissions", passQuestions, answer, SIGNAL);
-}
-
-async function ask(page: TabPage, devices: readonly Device[], frame: PageFrame): Promise<boolean> {
-  // The page itself decides which of its frames may ask, and answers for them.
-  const origin = page.frames.get(page.target.id)?.origin ?? frame.origin;
-  const permission: WebPermission = devices.length === 2 ? "cameraAndMicrophone" : devices[0]!;
-  const tab = await page.tab;
-  if (!(await tab.run.events.onPermissionRequest(tab.id, origin, permission))) return false;
-  for (const name of devices) {
-    for (const embeddedOrigin of new Set([origin, frame.origin])) {
-      await page.target.allow(name, origin, embeddedOrigin);
+  const ask = async (devices: readonly Device[], frame: PageFrame): Promise<boolean> => {
+    // The page itself decides which of its frames may ask, and answers for them.
+    const origin = frames.top?.origin ?? frame.origin;
+    const permission: WebPermission = devices.length === 2 ? "cameraAndMicrophone" : devices[0]!;
+    const { id, engineEvents } = await tab;
+    if (!(await engineEvents.onPermissionRequest(id, origin, permission))) return false;
+    for (const name of devices) {
+      for (const embeddedOrigin of new Set([origin, frame.origin])) await target.allow(name, origin, embeddedOrigin);
     }
-  }
-  return true;
+    return true;
+  };
+  frames.addAgent("permissions", passQuestions, answer, SIGNAL);
 }
 
 /**

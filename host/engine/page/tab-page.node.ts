@@ -1,23 +1,23 @@
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { FindInPage } from "../find/find-in-page.node.ts";
-import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { PageSurface } from "../view/page-surface.node.ts";
 import { webAddressOfAppLink } from "./app-links.ts";
-import { hearBridgeCalls } from "./host-bridges.node.ts";
+import { HostBridges } from "./host-bridges.node.ts";
 import { HungPage } from "./hung-page.node.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
 import { PageFullscreen } from "./page-fullscreen.node.ts";
-import { PageHead } from "./page-head.node.ts";
+import { followHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
 import { PageRequests } from "./page-requests.node.ts";
-import { AppliedSettings } from "./page-settings.node.ts";
+import type { PageTab } from "./page-tab.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
+import { AppliedSettings } from "./tab-settings.node.ts";
 
 /**
  * A living page with everything that the engine does for it; each concern has a module of its own and is set up
- * here, before the page's first script.
+ * here with the pieces that it needs, before the page's first script.
  */
 export class TabPage {
   readonly target: PageTarget;
@@ -25,38 +25,43 @@ export class TabPage {
    * The tab that shows the page. A page that was opened by another one runs at once, but gets its tab only when
    * the app has made one: what has to be told or asked waits for it.
    */
-  readonly tab: Promise<EngineTab>;
+  readonly tab: Promise<PageTab>;
   /** The page that has opened this one; null when the engine did. */
   readonly opener: TabPage | null;
   readonly requests: PageRequests;
   readonly frames: PageFrames;
   readonly navigation: PageNavigation;
   readonly #hang: HungPage;
-  readonly head: PageHead;
   readonly find: FindInPage;
   readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
   readonly settings: AppliedSettings;
+  readonly bridges: HostBridges;
   /** The window that was last opened from the page: its address, and when that was. */
   lastWindow = { url: "", at: 0 };
-  readonly #tab = Promise.withResolvers<EngineTab>();
+  readonly #tab = Promise.withResolvers<PageTab>();
 
   constructor(target: PageTarget, opener: TabPage | null) {
     this.target = target;
     this.opener = opener;
-    this.tab = this.#tab.promise;
-    this.requests = new PageRequests(target);
-    this.frames = new PageFrames(target);
-    this.navigation = new PageNavigation(this);
+    const tab = this.#tab.promise;
+    const requests = new PageRequests(target);
+    const frames = new PageFrames(target);
+    const navigation = new PageNavigation(target, requests, tab);
+    const surface = new PageSurface(target, frames);
+    followHead(frames, navigation, tab);
+    answerDialogs(target, navigation, tab);
+    askForPermissions(target, frames, tab);
+    this.tab = tab;
+    this.requests = requests;
+    this.frames = frames;
+    this.navigation = navigation;
+    this.surface = surface;
     this.#hang = new HungPage(target);
-    this.head = new PageHead(this);
-    this.find = new FindInPage(this);
-    this.fullscreen = new PageFullscreen(this);
-    answerDialogs(this);
-    askForPermissions(this);
-    hearBridgeCalls(this);
-    this.surface = new PageSurface(target, this.frames);
-    this.settings = new AppliedSettings(this);
+    this.find = new FindInPage(frames, tab);
+    this.fullscreen = new PageFullscreen(target, frames, tab);
+    this.settings = new AppliedSettings(target, frames, surface);
+    this.bridges = new HostBridges(target, frames, tab);
     target.onSession((session) => {
       const opens = (url: string) => {
         this.lastWindow = { url, at: performance.now() };
@@ -68,7 +73,7 @@ export class TabPage {
         if (address) this.navigation.load(address);
       });
       session.on("Inspector.targetCrashed", () => {
-        if (session === target.session) void this.tab.then((tab) => tab.run.events.onTabCrashed(tab.id));
+        if (session === target.session) void tab.then(({ id, engineEvents }) => engineEvents.onTabCrashed(id));
       });
     });
   }
@@ -88,7 +93,7 @@ export class TabPage {
     return captureThumbnail(this.target, bound);
   }
 
-  showIn(tab: EngineTab): void {
+  showIn(tab: PageTab): void {
     this.#tab.resolve(tab);
   }
 }

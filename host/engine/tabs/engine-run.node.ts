@@ -121,7 +121,7 @@ export class EngineRun {
 
   async openPage(incognito: boolean): Promise<TabPage> {
     const page = await this.#engine.openPage(incognito);
-    coverUntilLoaded(page, this.#backgroundColor);
+    coverUntilLoaded(page.target, this.#backgroundColor);
     return page;
   }
 

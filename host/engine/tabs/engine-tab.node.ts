@@ -1,10 +1,11 @@
 import { type EngineEventSender, engineEventSender, tabSuffix } from "../../../src/platform/engine/engine-channels.ts";
-import { type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { type EngineEvents, type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
-import { HostBridges } from "../page/host-bridges.node.ts";
+import type { BridgeOrigins } from "../page/host-bridges.node.ts";
 import { loadErrorCode } from "../page/load-errors.ts";
-import { defaultPageSettings, type PageSettings } from "../page/page-settings.node.ts";
+import type { PageTab } from "../page/page-tab.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
+import { defaultTabSettings, type TabSettings } from "../page/tab-settings.node.ts";
 import { ResourceReports } from "../reports/resource-reports.node.ts";
 import type { EngineRun } from "./engine-run.node.ts";
 
@@ -14,16 +15,16 @@ import type { EngineRun } from "./engine-run.node.ts";
  * It has no page until something is loaded: dozens of restored tabs cost nothing. The page can also be lost, in a
  * crash of the whole browser, and the tab then gets another one with its next load.
  */
-export class EngineTab {
+export class EngineTab implements PageTab {
   readonly id: bigint;
   readonly incognito: boolean;
   readonly run: EngineRun;
   readonly events: EngineEventSender<TabEvents>;
-  readonly bridges = new HostBridges(this);
   readonly reports = new ResourceReports(this);
   #page: TabPage | null = null;
   #state = NavigationState.empty;
-  #settings = defaultPageSettings;
+  #settings = defaultTabSettings;
+  #bridges: BridgeOrigins = new Map();
   #turn: Promise<unknown> = Promise.resolve();
   #closed = false;
 
@@ -32,6 +33,10 @@ export class EngineTab {
     this.id = id;
     this.incognito = incognito;
     this.events = engineEventSender(run.messenger, "TabEvents", tabEventMethods, tabSuffix(id));
+  }
+
+  get engineEvents(): EngineEventSender<EngineEvents> {
+    return this.run.events;
   }
 
   get page(): TabPage | null {
@@ -82,9 +87,17 @@ export class EngineTab {
   }
 
   /** Holds for the page that is there and for all later ones. */
-  changeSettings(changes: Partial<PageSettings>): void {
+  changeSettings(changes: Partial<TabSettings>): void {
     this.#settings = { ...this.#settings, ...changes };
     this.#page?.settings.apply(this.#settings);
+  }
+
+  /** Replaces the origins that may use a bridge, for the page that is there and for all later ones. */
+  async setBridge(name: string, origins: readonly string[]): Promise<boolean> {
+    if (this.incognito) return false;
+    this.#bridges = new Map(this.#bridges).set(name, origins);
+    await this.#page?.bridges.offer(this.#bridges);
+    return true;
   }
 
   async close(): Promise<void> {
@@ -100,18 +113,21 @@ export class EngineTab {
     this.events.onStateChanged(state);
   }
 
-  /** Tells that an address isn't loaded; the page that is there stays. */
   refuse(url: string, errorName: string): void {
     if (!this.#state.url || this.#state.loading)
       this.showState(new NavigationState({ ...this.#state, url, loading: false, progress: 1 }));
     this.events.onLoadError(url, loadErrorCode(errorName));
   }
 
+  openPopUp(page: TabPage, link: string): void {
+    void this.run.popUps.offer(page, link, this);
+  }
+
   #show(page: TabPage): void {
     this.#page = page;
     page.settings.apply(this.#settings);
     page.showIn(this);
-    this.bridges.showIn(page);
+    void page.bridges.offer(this.#bridges);
     this.reports.showIn(page);
     page.target.session.onEnd(() => {
       if (this.#page === page) this.#lost(page);

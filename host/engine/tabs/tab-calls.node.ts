@@ -22,7 +22,7 @@ export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
     setPreferredColorScheme: (colorScheme) => tab.inOrder(() => tab.changeSettings({ colorScheme })),
     setDesktopMode: (desktopMode) => tab.inOrder(() => tab.changeSettings({ desktopMode })),
     evaluateJavascript: (script) => evaluate(tab, script),
-    setHostBridge: (name, origins) => tab.inOrder(() => tab.bridges.set(name, origins)),
+    setHostBridge: (name, origins) => tab.inOrder(() => tab.setBridge(name, origins)),
     setRequestReportMask: (mask) => tab.inOrder(() => tab.reports.setMask(mask)),
   };
 }

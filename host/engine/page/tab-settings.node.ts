@@ -1,10 +1,12 @@
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { Identity } from "../identity/identity-document.ts";
-import type { TabPage } from "./tab-page.node.ts";
+import type { PageSurface } from "../view/page-surface.node.ts";
+import type { PageFrames } from "./page-frames.node.ts";
 
 /** How a tab shows its pages. */
-export interface PageSettings {
+export interface TabSettings {
   readonly forceDark: boolean;
   readonly loadImages: boolean;
   /** Percent. */
@@ -14,7 +16,7 @@ export interface PageSettings {
   readonly desktopMode: boolean;
 }
 
-export const defaultPageSettings: PageSettings = {
+export const defaultTabSettings: TabSettings = {
   forceDark: false,
   loadImages: true,
   textZoom: 100,
@@ -24,16 +26,20 @@ export const defaultPageSettings: PageSettings = {
 
 /** Applies a tab's settings to all documents of its page; those that come later have them from the start. */
 export class AppliedSettings {
-  readonly #page: TabPage;
-  #settings = defaultPageSettings;
+  readonly #target: PageTarget;
+  readonly #frames: PageFrames;
+  readonly #surface: PageSurface;
+  #settings = defaultTabSettings;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
   #endTextZoom: () => void = () => {};
 
-  constructor(page: TabPage) {
-    this.#page = page;
-    page.frames.addAgent("text", zoomText, () => {});
-    page.target.onSession((session) => {
+  constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
+    this.#target = target;
+    this.#frames = frames;
+    this.#surface = surface;
+    frames.addAgent("text", zoomText, () => {});
+    target.onSession((session) => {
       session.on("Fetch.requestPaused", ({ requestId }) => {
         session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
       });
@@ -41,18 +47,18 @@ export class AppliedSettings {
     });
   }
 
-  get current(): PageSettings {
+  get current(): TabSettings {
     return this.#settings;
   }
 
-  apply(settings: PageSettings): void {
+  apply(settings: TabSettings): void {
     const changed = keys.filter((key) => settings[key] !== this.#settings[key]);
     this.#settings = settings;
-    for (const key of changed) for (const session of this.#page.target.sessions) this.#applyTo(session, key);
-    if (changed.includes("desktopMode")) this.#page.surface.setDesktop(settings.desktopMode);
+    for (const key of changed) for (const session of this.#target.sessions) this.#applyTo(session, key);
+    if (changed.includes("desktopMode")) this.#surface.setDesktop(settings.desktopMode);
     if (changed.includes("textZoom")) {
       this.#endTextZoom();
-      this.#endTextZoom = this.#page.frames.runEverywhere(`text.zoom(${settings.textZoom})`);
+      this.#endTextZoom = this.#frames.runEverywhere(`text.zoom(${settings.textZoom})`);
     }
   }
 
@@ -61,10 +67,10 @@ export class AppliedSettings {
     if (identity === this.#identity && languages === this.#languages) return;
     this.#identity = identity;
     this.#languages = languages;
-    for (const session of this.#page.target.sessions) this.#applyTo(session, "desktopMode");
+    for (const session of this.#target.sessions) this.#applyTo(session, "desktopMode");
   }
 
-  #applyTo(session: CdpSession, key: keyof PageSettings): void {
+  #applyTo(session: CdpSession, key: keyof TabSettings): void {
     const { forceDark, loadImages, colorScheme, desktopMode } = this.#settings;
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
@@ -78,13 +84,13 @@ export class AppliedSettings {
     } else if (key === "desktopMode") {
       session.post(
         "Emulation.setUserAgentOverride",
-        userAgentOf(this.#page.target.browser.version, desktopMode, this.#languages, this.#identity?.hints),
+        userAgentOf(this.#target.browser.version, desktopMode, this.#languages, this.#identity?.hints),
       );
     }
   }
 }
 
-const keys = Object.keys(defaultPageSettings) as (keyof PageSettings)[];
+const keys = Object.keys(defaultTabSettings) as (keyof TabSettings)[];
 
 /** Runs in the page: text grows without anything else, as long as the page is laid out for a phone. */
 function zoomText() {

@@ -1,0 +1,19 @@
+import type { EngineEventSender } from "../../../src/platform/engine/engine-channels.ts";
+import type { EngineEvents, TabEvents } from "../../../src/platform/engine/engine-events.ts";
+import type { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import type { TabPage } from "./tab-page.node.ts";
+
+/** What a page asks of the tab that shows it. */
+export interface PageTab {
+  readonly id: bigint;
+  readonly closed: boolean;
+  /** Tells the app of this tab. */
+  readonly events: EngineEventSender<TabEvents>;
+  /** Tells and asks the app where it wants to hear the tab's id. */
+  readonly engineEvents: EngineEventSender<EngineEvents>;
+  showState(state: NavigationState): void;
+  /** Tells that an address isn't loaded; the page that is there stays. */
+  refuse(url: string, errorName: string): void;
+  /** The page has opened another one, by a link to that address. */
+  openPopUp(page: TabPage, link: string): void;
+}
