@@ -8,7 +8,7 @@ import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { applyIdentity } from "./identity/page-identity.node.ts";
-import { MediaGateway } from "./media/media-gateway.node.ts";
+import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { Extensions } from "./packages/extensions.node.ts";
 import { LocalPages } from "./packages/local-pages.node.ts";
@@ -41,7 +41,7 @@ export class PageEngine implements HostPart {
   readonly network = new NetworkState();
   readonly identity = new EngineIdentity();
   readonly downloads: Downloads;
-  readonly media: MediaGateway;
+  readonly media: GatewayThread;
   readonly localPages: LocalPages;
   readonly extensions: Extensions;
   readonly #options: PageEngineOptions;
@@ -58,7 +58,7 @@ export class PageEngine implements HostPart {
     this.localPages = localPages;
     this.extensions = new Extensions(options.extensions, options.profile, () => this.browser());
     this.#http = new NodeHttpClient(options.http);
-    this.media = new MediaGateway(this.#http);
+    this.media = new GatewayThread(options.http ?? {}, async (incognito) => (await this.browser()).cookies(incognito));
     this.downloads = new Downloads({
       folder: options.downloads,
       http: this.#http,

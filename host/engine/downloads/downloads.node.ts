@@ -2,7 +2,8 @@ import { randomUUID } from "node:crypto";
 import { parseUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
-import { type HttpClient, type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
+import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import { validatorOf } from "../../../src/platform/http-ranges.ts";
 import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import { contentTypeOf } from "../../content-types.ts";
@@ -28,7 +29,7 @@ const HEAD_PATIENCE_MS = 5000;
 export interface DownloadsOptions {
   /** The folder of finished downloads. */
   readonly folder: string;
-  readonly http: HttpClient;
+  readonly http: NodeHttpClient;
   readonly network: NetworkState;
   browser(): Promise<Browser>;
   pageWith(frameId: string): TabPage | null;

@@ -1,6 +1,7 @@
 import { open, stat, truncate } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
-import { type HttpClient, type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
+import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import { headersForRest, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
@@ -14,7 +15,7 @@ const FIRST_PAUSE_MS = 1000;
 const MOST_FAILURES = 12;
 
 export interface LoadOptions {
-  readonly http: HttpClient;
+  readonly http: NodeHttpClient;
   readonly network: NetworkState;
   /** Holds the bytes so far. */
   readonly file: string;

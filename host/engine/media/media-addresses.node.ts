@@ -1,17 +1,17 @@
 import type { Browser } from "../chromium/browser.node.ts";
-import { cookieHeader } from "../headers/browser-cookies.ts";
 import { refererFor } from "../headers/referer.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
-import type { MediaGateway } from "./media-gateway.node.ts";
+import type { GatewayCalls } from "./gateway-calls.ts";
 
 /** The gateway's addresses that one run of the app has asked for. */
 export class MediaAddresses {
-  readonly #gateway: MediaGateway;
+  readonly #gateway: GatewayCalls;
   readonly #browser: () => Promise<Browser>;
   readonly #open = new Set<string>();
+  #hasEnded = false;
 
-  constructor(gateway: MediaGateway, browser: () => Promise<Browser>) {
+  constructor(gateway: GatewayCalls, browser: () => Promise<Browser>) {
     this.#gateway = gateway;
     this.#browser = browser;
   }
@@ -26,24 +26,22 @@ export class MediaAddresses {
     const headers = Object.fromEntries(given ?? []);
     const referer = page ? refererFor(url, page.frames.get(page.target.id)?.url ?? "") : "";
     if (referer && !Object.keys(headers).some((name) => /^referer$/i.test(name))) headers.referer = referer;
-    const userAgent = page?.requests.userAgent;
-    const address = await this.#gateway.open({
-      url,
-      headers,
-      cookiesFor: async (asked) => cookieHeader(await (await this.#browser()).cookies(incognito), asked),
-      userAgent: async () => userAgent ?? userAgentOf((await this.#browser()).version, false).userAgent,
-    });
-    if (address !== null) this.#open.add(address);
+    const userAgent = page?.requests.userAgent ?? userAgentOf((await this.#browser()).version, false).userAgent;
+    const address = await this.#gateway.open({ url, headers, userAgent, incognito });
+    if (address === null) return null;
+    this.#open.add(address);
+    // Nobody would revoke it any more.
+    if (this.#hasEnded) await this.revoke(address);
     return address;
   }
 
-  revoke(address: string): boolean {
+  revoke(address: string): Promise<boolean> {
     this.#open.delete(address);
     return this.#gateway.revoke(address);
   }
 
-  end(): void {
-    this.#gateway.onRange = null;
-    for (const address of this.#open) this.#gateway.revoke(address);
+  async end(): Promise<void> {
+    this.#hasEnded = true;
+    await Promise.all([...this.#open].map((address) => this.revoke(address)));
   }
 }

@@ -4,22 +4,21 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { isLocalNetworkHost } from "../../../src/formats/local-hosts.ts";
 import { parseUri } from "../../../src/formats/uri.ts";
-import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
-import { type HttpClient, type HttpResponse, headerOf } from "../../../src/platform/http.ts";
-import { hasCode } from "../../../src/platform/platform-call-error.ts";
+import { lastPathSegment, originOfUrl } from "../../../src/formats/web-addresses.ts";
+import { type GatewayFailure, headersForFailure, targetIn } from "../../../src/platform/engine/gateway-protocol.ts";
+import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
+import { headerOf } from "../../../src/platform/http.ts";
+import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
+import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
+import { systemClock } from "../../../src/toolkit/clock.ts";
+import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
+import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
 import { isPlaylist, replaceAddresses } from "./hls-addresses.ts";
 import { askUpstream } from "./upstream.node.ts";
 
-/** How a page would ask for its media. */
-export interface MediaSource {
-  readonly url: string;
-  readonly headers: Readonly<Record<string, string>>;
-  cookiesFor(url: string): Promise<string>;
-  userAgent(): Promise<string>;
-}
-
 interface Grant {
   readonly source: MediaSource;
+  readonly cookies: GatewayCookies;
   /** The addresses that playlists have named, by their place in the gateway's addresses, and back. */
   readonly named: string[];
   readonly places: Map<string, number>;
@@ -34,35 +33,50 @@ const passedDown = [
   ...["etag", "last-modified", "cache-control", "expires", "retry-after"],
 ];
 const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
+/** Long addresses travel in headers. */
+const MAX_HEADER_BYTES = 256 * 1024;
 const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;
+const DOWNLOAD_PATIENCE_MS = 60_000;
+const DOWNLOAD_REDIRECTS = 5;
 
 /**
  * Serves the media of web pages to the player and the downloads, which know nothing of cookies and pages.
  *
  * Each address is a secret of its own and works until it is revoked. The player gets playlists in which every
- * address leads here too; the downloads read them as they are.
+ * address leads here too; the downloads read them as they are and name what they want, see `gateway-protocol.ts`.
  */
-export class MediaGateway {
-  readonly #http: HttpClient;
+export class MediaGateway implements GatewayCalls {
+  readonly #http: NodeHttpClient;
+  readonly #help: GatewayHelp;
+  readonly #cookies: GatewayCookies;
   readonly #grants = new Map<string, Grant>();
   #server: Promise<{ server: Server; origin: string }> | null = null;
-  /** Hears which part of which medium a player asks for. */
-  onRange: ((url: string, start: number) => void) | null = null;
+  #reportsRanges = false;
 
-  constructor(http: HttpClient) {
+  constructor(http: NodeHttpClient, help: GatewayHelp) {
     this.#http = http;
+    this.#help = help;
+    this.#cookies = new GatewayCookies(() => help.cookies(false), systemClock);
   }
 
-  /** Null for what isn't on the web. */
   async open(source: MediaSource): Promise<string | null> {
     const uri = parseUri(source.url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) return null;
     this.#server ??= this.#listen();
     const { origin } = await this.#server;
     const token = randomBytes(24).toString("base64url");
+    const cookies = source.incognito
+      ? new GatewayCookies(
+          untilGone(() => this.#help.cookies(true)),
+          systemClock,
+        )
+      : this.#cookies;
+    // The first request may come when the tab is gone.
+    if (source.incognito) await cookies.headerFor(source.url);
     this.#grants.set(token, {
       source,
+      cookies,
       named: [source.url],
       places: new Map([[source.url, 0]]),
       requests: new Set(),
@@ -70,13 +84,16 @@ export class MediaGateway {
     return `${origin}/${token}/0/${nameFor(source.url)}`;
   }
 
-  /** Ends the address and every request that still runs through it. */
-  revoke(address: string): boolean {
+  async revoke(address: string): Promise<boolean> {
     const token = parseUri(address)?.path.split("/")[1] ?? "";
     const grant = this.#grants.get(token);
     this.#grants.delete(token);
     for (const request of grant?.requests ?? []) request.abort();
     return grant !== undefined;
+  }
+
+  async reportRanges(on: boolean): Promise<void> {
+    this.#reportsRanges = on;
   }
 
   async stop(): Promise<void> {
@@ -87,7 +104,7 @@ export class MediaGateway {
   }
 
   async #listen(): Promise<{ server: Server; origin: string }> {
-    const server = createServer((request, response) => {
+    const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
       this.#serve(request, response).catch(() => response.destroy());
     });
     await new Promise<void>((resolve, reject) => {
@@ -100,7 +117,8 @@ export class MediaGateway {
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [, token = "", place = ""] = (request.url ?? "").split("/");
     const grant = this.#grants.get(token);
-    const url = grant?.named[Number(place)];
+    const target = targetIn(request.headers);
+    const url = target ?? grant?.named[Number(place)];
     const isKnownMethod = request.method === "GET" || request.method === "HEAD";
     // A web page that reached this port by another name would send that name.
     if (!grant || !url || !isKnownMethod || !/^127\.0\.0\.1:\d+$/.test(request.headers.host ?? "")) {
@@ -113,10 +131,13 @@ export class MediaGateway {
       grant.requests.delete(aborted);
       aborted.abort();
     });
-    const isPlayer = /mpv|lavf/i.test(request.headers["user-agent"] ?? "");
-    if (isPlayer) this.onRange?.(url, Number(/^bytes=(\d+)-/.exec(request.headers.range ?? "")?.[1] ?? 0));
+    const isPlayer = target === null && /mpv|lavf/i.test(request.headers["user-agent"] ?? "");
+    if (isPlayer && this.#reportsRanges) {
+      const start = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? "")?.[1] ?? 0);
+      this.#help.rangeAsked(url, start).catch(() => {});
+    }
     try {
-      const upstream = await this.#ask(grant, url, request, aborted.signal);
+      const upstream = await this.#ask(grant, url, request, target !== null, aborted.signal);
       const { status, headers } = upstream.response;
       const isText = status === 200 && headerOf(headers, "content-encoding") === null;
       if (isPlayer && isText && isPlaylist(headerOf(headers, "content-type") ?? "", upstream.url)) {
@@ -124,18 +145,26 @@ export class MediaGateway {
       } else await sendBody(upstream.response, response, request.method === "HEAD");
     } catch (error) {
       if (response.headersSent || aborted.signal.aborted) response.destroy();
-      else response.writeHead(hasCode(error, "refused") ? 403 : hasCode(error, "timeout") ? 504 : 502).end();
+      else {
+        const status = hasCode(error, "refused") ? 403 : hasCode(error, "timeout") ? 504 : 502;
+        response.writeHead(status, headersForFailure(failureOf(error)).flat()).end();
+      }
     }
   }
 
-  /** Holds the request while the server can't be reached: a player that is told of a failure gives up at once. */
-  async #ask(grant: Grant, url: string, request: IncomingMessage, signal: AbortSignal) {
+  /**
+   * Asks the server. A player's request is held while the server can't be reached, since one that is told of a failure
+   * gives up at once.
+   */
+  async #ask(grant: Grant, url: string, request: IncomingMessage, isDownload: boolean, signal: AbortSignal) {
     const { source } = grant;
+    const uri = parseUri(url);
+    if (!uri?.host || !/^https?$/.test(uri.scheme)) throw new PlatformCallError("refused", "no web address", "notWeb");
     const named = Object.entries(source.headers).filter(([name]) => !ownHeaders.includes(name.toLowerCase()));
     const has = (name: string) => named.some(([key]) => key.toLowerCase() === name);
     const headers = [
       ...named,
-      ...(has("user-agent") ? [] : [["user-agent", await source.userAgent()] as const]),
+      ...(has("user-agent") ? [] : [["user-agent", source.userAgent] as const]),
       ...(has("accept") ? [] : [["accept", "*/*"] as const]),
       ["accept-encoding", "identity"] as const,
       ...passedUp.flatMap((name) => {
@@ -147,11 +176,13 @@ export class MediaGateway {
       url,
       method: request.method!,
       headers,
-      cookiesFor: source.cookiesFor,
+      origin: originOfUrl(source.url),
+      cookiesFor: (asked: string) => grant.cookies.headerFor(asked),
       // What a public page's playlist names must not reach into this network.
       publicOnly: url !== source.url && !isLocalNetworkHost(parseUri(source.url)!.host),
+      ...(isDownload && { patienceMs: DOWNLOAD_PATIENCE_MS, maxRedirects: DOWNLOAD_REDIRECTS }),
     };
-    const giveUpAt = performance.now() + MAX_WAIT_MS;
+    const giveUpAt = performance.now() + (isDownload ? 0 : MAX_WAIT_MS);
     for (;;) {
       try {
         return await askUpstream(this.#http, upstream, signal);
@@ -165,7 +196,7 @@ export class MediaGateway {
   async #sendPlaylist(
     token: string,
     grant: Grant,
-    upstream: { response: HttpResponse; url: string },
+    upstream: { response: NodeHttpResponse; url: string },
     request: IncomingMessage,
     response: ServerResponse,
   ): Promise<void> {
@@ -198,7 +229,14 @@ function nameFor(url: string): string {
   return encodeURIComponent(lastPathSegment(parseUri(url)) || "media");
 }
 
-async function sendBody(from: HttpResponse, to: ServerResponse, headOnly: boolean): Promise<void> {
+function failureOf(error: unknown): GatewayFailure {
+  if (!(error instanceof PlatformCallError)) return "failed";
+  if (error.code === "refused") return error.details as GatewayFailure;
+  const failures: readonly string[] = ["unreachable", "insecure", "timeout"] satisfies GatewayFailure[];
+  return failures.includes(error.code) ? (error.code as GatewayFailure) : "failed";
+}
+
+async function sendBody(from: NodeHttpResponse, to: ServerResponse, headOnly: boolean): Promise<void> {
   const headers = from.headers.filter(([name]) => passedDown.includes(name.toLowerCase()));
   to.writeHead(from.status, from.reason, headers.flat());
   if (headOnly) {
@@ -206,11 +244,12 @@ async function sendBody(from: HttpResponse, to: ServerResponse, headOnly: boolea
     to.end();
     return;
   }
-  for (;;) {
-    const bytes = await from.read();
-    if (bytes === null) break;
-    if (!to.write(bytes)) await new Promise((resolve) => to.once("drain", resolve).once("close", resolve));
-    if (to.destroyed) return from.close();
-  }
+  const closed = Promise.withResolvers<never>();
+  closed.promise.catch(() => {});
+  to.once("close", () => closed.reject(new PlatformCallError("aborted")));
+  // A piece is lent until it has gone out.
+  const send = (piece: Uint8Array) =>
+    new Promise<void>((resolve, reject) => to.write(piece, (error) => (error ? reject(error) : resolve())));
+  await from.forEachPiece((piece) => Promise.race([send(piece), closed.promise]));
   to.end();
 }

@@ -2,6 +2,8 @@ import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
+import type { Protocol } from "devtools-protocol";
+import { gatewayFailureOf, headersForTarget } from "../../../src/platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
 
@@ -19,6 +21,9 @@ const server = createServer((request, response) => {
     response.end(film.subarray(start));
   } else if (url === "/moved") response.writeHead(302, { location: "/film.mp4" }).end();
   else if (url === "/to-local") response.writeHead(302, { location: `http://127.0.0.1:${port}/film.mp4` }).end();
+  else if (url === "/circle") response.writeHead(302, { location: "/circle" }).end();
+  else if (url === "/to-file") response.writeHead(302, { location: "file:///etc/passwd" }).end();
+  else if (url === "/echo") response.end(String(headers["x-encryption-key"]));
   else if (url === "/live.m3u8") {
     response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:2,\nfilm.mp4\n#EXTINF:2,\n');
   } else response.writeHead(404).end();
@@ -29,7 +34,11 @@ const { port } = server.address() as AddressInfo;
 // Public names, so that the rules for local addresses apply.
 const names = { "media.example": `127.0.0.1:${port}` };
 const http = new NodeHttpClient({ names });
-const gateway = new MediaGateway(http);
+const ranges: unknown[] = [];
+const gateway = new MediaGateway(http, {
+  cookies: async () => [{ name: "id", value: "7", domain: "127.0.0.1", path: "/" } as Protocol.Network.Cookie],
+  rangeAsked: async (url, start) => void ranges.push([url, start]),
+});
 after(async () => {
   await gateway.stop();
   await http.close();
@@ -39,9 +48,9 @@ after(async () => {
 function open(url: string) {
   return gateway.open({
     url,
-    headers: { referer: "https://page.example/", host: "evil.example" },
-    cookiesFor: async () => "id=7",
-    userAgent: async () => "test",
+    headers: { referer: "https://page.example/", host: "evil.example", "x-encryption-key": "secret" },
+    userAgent: "test",
+    incognito: false,
   });
 }
 
@@ -51,17 +60,16 @@ test("media are asked for as the page would, in parts, and only until the addres
   assert.deepEqual([part.status, await part.text()], [206, "456789"]);
   assert.deepEqual([part.headers.get("content-range"), part.headers.get("etag")], ["bytes 4-9/10", '"a"']);
   assert.equal(part.headers.get("set-cookie"), null);
-  assert.equal(gateway.revoke(address), true);
+  assert.equal(await gateway.revoke(address), true);
   assert.equal((await fetch(address)).status, 404);
-  assert.equal(gateway.revoke(address), false);
+  assert.equal(await gateway.revoke(address), false);
   assert.equal(await open("file:///etc/passwd"), null);
 });
 
 test("the player's playlists lead through the gateway, those of downloads stay as they are", async () => {
   const address = (await open(`http://127.0.0.1:${port}/live.m3u8`))!;
   assert.match(await (await fetch(address)).text(), /\nfilm\.mp4\n/);
-  const ranges: unknown[] = [];
-  gateway.onRange = (url, start) => ranges.push([url, start]);
+  await gateway.reportRanges(true);
   const player = { headers: { "user-agent": "libmpv", range: "bytes=0-" } };
   const playlist = await (await fetch(address, { headers: { "user-agent": "libmpv" } })).text();
   const [, key, segment] = /URI="([^"]+)".*\n(http[^\n]+)\n/s.exec(playlist)!;
@@ -70,17 +78,44 @@ test("the player's playlists lead through the gateway, those of downloads stay a
   assert.deepEqual(ranges.at(-1), [`http://127.0.0.1:${port}/film.mp4`, 0]);
 });
 
-test("a public server can't lead the gateway into this network", async () => {
-  const address = (await open("http://media.example/to-local"))!;
-  assert.equal((await fetch(address)).status, 403);
+/** How a download that names `target` hears that there is no answer; null when there is one. */
+async function failureFor(address: string, target: string): Promise<string | null> {
+  const response = await fetch(address, { headers: Object.fromEntries(headersForTarget(target)) });
+  await response.bytes();
+  return gatewayFailureOf([...response.headers]);
+}
+
+const local = `http://127.0.0.1:${port}`;
+const failures: [what: string, source: string, target: string, expected: string | null][] = [
+  ["a redirect into this network", "http://media.example/to-local", "http://media.example/to-local", "private"],
+  ["what a public playlist names in this network", "http://media.example/live.m3u8", `${local}/key`, "private"],
+  ["what a local playlist names there", `${local}/live.m3u8`, `${local}/key`, null],
+  ["a redirect that leads to itself", `${local}/circle`, `${local}/circle`, "redirects"],
+  ["a redirect to another kind of address", `${local}/to-file`, `${local}/to-file`, "notWeb"],
+  ["what isn't on the web", `${local}/live.m3u8`, "file:///etc/passwd", "notWeb"],
+];
+for (const [what, source, target, expected] of failures) {
+  test(`a download hears what becomes of ${what}`, async () => {
+    assert.equal(await failureFor((await open(source))!, target), expected);
+  });
+}
+
+test("only the server that a download came from gets the key to it", async () => {
+  const address = (await open(`${local}/echo`))!;
+  const ask = async (target: string) =>
+    (await fetch(address, { headers: Object.fromEntries(headersForTarget(target)) })).text();
+  assert.equal(await ask(`${local}/echo`), "secret");
+  assert.equal(await ask(`http://localhost:${port}/echo`), "undefined");
 });
 
-test("a request waits while its server can't be reached", async () => {
+test("a player waits while its server can't be reached, and a download hears of it", async () => {
   const late = createServer((_, response) => response.end("late"));
   await new Promise<void>((resolve) => late.listen(0, "127.0.0.1", resolve));
   const latePort = (late.address() as AddressInfo).port;
   await new Promise((resolve) => late.close(resolve));
-  const waiting = fetch((await open(`http://127.0.0.1:${latePort}/a`))!);
+  const address = (await open(`http://127.0.0.1:${latePort}/a`))!;
+  assert.equal(await failureFor(address, `http://127.0.0.1:${latePort}/a`), "unreachable");
+  const waiting = fetch(address);
   await new Promise<void>((resolve) => late.listen(latePort, "127.0.0.1", resolve));
   assert.equal(await (await waiting).text(), "late");
   late.closeAllConnections();

@@ -1,7 +1,10 @@
 import { isLocalNetworkHost } from "../../../src/formats/local-hosts.ts";
 import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
 import { originOfUrl } from "../../../src/formats/web-addresses.ts";
-import { type HttpClient, type HttpHeaders, type HttpResponse, headerOf } from "../../../src/platform/http.ts";
+import type { GatewayFailure } from "../../../src/platform/engine/gateway-protocol.ts";
+import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
+import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 
 const MAX_REDIRECTS = 10;
@@ -10,30 +13,34 @@ export interface UpstreamRequest {
   readonly url: string;
   readonly method: string;
   readonly headers: HttpHeaders;
+  /** Whose passwords and keys the headers hold: no other server gets them. Without it that of `url`. */
+  readonly origin?: string | null;
   /** The page's cookies for an address, as a header value; "" for none. */
   cookiesFor(url: string): Promise<string>;
   /** Addresses of this machine and its network are out of reach for what a public server names. */
   readonly publicOnly: boolean;
   /** How long the head of an answer may take, and how long its body may stand still. */
   readonly patienceMs?: number;
+  readonly maxRedirects?: number;
 }
 
-/** Asks the server, following its redirects. Answers with the address that was reached in the end. */
+/**
+ * Asks the server, following its redirects. Answers with the address that was reached in the end. Where a server leads
+ * to what can't be followed, it fails with the code "refused" and says why in the details.
+ */
 export async function askUpstream(
-  http: HttpClient,
+  http: NodeHttpClient,
   request: UpstreamRequest,
   signal: AbortSignal,
-): Promise<{ response: HttpResponse; url: string }> {
-  const { method, patienceMs } = request;
+): Promise<{ response: NodeHttpResponse; url: string }> {
+  const { method, patienceMs, origin = originOfUrl(request.url), maxRedirects = MAX_REDIRECTS } = request;
   const limits = patienceMs === undefined ? {} : { headTimeoutMs: patienceMs, idleTimeoutMs: patienceMs };
-  const origin = originOfUrl(request.url);
   let { url, publicOnly } = request;
   for (let redirects = 0; ; redirects++) {
     const host = parseUri(url)?.host ?? "";
     const address = publicOnly ? await publicAddressOf(http, host) : undefined;
     const cookies = await request.cookiesFor(url);
-    // Who signs in at one server doesn't tell the next one how.
-    const allowed = request.headers.filter(([name]) => !/^authorization$/i.test(name) || originOfUrl(url) === origin);
+    const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
     const response = await http.send({ method, url, headers, ...limits, ...(address && { address }) }, signal);
     const location = [301, 302, 303, 307, 308].includes(response.status)
@@ -42,19 +49,27 @@ export async function askUpstream(
     if (location === null) return { response, url };
     response.close();
     const target = resolveUri(url, location);
-    if (!target || !/^https?$/.test(target.scheme) || redirects === MAX_REDIRECTS) {
-      throw new PlatformCallError("refused", `can't follow the redirect to ${location}`);
-    }
+    if (redirects === maxRedirects) throw refusal("redirects", `too many redirects, the next one to ${location}`);
+    if (!target || !/^https?$/.test(target.scheme)) throw refusal("notWeb", `can't follow the redirect to ${location}`);
     publicOnly ||= !isLocalNetworkHost(host);
     url = target.text;
   }
 }
 
+/** Who signs in at one server, or has a key for it, doesn't tell the next one. */
+function isSecret(header: string): boolean {
+  return /^authorization$|server-side-encryption-customer|encryption-key/i.test(header);
+}
+
 /** One address of a public host, to which the connection is then bound: a second look-up could answer otherwise. */
-async function publicAddressOf(http: HttpClient, host: string): Promise<string> {
+async function publicAddressOf(http: NodeHttpClient, host: string): Promise<string> {
   const addresses = isLocalNetworkHost(host) ? [] : await http.lookUp(host);
   if (addresses.length === 0 || addresses.some(isLocalNetworkHost)) {
-    throw new PlatformCallError("refused", `${host} is an address of this network`);
+    throw refusal("private", `${host} is an address of this network`);
   }
   return addresses[0]!;
+}
+
+function refusal(why: GatewayFailure, message: string): PlatformCallError {
+  return new PlatformCallError("refused", message, why);
 }

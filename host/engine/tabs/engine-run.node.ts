@@ -83,6 +83,7 @@ export class EngineRun {
     setMediaRangeReports: (on) => {
       const report = (url: string, start: number) => void this.events.onMediaRangeRequested(url, start);
       this.#engine.media.onRange = on ? report : null;
+      return this.#engine.media.reportRanges(on);
     },
     scanExtensions: () => this.#engine.extensions.scan(),
     installExtensionZip: (key, archive) => this.#engine.extensions.install(key, archive),
@@ -138,12 +139,14 @@ export class EngineRun {
   /** Closes everything that the app has left open. */
   async end(): Promise<void> {
     this.#endNetworkNews();
-    this.#media.end();
+    this.#engine.media.onRange = null;
     this.#engine.identity.watch(null);
     this.#engine.identity.show(null);
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([
+      this.#media.end(),
+      this.#engine.media.reportRanges(false),
       this.#engine.downloads.dropAnnounced(),
       ...this.popUps.end().map((page) => page.target.close()),
       ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
