@@ -1,0 +1,379 @@
+import { HookList, HookSlot } from "../base/hook-slot.ts";
+import type { DeviceInfo } from "../platform/app-shell.ts";
+import { emitBrandEvent } from "../reporting/brand-events.ts";
+import { delay } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { AccountSession, type AccountSessionOptions } from "./account-session.ts";
+import { parseAccountUser } from "./account-user.ts";
+import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "./api-exception.ts";
+import { type FirstTouchAttribution, firstTouchJson } from "./first-touch.ts";
+import { LoginMethods } from "./login-methods.ts";
+import { type ReauthProof, reauthJson } from "./reauth-proof.ts";
+import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "./reply.ts";
+import { randomHexId } from "./request-ids.ts";
+import type { SavedAccount } from "./saved-account.ts";
+import { parseTokenReply } from "./session-tokens.ts";
+import { classifySignInTarget, codeChannelFor } from "./sign-in-targets.ts";
+
+export interface AccountManagerOptions extends AccountSessionOptions {
+  readonly deviceInfo: DeviceInfo;
+  readonly firstTouchSource: () => Promise<FirstTouchAttribution>;
+  /** Removes an account's bookmarks from this device. */
+  readonly clearAccountBookmarks: (accountId: bigint) => Promise<void>;
+}
+
+/** An account that was made in one tap: only here can its password be read. */
+export interface QuickAccount {
+  readonly username: string;
+  readonly password: string;
+  /** Whether this device remembers the password too. */
+  readonly passwordSaved: boolean;
+}
+
+/** The account exists, but this device isn't signed in to it: without its password it would be lost. */
+export class QuickAccountNotSignedIn extends Error {
+  override readonly name = "QuickAccountNotSignedIn";
+  readonly account: QuickAccount;
+
+  constructor(account: QuickAccount, cause: unknown) {
+    super(`QuickAccountNotSignedIn(${cause instanceof Error ? cause.name : typeof cause})`, { cause });
+    this.account = account;
+  }
+}
+
+const RETRY_MS = 1_000;
+const SYNC_WAIT_MS = 8_000;
+
+/** Everything that people do with their accounts: signing in and out, switching, registering, deleting. */
+export class AccountManager extends AccountSession {
+  /** Run before a sign-out, while there still is a session; each is waited for. */
+  readonly signOutHooks = new HookList<() => Promise<void>>();
+  /**
+   * Syncs an account's bookmarks, for `waitMs` at most, and answers how many the server hasn't got then. Without a
+   * token it is the current account.
+   */
+  readonly pendingBookmarkHook = new HookSlot<
+    (accountId: bigint, token: string | null, waitMs: number) => Promise<number>
+  >();
+  readonly #deviceInfo: DeviceInfo;
+  readonly #firstTouchSource: AccountManagerOptions["firstTouchSource"];
+  readonly #clearAccountBookmarks: AccountManagerOptions["clearAccountBookmarks"];
+  #newDeviceId: string | null = null;
+  #quickRegistration: Promise<QuickAccount> | null = null;
+  #nextSignInIsRegistration = false;
+  #lastReportedUserId: bigint | null = null;
+  /** The session in which an account was deleted without an answer. */
+  #deletionRetryGeneration: number | null = null;
+
+  constructor(options: AccountManagerOptions) {
+    super(options);
+    this.#deviceInfo = options.deviceInfo;
+    this.#firstTouchSource = options.firstTouchSource;
+    this.#clearAccountBookmarks = options.clearAccountBookmarks;
+    this.currentUser.subscribe(() => this.#reportSignIn());
+  }
+
+  /** This installation's id, whoever is signed in. */
+  async ensureSyncDeviceId(): Promise<string> {
+    try {
+      const stored = await this.store.readDeviceId();
+      if (stored) return stored;
+      this.#newDeviceId ??= randomHexId();
+      await this.store.writeDeviceId(this.#newDeviceId);
+    } catch {
+      // Until the store works again, this one serves.
+      this.#newDeviceId ??= randomHexId();
+    }
+    return this.#newDeviceId;
+  }
+
+  get deviceInfo(): DeviceInfo {
+    return this.#deviceInfo;
+  }
+
+  /** The offer of last time; null when there is none. */
+  async cachedLoginMethods(): Promise<LoginMethods | null> {
+    return LoginMethods.fromJson(await this.store.readLoginMethods().catch(() => null));
+  }
+
+  async fetchLoginMethods(): Promise<LoginMethods> {
+    try {
+      return await this.#tryLoginMethods(1);
+    } catch (firstError) {
+      await delay(this.clock, RETRY_MS);
+      return await this.#tryLoginMethods(2).catch(() => {
+        throw firstError;
+      });
+    }
+  }
+
+  async #tryLoginMethods(attempt: number): Promise<LoginMethods> {
+    try {
+      const reply = await this.client.get("/api/v1/account/login-methods", { auth: false });
+      const methods = LoginMethods.fromJson(expectObject(reply))!;
+      await this.store.writeLoginMethods(methods.toJson()).catch((error: unknown) => {
+        debugPrint(`auth: cache login methods: ${errorText(error)}`);
+      });
+      return methods;
+    } catch (error) {
+      debugPrint(`auth: login methods (attempt ${attempt}): ${error}`);
+      throw error;
+    }
+  }
+
+  /** Like the other ways to sign in, answers whether the server has made a new account. */
+  async signInWithPassword(target: string, password: string): Promise<boolean> {
+    const channel = classifySignInTarget(target);
+    const isNew = await this.#signIn("login/password", { channel, target, password }, { withFirstTouch: false });
+    const userId = this.tokens?.userId;
+    if (userId === undefined) return isNew;
+    const generated = await this.storedGeneratedPassword(userId);
+    // The password was changed, perhaps on another device.
+    if (generated !== null && generated !== password) await this.forgetGeneratedPassword(userId);
+    return isNew;
+  }
+
+  /** Has a code sent. Answers after how many seconds one may ask for another. */
+  async requestLoginCode(target: string): Promise<number> {
+    const body = { channel: codeChannelFor(target), target, purpose: "login" };
+    const reply = expectObject(await this.client.post("/api/v1/account/codes", { auth: false, body }));
+    return typeof reply.resend_after_seconds === "bigint" ? Number(reply.resend_after_seconds) : 60;
+  }
+
+  signInWithCode(target: string, code: string): Promise<boolean> {
+    return this.#signIn("login/code", { channel: codeChannelFor(target), target, code });
+  }
+
+  async register(username: string, password: string): Promise<void> {
+    await this.#signIn("register", { username, password });
+  }
+
+  /** Makes an account with a name and a password that the server chooses. Tapping twice makes one. */
+  quickRegister(): Promise<QuickAccount> {
+    this.#quickRegistration ??= this.#runQuickRegister().finally(() => {
+      this.#quickRegistration = null;
+    });
+    return this.#quickRegistration;
+  }
+
+  async #runQuickRegister(): Promise<QuickAccount> {
+    const reply = await this.#postForAccount("register/quick", {}, true);
+    const password = nonEmptyString(reply.generated_password);
+    if (password === null) throw unexpectedReply("no generated password");
+    const { username } = membersOf(reply.user) ?? {};
+    const account = { username: typeof username === "string" ? username : "", password, passwordSaved: false };
+    try {
+      const { userId } = parseTokenReply(reply);
+      account.passwordSaved = await this.store.saveGeneratedPassword(userId, password).then(
+        () => true,
+        () => false,
+      );
+      await this.adoptAuthReply(reply);
+    } catch (error) {
+      throw new QuickAccountNotSignedIn(account, error);
+    }
+    return account;
+  }
+
+  async #signIn(path: string, body: JsonMembers, { withFirstTouch = true } = {}): Promise<boolean> {
+    return this.adoptAuthReply(await this.#postForAccount(path, body, withFirstTouch));
+  }
+
+  async #postForAccount(path: string, fields: JsonMembers, withFirstTouch: boolean): Promise<JsonMembers> {
+    const device = await this.deviceDescriptor();
+    const body = { ...fields, device, ...(withFirstTouch && (await this.#firstTouchFields())) };
+    return expectObject(await this.client.post(`/api/v1/account/${path}`, { auth: false, body }));
+  }
+
+  /** Makes the account of a sign-in's reply the current one; the previous one is kept signed in. */
+  async adoptAuthReply(reply: JsonMembers): Promise<boolean> {
+    const tokens = parseTokenReply(reply);
+    const user = parseAccountUser(expectObject(reply.user));
+    const isNew = reply.new_user === true;
+    const keepLeaving = (leaving: SavedAccount | null, others: readonly SavedAccount[]) =>
+      leaving ? [...others.filter(({ userId }) => userId !== leaving.userId), leaving] : others;
+    this.#nextSignInIsRegistration = isNew;
+    try {
+      await this.replaceSession(tokens, user, keepLeaving, { mustBeStored: true });
+    } finally {
+      this.#nextSignInIsRegistration = false;
+    }
+    return isNew;
+  }
+
+  /** How this device presents itself to the server. */
+  async deviceDescriptor(): Promise<JsonMembers> {
+    const { name, type } = this.#deviceInfo;
+    return { id: await this.ensureSyncDeviceId(), name: [...name].slice(0, 64).join(""), platform: type };
+  }
+
+  async #firstTouchFields(): Promise<JsonMembers> {
+    try {
+      const attribution = firstTouchJson(await this.#firstTouchSource());
+      return attribution === null ? {} : { first_touch: attribution };
+    } catch (error) {
+      debugPrint(`auth: first touch: ${error instanceof Error ? error.name : typeof error}`);
+      return {};
+    }
+  }
+
+  /** The password that an account got with its making, while it has no other and this device remembers it. */
+  async storedGeneratedPassword(userId: bigint): Promise<string | null> {
+    try {
+      return (await this.store.readGeneratedPasswords()).get(String(userId)) ?? null;
+    } catch {
+      return null;
+    }
+  }
+
+  async forgetGeneratedPassword(userId: bigint): Promise<void> {
+    await this.store.removeGeneratedPassword(userId).catch(() => {});
+  }
+
+  /** Makes a saved account the current one, without a password. One switch at a time: others do nothing. */
+  async switchTo({ userId }: SavedAccount): Promise<void> {
+    const account = this.savedAccountById(userId);
+    if (this.switching || account === null) return;
+    this.switching = true;
+    try {
+      const tokens = await this.#tokensForSwitch(account);
+      await this.waitForRefreshIdle();
+      const { nickname: displayName, avatar: avatarUrl, username: signInLabel } = account;
+      const leavingFirst = (leaving: SavedAccount | null, others: readonly SavedAccount[]) =>
+        leaving ? [leaving, ...others] : others;
+      // The old tokens may be dead already: without the store, the new ones live in memory.
+      const options = { mustBeStored: false };
+      await this.replaceSession(tokens, { id: userId, displayName, avatarUrl, signInLabel }, leavingFirst, options);
+    } finally {
+      this.switching = false;
+    }
+  }
+
+  async #tokensForSwitch(account: SavedAccount) {
+    try {
+      return await this.requestTokenRefresh(account.tokens);
+    } catch (error) {
+      if (error instanceof ApiException && (isRefreshTokenRejected(error) || error.code === 40103)) {
+        await this.replaceSavedAccounts((accounts) => accounts.filter(({ userId }) => userId !== account.userId));
+        await this.forgetGeneratedPassword(account.userId);
+      }
+      throw error;
+    }
+  }
+
+  /** Ends the session but keeps the account among the saved ones, so that another can sign in. False without one. */
+  async signOutToAddAccount(): Promise<boolean> {
+    if (!this.tokens || this.switching) return false;
+    this.switching = true;
+    try {
+      await this.waitForRefreshIdle();
+      const current = this.currentSavedAccount();
+      if (current) {
+        const isOther = ({ userId }: SavedAccount) => userId !== current.userId;
+        await this.replaceSavedAccounts((accounts) => [current, ...accounts.filter(isOther)]);
+      }
+      await this.clearSession();
+      return true;
+    } finally {
+      this.switching = false;
+    }
+  }
+
+  /** Signs out here whatever the server says. The account's bookmarks stay on the device. */
+  async signOut(): Promise<void> {
+    const { generation } = this;
+    await Promise.allSettled(this.signOutHooks.all.map((hook) => hook()));
+    if (this.tokens) {
+      await this.client.post("/api/v1/account/logout").catch((error: unknown) => {
+        if (!(error instanceof ApiException)) throw error;
+      });
+    }
+    // Otherwise the session has ended by itself, or another has taken its place.
+    if (generation === this.generation) await this.clearSession();
+  }
+
+  /**
+   * Deletes the signed-in account on the server, then what this device has of it.
+   *
+   * When an answer got lost and the next attempt in the same session finds the session dead, the first one has
+   * done it.
+   */
+  async deleteAccount(proof: ReauthProof): Promise<void> {
+    const accountId = this.tokens?.userId ?? 0n;
+    const { generation } = this;
+    const isRetry = this.tokens !== null && this.#deletionRetryGeneration === generation;
+    const held: { error: ApiException | null } = { error: null };
+    this.heldAuthFailure = isRetry ? held : null;
+    this.#deletionRetryGeneration = null;
+    try {
+      await this.client.delete("/api/v1/account/me", { body: reauthJson(proof) });
+    } catch (error) {
+      if (!(error instanceof ApiException && isRetry && isSessionGone(error, held.error !== null))) {
+        if (error instanceof ApiException && error.code === NO_REPLY) this.#deletionRetryGeneration = generation;
+        if (held.error) this.authErrors.add(held.error);
+        throw error;
+      }
+    } finally {
+      this.heldAuthFailure = null;
+    }
+    if (this.tokens?.userId === accountId) await this.clearSession();
+    await this.forgetAccountLocally(accountId);
+  }
+
+  async forgetAccountLocally(accountId: bigint): Promise<void> {
+    if (accountId < 1n) return;
+    await this.forgetGeneratedPassword(accountId);
+    await this.#clearAccountBookmarks(accountId).catch(() => {});
+  }
+
+  /** How many bookmarks of an account would be lost with it, after a last attempt to sync them. */
+  async pendingBookmarkCount(account: SavedAccount | null = null): Promise<number> {
+    const hook = this.pendingBookmarkHook.current;
+    const id = account?.userId ?? this.tokens?.userId ?? 0n;
+    if (!hook || id < 1n) return 0;
+    try {
+      const token = account && (await this.freshTokensOf(account)).token;
+      return await hook(id, token, SYNC_WAIT_MS);
+    } catch {
+      return 0;
+    }
+  }
+
+  /** Removes a saved account from this device. False when the server may still take its tokens. */
+  async removeSavedAccount({ userId }: SavedAccount): Promise<boolean> {
+    const account = this.savedAccountById(userId);
+    if (account === null) return true;
+    await this.replaceSavedAccounts((accounts) => accounts.filter((other) => other.userId !== userId));
+    const isSignedOut = await this.#signOutSaved(account);
+    await this.forgetAccountLocally(userId);
+    return isSignedOut;
+  }
+
+  async #signOutSaved(account: SavedAccount): Promise<boolean> {
+    try {
+      const { token } = await this.freshTokensOf(account);
+      const headers = { Authorization: `Bearer ${token}` };
+      await this.client.post("/api/v1/account/logout", { auth: false, headers });
+      return true;
+    } catch (error) {
+      return error instanceof ApiException && isRefreshTokenRejected(error);
+    }
+  }
+
+  #reportSignIn(): void {
+    const previous = this.#lastReportedUserId;
+    const current = this.currentUser.value?.id ?? null;
+    if (current === previous) return;
+    this.#lastReportedUserId = current;
+    const isRegistration = this.#nextSignInIsRegistration;
+    if (previous !== null) emitBrandEvent(() => ({ type: "logout", accountId: String(previous) }));
+    if (current !== null) {
+      emitBrandEvent(() => ({ type: isRegistration ? "register" : "login", accountId: String(current) }));
+    }
+  }
+}
+
+function isSessionGone({ code, errorCode }: ApiException, wasRefreshRejected: boolean): boolean {
+  if (code === 40104 || code === 40105 || errorCode === "invalid_refresh_token") return true;
+  return (code === 40103 || errorCode === "unauthorized") && wasRefreshRejected;
+}

@@ -1,0 +1,371 @@
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import type { Clock } from "../toolkit/clock.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
+import { type AccountUser, isSameUser, parseAccountUser, placeholderUser } from "./account-user.ts";
+import { ApiException, isRefreshTokenRejected, NO_REPLY } from "./api-exception.ts";
+import type { BackendClient, BackendSession } from "./backend-client.ts";
+import { expectObject } from "./reply.ts";
+import { SavedAccount } from "./saved-account.ts";
+import type { SecureAccountStore } from "./secure-account-store.ts";
+import { parseTokenReply, type SessionTokens } from "./session-tokens.ts";
+
+export interface AccountSessionOptions {
+  readonly client: BackendClient;
+  readonly store: SecureAccountStore;
+  readonly clock: Clock;
+}
+
+/** An access token that is valid no longer than this is replaced before it is used. */
+const SHORTEST_LIFE_S = 60;
+/** After a failed refresh requests go on with the old token for so long. */
+const REFRESH_PAUSE_MS = 60_000;
+const RECOVERY_PAUSE_MS = 30_000;
+
+/**
+ * The signed-in session, and the accounts that are kept signed in beside it.
+ *
+ * Memory and secure store hold the same, with one rule: tokens are stored before they are used, since the server
+ * may give up the old ones as soon as it sees the new ones. Changes of the store run one after the other.
+ *
+ * While the store can't be used, everything lives in memory. As soon as it can, both are brought together.
+ */
+export class AccountSession implements BackendSession {
+  /** Null while nobody is signed in. */
+  readonly currentUser = new ValueNotifier<AccountUser | null>(null);
+  /** The accounts that are a tap away; never the current one. */
+  readonly savedAccounts = new ValueNotifier<readonly SavedAccount[]>([]);
+  /** Why a session has ended that nobody wanted to end. */
+  readonly authErrors = new BroadcastStream<ApiException>();
+  readonly client: BackendClient;
+  protected readonly store: SecureAccountStore;
+  protected readonly clock: Clock;
+  #tokens: SessionTokens | null = null;
+  #generation = 0;
+  #refreshRunning: Promise<boolean> | null = null;
+  #lastRefreshFailureAt: number | null = null;
+  #lastRefreshError: ApiException | null = null;
+  /** While an account takes the place of another, no token is refreshed. */
+  protected switching = false;
+  #lastChange: Promise<unknown> = Promise.resolve();
+  #storageUnreadable = false;
+  /** The accounts that have left this device since the start: what the store may still say of them is older. */
+  readonly #left = new Set<bigint>();
+  #lastResumeCheckAt: number | null = null;
+  #resumeCheckRunning: Promise<void> | null = null;
+  /** While this is set, the end of the session is kept in it instead of being announced. */
+  protected heldAuthFailure: { error: ApiException | null } | null = null;
+
+  constructor({ client, store, clock }: AccountSessionOptions) {
+    this.client = client;
+    this.store = store;
+    this.clock = clock;
+    client.account = this;
+  }
+
+  get generation(): number {
+    return this.#generation;
+  }
+
+  get tokens(): SessionTokens | null {
+    return this.#tokens;
+  }
+
+  get serverNowSeconds(): number {
+    return this.client.serverNowSeconds;
+  }
+
+  /** Signs in whoever was signed in last. Their profile follows from the server. */
+  async restoreSession(): Promise<void> {
+    await this.inTurn(async () => {
+      if (this.#storageUnreadable) await this.#recoverStorage({ adopt: true });
+      else await this.#load();
+    });
+  }
+
+  /** Tries the store again when the app comes to the front, at most every 30 s. Answers whether it has tried. */
+  async onAppResumed(): Promise<boolean> {
+    if (!this.#storageUnreadable) return false;
+    if (this.#resumeCheckRunning) {
+      await this.#resumeCheckRunning;
+      return false;
+    }
+    const now = this.clock.elapsed();
+    if (this.#lastResumeCheckAt !== null && now - this.#lastResumeCheckAt < RECOVERY_PAUSE_MS) return false;
+    this.#lastResumeCheckAt = now;
+    this.#resumeCheckRunning = this.restoreSession();
+    try {
+      await this.#resumeCheckRunning;
+    } finally {
+      this.#resumeCheckRunning = null;
+    }
+    return true;
+  }
+
+  async accessToken(): Promise<string | null> {
+    if (this.#tokens && this.#isExpiring(this.#tokens)) await this.refresh();
+    return this.#tokens?.token ?? null;
+  }
+
+  /** Gets a new pair of tokens; whoever asks meanwhile gets the same answer. False when there is none. */
+  async refresh({ force = false } = {}): Promise<boolean> {
+    if (!this.#refreshRunning) {
+      this.#lastRefreshError = null;
+      if (this.switching) return false;
+    }
+    const failedAt = this.#lastRefreshFailureAt;
+    if (!force && failedAt !== null && this.clock.elapsed() - failedAt < REFRESH_PAUSE_MS) return false;
+    this.#refreshRunning ??= this.#runRefresh().finally(() => {
+      this.#refreshRunning = null;
+    });
+    return this.#refreshRunning;
+  }
+
+  async refreshAfterUnauthorized(token: string): Promise<boolean> {
+    // Another request was faster.
+    if (this.#tokens && this.#tokens.token !== token) return true;
+    const refreshed = await this.refresh({ force: true });
+    // Nobody has said that the session is over: the request has failed like any other without a network.
+    if (!refreshed && this.#tokens && this.#lastRefreshError?.code === NO_REPLY) throw this.#lastRefreshError;
+    return refreshed;
+  }
+
+  onAuthFailure(error: ApiException, token: string | null = null): void {
+    if (!this.#tokens || (token !== null && token !== this.#tokens.token)) return;
+    logFailure(this.clearSession(), "session not cleared: ");
+    if (this.heldAuthFailure) this.heldAuthFailure.error = error;
+    else this.authErrors.add(error);
+  }
+
+  /** Ends the session on this device. The saved accounts stay. */
+  async clearSession(): Promise<void> {
+    if (this.#tokens) this.#left.add(this.#tokens.userId);
+    this.#tokens = null;
+    this.#generation++;
+    this.currentUser.value = null;
+    await this.inTurn(async () => {
+      // Otherwise somebody has signed in by now, and their tokens are stored.
+      if (!this.#tokens) await this.#writeOrKeep(() => this.store.deleteTokens());
+    });
+  }
+
+  /** Asks the server for the name and the addresses of the signed-in user. */
+  async refreshProfile(): Promise<void> {
+    const userId = this.#tokens?.userId;
+    if (userId === undefined) return;
+    try {
+      const user = parseAccountUser(expectObject(await this.client.get("/api/v1/account/me")));
+      if (this.#tokens?.userId === userId && user.id === userId) this.#publishUser(user);
+    } catch (error) {
+      // What is known of them stays.
+      if (!(error instanceof ApiException)) throw error;
+    }
+  }
+
+  /** The current account as it would stand among the saved ones. */
+  currentSavedAccount(): SavedAccount | null {
+    const user = this.currentUser.value;
+    if (!this.#tokens) return null;
+    return new SavedAccount({
+      tokens: this.#tokens,
+      username: user?.signInLabel,
+      nickname: user?.displayName,
+      avatar: user?.avatarUrl,
+    });
+  }
+
+  savedAccountById(userId: bigint): SavedAccount | null {
+    return this.savedAccounts.value.find((account) => account.userId === userId) ?? null;
+  }
+
+  /** Stores and shows the accounts that `change` makes of the present ones. */
+  replaceSavedAccounts(change: (accounts: readonly SavedAccount[]) => readonly SavedAccount[]): Promise<void> {
+    return this.inTurn(async () => {
+      const isReadable = await this.#recoverStorage();
+      const before = this.savedAccounts.value;
+      const accounts = change(before);
+      if (isReadable) await this.store.writeSavedAccounts(accounts);
+      for (const { userId } of before)
+        if (!accounts.some((account) => account.userId === userId)) this.#left.add(userId);
+      this.savedAccounts.value = accounts;
+    });
+  }
+
+  /** The tokens of a saved account, new ones if need be. */
+  async freshTokensOf(account: SavedAccount): Promise<SessionTokens> {
+    if (!this.#isExpiring(account.tokens)) return account.tokens;
+    const tokens = await this.requestTokenRefresh(account.tokens);
+    await this.inTurn(() => this.#replaceTokensOf(account.tokens, tokens));
+    return tokens;
+  }
+
+  protected async requestTokenRefresh(tokens: SessionTokens): Promise<SessionTokens> {
+    const body = { refresh_token: tokens.refreshToken };
+    const reply = await this.client.post("/api/v1/account/token/refresh", { auth: false, body });
+    return parseTokenReply(expectObject(reply), tokens);
+  }
+
+  protected async waitForRefreshIdle(): Promise<void> {
+    while (this.#refreshRunning) await this.#refreshRunning.catch(() => {});
+  }
+
+  /**
+   * Makes another account the current one. `mustBeStored` says whether it may fail: tokens that have replaced
+   * others may not get lost, those of a new sign-in may.
+   */
+  protected async replaceSession(
+    tokens: SessionTokens,
+    user: AccountUser,
+    accountsOf: (leaving: SavedAccount | null, others: readonly SavedAccount[]) => readonly SavedAccount[],
+    { mustBeStored }: { mustBeStored: boolean },
+  ): Promise<void> {
+    await this.inTurn(async () => {
+      const isReadable = await this.#recoverStorage();
+      const current = this.currentSavedAccount();
+      const leaving = current?.userId === tokens.userId ? null : current;
+      const others = this.savedAccounts.value.filter(({ userId }) => userId !== tokens.userId);
+      const accounts = accountsOf(leaving, others);
+      if (isReadable) {
+        const write = () => this.#writeSession(savedAccountOf(tokens, user), accounts);
+        await (mustBeStored ? write() : this.#writeOrKeep(write));
+      }
+      this.#lastRefreshFailureAt = null;
+      this.#tokens = tokens;
+      this.#generation++;
+      this.savedAccounts.value = accounts;
+      this.#publishUser(user);
+    });
+    logFailure(this.refreshProfile(), "profile not read: ");
+  }
+
+  /** Changes of the store and of what it must agree with run one after the other. */
+  protected inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const result = this.#lastChange.then(change);
+    this.#lastChange = result.catch(() => {});
+    return result;
+  }
+
+  #isExpiring({ expire }: SessionTokens): boolean {
+    return expire - this.serverNowSeconds < SHORTEST_LIFE_S;
+  }
+
+  #publishUser(user: AccountUser): void {
+    if (!isSameUser(this.currentUser.value, user)) this.currentUser.value = user;
+  }
+
+  async #runRefresh(): Promise<boolean> {
+    const old = this.#tokens;
+    if (!old?.refreshToken) return false;
+    try {
+      const tokens = await this.requestTokenRefresh(old);
+      return await this.inTurn(async () => {
+        if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
+        if (this.#tokens === old) {
+          this.#tokens = tokens;
+          this.#lastRefreshFailureAt = null;
+          return true;
+        }
+        // Another account is current by now, and this one may be among the saved ones.
+        await this.#replaceTokensOf(old, tokens);
+        return this.#tokens !== null;
+      });
+    } catch (error) {
+      const isApiError = error instanceof ApiException;
+      if (isApiError && (isRefreshTokenRejected(error) || error.code === 40103)) {
+        if (this.#tokens === old) this.onAuthFailure(error, old.token);
+        return false;
+      }
+      this.#lastRefreshFailureAt = this.clock.elapsed();
+      if (isApiError) this.#lastRefreshError = error;
+      return false;
+    }
+  }
+
+  async #replaceTokensOf(old: SessionTokens, tokens: SessionTokens): Promise<void> {
+    const isReadable = await this.#recoverStorage();
+    const accounts = this.savedAccounts.value.map((account) =>
+      account.tokens.refreshToken === old.refreshToken ? account.withTokens(tokens) : account,
+    );
+    if (isReadable) await this.#writeOrKeep(() => this.store.writeSavedAccounts(accounts));
+    this.savedAccounts.value = accounts;
+  }
+
+  async #load(): Promise<void> {
+    const now = this.serverNowSeconds;
+    try {
+      const tokens = await this.store.readTokens();
+      if (tokens?.isDead(now)) await this.store.deleteTokens();
+      else if (tokens) this.#adopt(tokens);
+      const accounts = await this.store.readSavedAccounts();
+      this.savedAccounts.value = accounts.filter((account) => this.#isKept(account, now));
+    } catch {
+      this.#storageUnreadable = true;
+    }
+  }
+
+  #adopt(tokens: SessionTokens): void {
+    this.#tokens = tokens;
+    this.currentUser.value = placeholderUser(tokens.userId);
+    logFailure(this.refreshProfile(), "profile not read: ");
+  }
+
+  #isKept({ userId, tokens }: SavedAccount, now: number): boolean {
+    return userId > 0n && userId !== this.#tokens?.userId && !tokens.isDead(now);
+  }
+
+  /**
+   * Whether the store can be used. After a time when it couldn't, what it holds joins what has happened since:
+   * with `adopt` its session becomes the current one if nobody else has signed in or out, else a saved account.
+   */
+  async #recoverStorage({ adopt = false } = {}): Promise<boolean> {
+    if (!this.#storageUnreadable) return true;
+    try {
+      const stored = await this.store.readTokens();
+      const storedAccounts = await this.store.readSavedAccounts();
+      const now = this.serverNowSeconds;
+      const session = stored && stored.userId > 0n && !stored.isDead(now) ? stored : null;
+      if (adopt && session && !this.#tokens && this.#left.size === 0) {
+        this.#generation++;
+        this.#adopt(session);
+      }
+      const accounts = [...this.savedAccounts.value];
+      for (const account of session ? [...storedAccounts, new SavedAccount({ tokens: session })] : storedAccounts) {
+        const isKnown = this.#left.has(account.userId) || accounts.some(({ userId }) => userId === account.userId);
+        if (!isKnown && this.#isKept(account, now)) accounts.push(account);
+      }
+      this.savedAccounts.value = accounts;
+      await this.#writeSession(this.currentSavedAccount(), accounts);
+      this.#storageUnreadable = false;
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  /**
+   * Stores who is signed in and who is saved. The new current account first joins the saved ones: whenever the
+   * app ends in between, nobody is lost.
+   */
+  async #writeSession(current: SavedAccount | null, accounts: readonly SavedAccount[]): Promise<void> {
+    await this.store.writeSavedAccounts(current ? [...accounts, current] : accounts);
+    if (!current) return this.store.deleteTokens();
+    await this.store.writeTokens(current.tokens);
+    await this.store.writeSavedAccounts(accounts);
+  }
+
+  /** Whether it was written. What can't be stored now stays in memory until the store works again. */
+  async #writeOrKeep(write: () => Promise<void>): Promise<boolean> {
+    if (!(await this.#recoverStorage())) return false;
+    try {
+      await write();
+      return true;
+    } catch {
+      this.#storageUnreadable = true;
+      return false;
+    }
+  }
+}
+
+function savedAccountOf(tokens: SessionTokens, user: AccountUser): SavedAccount {
+  return new SavedAccount({ tokens, username: user.signInLabel, nickname: user.displayName, avatar: user.avatarUrl });
+}
