@@ -1,5 +1,18 @@
 import type { StatsBase } from "node:fs";
-import { lstat, mkdir, open, readdir, readFile, realpath, rename, rm, stat, statfs, utimes } from "node:fs/promises";
+import {
+  link,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+  statfs,
+  utimes,
+} from "node:fs/promises";
 import path from "node:path";
 import type { DirectoryEntry, FileInfo, Files } from "./files.ts";
 import { hasCode, PlatformCallError } from "./platform-call-error.ts";
@@ -104,6 +117,21 @@ export class NodeFiles implements Files {
 
   rename(from: string, to: string): Promise<void> {
     return this.#change([from, to], () => rename(from, to));
+  }
+
+  renameUnlessTaken(from: string, to: string): Promise<boolean> {
+    return this.#change([from, to], async () => {
+      try {
+        await link(from, to);
+      } catch (error) {
+        if (codeOf(error) !== "exists") throw error;
+        const [source, target] = await Promise.all([from, to].map((name) => lstat(name, { bigint: true })));
+        // When it has got a second name before, only the first one is left to be taken away.
+        if (source!.ino !== target!.ino || source!.dev !== target!.dev) return false;
+      }
+      await rm(from);
+      return true;
+    });
   }
 
   setModified(file: string, modified: number): Promise<void> {

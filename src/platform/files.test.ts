@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -74,6 +83,19 @@ test("ranges, times and lists tell what is there", async (t) => {
   ]);
   assert.deepEqual(await files.info(join(folder, "digits")), { kind: "file", size: 10, modified: 1_700_000_000_123 });
   assert.ok((await files.freeBytes(folder)) > 0);
+});
+
+test("a file gets a name only when that is free, also when it was interrupted halfway", async (t) => {
+  const folder = makeFolder(t);
+  const files = new NodeFiles();
+  const [part, film, other] = [join(folder, "film.part"), join(folder, "film.mp4"), join(folder, "other.mp4")];
+  writeFileSync(part, "film");
+  writeFileSync(other, "other");
+  assert.equal(await files.renameUnlessTaken(part, other), false);
+  assert.equal(await files.readText(other), "other");
+  linkSync(part, film);
+  assert.equal(await files.renameUnlessTaken(part, film), true);
+  assert.deepEqual([await files.readText(film), await files.info(part)], ["film", null]);
 });
 
 test("everybody who reserves a name gets one of their own", async (t) => {

@@ -40,6 +40,11 @@ export interface Files {
   remove(path: string): Promise<boolean>;
   /** Moves over an existing file. */
   rename(from: string, to: string): Promise<void>;
+  /**
+   * Moves a file only to where nothing is; false when the name is taken. When this was interrupted, the same call brings
+   * it to its end.
+   */
+  renameUnlessTaken(from: string, to: string): Promise<boolean>;
   setModified(path: string, modified: number): Promise<void>;
   /**
    * Creates an empty file that nobody else gets: `name` itself, or with " (1)", " (2)" … before its ending.

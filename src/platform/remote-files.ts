@@ -13,6 +13,8 @@ export function remoteFiles(messenger: Messenger): Files {
     appendDurable: (path, content) => writes.write(path, content, () => files.appendDurable(path, content)),
     remove: (path) => writes.after(path, () => files.remove(path)),
     rename: (from, to) => writes.after(from, () => writes.after(to, () => files.rename(from, to))),
+    renameUnlessTaken: (from, to) =>
+      writes.after(from, () => writes.after(to, () => files.renameUnlessTaken(from, to))),
   };
   return Object.assign(Object.create(files), changes) as Files;
 }

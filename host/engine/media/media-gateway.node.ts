@@ -122,7 +122,7 @@ export class MediaGateway implements GatewayCalls {
     const isKnownMethod = request.method === "GET" || request.method === "HEAD";
     // A web page that reached this port by another name would send that name.
     if (!grant || !url || !isKnownMethod || !/^127\.0\.0\.1:\d+$/.test(request.headers.host ?? "")) {
-      response.writeHead(404).end();
+      response.writeHead(404, headersForFailure("unreachable").flat()).end();
       return;
     }
     const aborted = new AbortController();

@@ -1,0 +1,162 @@
+import { type FileHandle, open, rm, stat } from "node:fs/promises";
+import { headerOf } from "../platform/http.ts";
+import { readRestAnswer, validatorOf } from "../platform/http-ranges.ts";
+import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
+import { DownloadFailure, failureFromFileError } from "./download-failure.ts";
+
+/** So much may wait to be put on the disk itself: at the end of a large file there is little left to wait for. */
+const SYNC_BYTES = 64 * 1024 * 1024;
+
+/**
+ * Loads a plain file with one request an attempt, which goes on where the last one broke off.
+ *
+ * What the part belongs to is saved before its first byte: parts of two versions make a broken file that looks whole.
+ */
+export class FileDownloadEngine implements DownloadEngine {
+  async run(job: DownloadJob, runner: TransferRunner): Promise<void> {
+    const { url, outputFile } = job;
+    const known = readMemo(runner.memo);
+    let have = await lengthOf(outputFile);
+    // It ended between its last byte and its name. The address may not work a second time.
+    if (have > 0 && have === known.total) return syncFile(outputFile);
+    if (have > 0 && !known.validator) {
+      await discard(job, runner);
+      have = 0;
+    }
+    const range = have > 0 ? { range: { start: have }, ifRange: known.validator } : {};
+    const response = await runner.fetch(url, range);
+    try {
+      const rest = readRestAnswer(response, have);
+      if (rest === null) throw failureFor(response.status);
+      const isOther = rest === "misfit" || (rest === "complete" && known.total !== null && known.total !== have);
+      if (isOther || (response.status === 206 && isChanged(known, response))) {
+        await discard(job, runner);
+        throw new DownloadFailure("network", true, "the server has another file by now");
+      }
+      if (rest === "complete") return syncFile(outputFile);
+      refuseSignInPage(response, known.contentType ?? textOrNull(job.hints.mimeType));
+      if (rest.start < have) await discard(job, runner);
+      await runner.saveMemo({ ...memoOf(response), ...(rest.total !== null && { total: rest.total }) });
+      runner.reportProgress(rest.start, rest.total);
+      if (rest.total !== null) await runner.ensureFreeSpace(rest.total - rest.start);
+      const received = await writeBody(outputFile, response, rest.start, (length) =>
+        runner.reportProgress(length, rest.total),
+      );
+      if (rest.total === null || received === rest.total) return;
+      if (received > rest.total) await discard(job, runner);
+      throw new DownloadFailure("network", true, `${received} of ${rest.total} bytes came`);
+    } finally {
+      response.close();
+    }
+  }
+}
+
+interface KnownFile {
+  readonly etag: string | null;
+  readonly lastModified: string | null;
+  readonly total: number | null;
+  readonly contentType: string | null;
+  readonly validator: string | null;
+}
+
+function readMemo(memo: Readonly<Record<string, unknown>>): KnownFile {
+  const [etag, lastModified, contentType] = [memo.etag, memo.lastModified, memo.contentType].map(textOrNull);
+  const headers = Object.entries({ etag: etag ?? "", "last-modified": lastModified ?? "" });
+  return {
+    etag: etag!,
+    lastModified: lastModified!,
+    total: Number.isInteger(memo.total) ? (memo.total as number) : null,
+    contentType: contentType!,
+    validator: validatorOf(headers.filter(([, value]) => value !== "")),
+  };
+}
+
+function memoOf({ headers }: TransferResponse): Record<string, string> {
+  const said = {
+    etag: headerOf(headers, "etag"),
+    lastModified: headerOf(headers, "last-modified"),
+    contentType: headerOf(headers, "content-type"),
+  };
+  return Object.fromEntries(Object.entries(said).filter((entry): entry is [string, string] => entry[1] !== null));
+}
+
+/** Not every server looks at the condition of a request. */
+function isChanged(known: KnownFile, { headers }: TransferResponse): boolean {
+  const differ = (before: string | null, now: string | null) => before !== null && now !== null && before !== now;
+  return (
+    differ(known.etag, headerOf(headers, "etag")) || differ(known.lastModified, headerOf(headers, "last-modified"))
+  );
+}
+
+/** Sites answer with a page when the person isn't signed in any more; what there is of the file is kept. */
+function refuseSignInPage({ headers }: TransferResponse, expected: string | null): void {
+  const isPage = (type: string) => /^\s*(text\/html|application\/xhtml)/i.test(type);
+  if (!expected || isPage(expected) || !isPage(headerOf(headers, "content-type") ?? "")) return;
+  throw new DownloadFailure("sourceExpired", false, "the server gives a page in place of the file");
+}
+
+function failureFor(status: number): DownloadFailure {
+  const isBusy = [408, 425, 429].includes(status) || status >= 500;
+  return new DownloadFailure(isBusy ? "network" : "http", isBusy, `HTTP ${status}`);
+}
+
+/** Answers how long the file is then. */
+async function writeBody(
+  file: string,
+  response: TransferResponse,
+  start: number,
+  onLength: (length: number) => void,
+): Promise<number> {
+  let length = start;
+  let unsynced = 0;
+  let syncing: Promise<void> = Promise.resolve();
+  await using output = await openFile(file, start === 0 ? "w" : "a");
+  try {
+    await response.forEachPiece(async (piece) => {
+      await output.writeFile(piece).catch(failWriting);
+      length += piece.length;
+      unsynced += piece.length;
+      onLength(length);
+      if (unsynced < SYNC_BYTES) return;
+      unsynced = 0;
+      await syncing;
+      syncing = output.datasync().catch(failWriting);
+      // Whoever waits for the next one hears of its failure.
+      syncing.catch(() => {});
+    });
+  } finally {
+    await syncing;
+  }
+  await output.datasync().catch(failWriting);
+  return length;
+}
+
+function openFile(file: string, flags: "w" | "a"): Promise<FileHandle> {
+  // Whatever it is, nobody runs it by a mere click.
+  return open(file, flags, 0o600).catch(failWriting);
+}
+
+function failWriting(error: unknown): never {
+  throw failureFromFileError(error);
+}
+
+async function syncFile(file: string): Promise<void> {
+  await using handle = await openFile(file, "a");
+  await handle.datasync().catch(failWriting);
+}
+
+async function discard({ outputFile }: DownloadJob, runner: TransferRunner): Promise<void> {
+  await rm(outputFile, { force: true }).catch(failWriting);
+  await runner.markRestarted();
+}
+
+async function lengthOf(file: string): Promise<number> {
+  return stat(file).then(
+    ({ size }) => size,
+    () => 0,
+  );
+}
+
+function textOrNull(value: unknown): string | null {
+  return typeof value === "string" && value !== "" ? value : null;
+}

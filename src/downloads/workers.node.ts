@@ -1,0 +1,6 @@
+import type { WorkerModules } from "../platform/background-workers.node.ts";
+
+/** The worker that loads a kind of download has its name: "download-file" those of the kind "file". */
+export const downloadWorkers: WorkerModules = {
+  "download-file": new URL("./file-download.worker.ts", import.meta.url),
+};
