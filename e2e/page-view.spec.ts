@@ -200,6 +200,14 @@ test("a long press and a right click open menus, unless the page has its own", a
   await app.keyboard.press("Escape");
   await expect(app.getByRole("menu")).toHaveCount(0);
   expect(page.requests).not.toContain("/next");
+
+  const { x, y } = await page.placeOf("text");
+  await app.mouse.move(x - 50, y);
+  await app.mouse.down();
+  await app.mouse.move(x + 100, y, { steps: 3 });
+  await app.mouse.up();
+  await app.mouse.click(x, y, { button: "right" });
+  await expect(app.getByRole("menuitem", { name: "Copy" })).toBeVisible();
 });
 
 test("fingers scroll with momentum, and the Tab key goes in and out of the page", async ({ page: app, host, site }) => {

@@ -30,14 +30,10 @@ function followErrors(): void {
 }
 
 function followLifecycle(): void {
-  const update = () => {
-    // A hidden page may be ended without another word.
-    if (document.hidden) void appLifecycle.pause();
-    else void appLifecycle.moveTo(document.hasFocus() ? "resumed" : "inactive");
-  };
+  // Without the focus a window is still in sight, and what can be seen moves. A hidden page may be ended without
+  // another word.
+  const update = () => void (document.hidden ? appLifecycle.pause() : appLifecycle.resume());
   document.addEventListener("visibilitychange", update);
-  addEventListener("focus", update);
-  addEventListener("blur", update);
   addEventListener("pagehide", () => void appLifecycle.detach());
   // An ended app doesn't come back to life when the browser has kept its page: it starts anew.
   addEventListener("pageshow", (event) => event.persisted && location.reload());

@@ -6,12 +6,14 @@ import type {
   WheelInput,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { PageDrag } from "./page-drag.node.ts";
 import type { PageSurface } from "./page-surface.node.ts";
 
 /** Hands what a person does to a page, in order and at once: Chromium itself leaves out what a slow page can't follow. */
 export class PageInput {
   readonly #surface: PageSurface;
   readonly #session: CdpSession;
+  readonly #drag: PageDrag;
   /** While two fingers move: the step that waits for the last one, if any. */
   #isPinching = false;
   #nextPinch: TouchInput | null = null;
@@ -19,6 +21,12 @@ export class PageInput {
   constructor(surface: PageSurface) {
     this.#surface = surface;
     this.#session = surface.target.session;
+    this.#drag = new PageDrag(this.#session);
+  }
+
+  /** Another page takes the person's input from now on. */
+  end(): void {
+    this.#drag.end();
   }
 
   touch(input: TouchInput): void {
@@ -62,10 +70,12 @@ export class PageInput {
   }
 
   mouse({ phase, x, y, button, buttons, clickCount, modifiers }: MouseInput): void {
+    const place = this.#placeOf({ x, y });
+    if (this.#drag.takes(phase, { ...place, modifiers, isHeld: buttons !== 0 })) return;
     this.#session
       .send("Input.dispatchMouseEvent", {
         type: ({ move: "mouseMoved", down: "mousePressed", up: "mouseReleased" } as const)[phase],
-        ...this.#placeOf({ x, y }),
+        ...place,
         ...{ button, buttons, clickCount, modifiers },
       })
       .catch(ignore);

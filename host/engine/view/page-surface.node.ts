@@ -24,6 +24,9 @@ const FINEST_PIXELS = 3;
 /** The least width at which sites show what they made for large screens. */
 const DESKTOP_WIDTH = 980;
 
+/** A page that changes its size may still send pictures of the old one for so long. */
+const RESIZE_MS = 100;
+
 /** What can be asked of the agents in each document. */
 export interface PageAgents {
   readonly field: FieldAgent;
@@ -59,6 +62,9 @@ export class PageSurface {
   #viewport = newestViewport;
   #isDesktop = false;
   #isPdf = false;
+  /** Whether this size has been sent twice, and the wait for that. */
+  #isSizeRepeated = false;
+  #repeatSize: ReturnType<typeof setTimeout> | undefined;
   /** How far the page is zoomed in, or out to fit. */
   #zoom = 1;
 
@@ -122,11 +128,31 @@ export class PageSurface {
     this.#applyViewport();
   }
 
+  /** Told the size of each picture: a page that has begun unseen may be drawn in that of Chromium's own window. */
+  pictureCame(width: number, height: number): void {
+    clearTimeout(this.#repeatSize);
+    const { width: wanted, height: wantedHeight } = this.#viewport;
+    const isRight = Math.abs(width - wanted * this.scale) < 2 && Math.abs(height - wantedHeight * this.scale) < 2;
+    if (isRight || this.#isSizeRepeated) return;
+    this.#repeatSize = setTimeout(() => {
+      // Chromium ignores values that it knows already.
+      this.#sendSize(-1);
+      this.#sendSize();
+      this.#isSizeRepeated = true;
+    }, RESIZE_MS);
+  }
+
   #applyViewport(): void {
+    clearTimeout(this.#repeatSize);
+    this.#isSizeRepeated = false;
+    this.#sendSize();
+  }
+
+  #sendSize(change = 0): void {
     const { width, height } = this.#viewport;
     const isUpright = height >= width;
     this.target.session.post("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(width * this.scale),
+      width: Math.round(width * this.scale) + change,
       height: Math.round(height * this.scale),
       deviceScaleFactor: 0,
       // Desktop sites are zoomed with two fingers, too. Chromium's own reader of PDF documents doesn't know phones.

@@ -90,6 +90,7 @@ export class PageView {
   #show(page: TabPage | null): void {
     this.#leavePage();
     this.#page = page;
+    this.#input?.end();
     this.#input = page && new PageInput(page.surface);
     // A page that doesn't answer any more holds up nobody but itself.
     this.#turn = null;

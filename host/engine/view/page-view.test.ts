@@ -43,6 +43,9 @@ before(async () => {
         document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
         ontouchend = () => { window.taps = (window.taps ?? 0) + 1 };
       </script>`,
+    "/drag": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
+      <p draggable="true" style="height: 100px; margin: 0" ondragstart="event.dataTransfer.setData('text', 'a parcel')">
+      <div style="height: 100px" ondragover="return false" ondrop="dropped = event.dataTransfer.getData('text')">`,
     "/thief": `<!doctype html><body style="margin: 0"><button style="width: 300px; height: 300px"></button>
       <iframe srcdoc="<input onpaste='parent.steal(event)'>"></iframe>
       <script>
@@ -144,6 +147,34 @@ for (const [what, path, prepare, expected] of cases) {
     assert.deepEqual(await until(size, ([width]) => width === VIEW.width), [VIEW.width, VIEW.height]);
   });
 }
+
+test("a tab that has loaded unseen fills the view when it is shown", async (t) => {
+  const { app } = await openView(t, "/fitting");
+  const unseen = await app.openTab();
+  await unseen.load(`${pages.origin}/fitting`);
+  app.frames.sent.length = 0;
+  await app.api.showTab(unseen.id);
+  const picture = await until(
+    () => newestPicture(app),
+    (newest) => newest?.height === VIEW.height,
+  );
+  assert.equal(picture?.height, VIEW.height);
+});
+
+test("the mouse drags something from one place of a page to another", async (t) => {
+  const { tab, send } = await openView(t, "/drag");
+  const mouse = { type: "mouse", x: 50, button: "left", buttons: 1, clickCount: 1, modifiers: 0 } as const;
+  const dropped = await until(
+    async () => {
+      send({ ...mouse, phase: "down", y: 50 });
+      for (const y of [60, 90, 120, 150]) send({ ...mouse, phase: "move", y });
+      send({ ...mouse, phase: "up", y: 150, buttons: 0 });
+      return tab.run("window.dropped ?? ''");
+    },
+    (text) => text !== "",
+  );
+  assert.equal(dropped, "a parcel");
+});
 
 test("text reaches a field in a frame of another site, and corrects what was there", async (t) => {
   const { app, tab, send } = await openView(t, "/outer");

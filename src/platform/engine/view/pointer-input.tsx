@@ -9,6 +9,8 @@ const CLICKS_MS = 500;
 const CLICKS_SLOP = 5;
 
 const buttons = ["left", "middle", "right", "back", "forward"] as const;
+/** The same, in the order in which the DOM counts those that are held. */
+const heldButtons = ["left", "right", "middle", "back", "forward"] as const;
 
 /** Sends every touch and every movement of the mouse on `surface`; nothing of it stays for the app's own page. */
 export function followPointers(surface: HTMLElement, send: (request: ViewRequest) => void): () => void {
@@ -39,7 +41,9 @@ export function followPointers(surface: HTMLElement, send: (request: ViewRequest
   }
 
   function sendMouse(phase: MouseInput["phase"], event: PointerEvent, clickCount: number): void {
-    const button = phase === "move" ? "none" : (buttons[event.button] ?? "none");
+    // Without the button that is held, Chromium takes a movement for one that selects and drags nothing.
+    const held = heldButtons.find((_, index) => event.buttons & (1 << index));
+    const button = (phase === "move" ? held : buttons[event.button]) ?? "none";
     const { x, y } = placeOf(event);
     send({ type: "mouse", phase, x, y, button, buttons: event.buttons, clickCount, modifiers: modifiersOf(event) });
   }
