@@ -1,0 +1,387 @@
+import { emitBrandEvent } from "../reporting/brand-events.ts";
+import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
+import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import type { BrandFeedSnapshot } from "./brand-feed-snapshot.ts";
+import { type FeedCache, loadStartupFeed } from "./feed-cache.ts";
+import type { FeedChannel } from "./feed-channel.ts";
+import type { FeedClient } from "./feed-client.ts";
+import { FeedException } from "./feed-exception.ts";
+import type { FeedItem } from "./feed-item.ts";
+import type { FeedPage } from "./feed-page.ts";
+
+const RETRY_DELAYS_MS = [2_000, 5_000, 10_000];
+const TIMEOUT_MS = 15_000;
+export const MAX_FEED_PAGES = 100;
+/** The page as the reports name it. */
+const REPORTED_PAGE = "new_tab";
+
+export interface ChannelFeedOptions {
+  readonly client: FeedClient;
+  readonly language: string;
+  readonly snapshot: BrandFeedSnapshot | null;
+  readonly cache: FeedCache | null;
+  readonly clock: Clock;
+  /** Whether the person may see what is for adults. */
+  readonly adultAllowed: ValueListenable<boolean>;
+  readonly preferredChannel?: string | null;
+}
+
+/**
+ * The titles of one channel at a time, page after page.
+ *
+ * It begins with what the last run or the brand has left, and replaces that when the service has answered. Answers
+ * to questions that are no longer asked are dropped.
+ */
+export class ChannelFeedController extends ChangeNotifier {
+  readonly #options: ChannelFeedOptions;
+  #client: FeedClient;
+  #language: string;
+  #preferredChannel: string | null;
+  #channels: readonly FeedChannel[] = [];
+  #selectedIndex = 0;
+  #items: readonly FeedItem[] = [];
+  #itemIds = new Set<string>();
+  /** The first pages that were shown in this language: going back to a channel shows its titles at once. */
+  readonly #firstPages = new Map<string, FeedPage>();
+  readonly #usedFirstPages = new Set<string>();
+  readonly #reportedImpressions = new Set<string>();
+  #nextCursor: string | null = null;
+  #pagesLoaded = 0;
+  #hasMore = false;
+  #stopped = false;
+  #loadingMore = false;
+  #emptyOrFailed = false;
+  #failed = false;
+  #firstLoadDone = false;
+  #showingCached = false;
+  #started = false;
+  #sourceGeneration = 0;
+  #requestGeneration = 0;
+  #retryAttempts = 0;
+  #retryTimer: Timer | null = null;
+
+  constructor(options: ChannelFeedOptions) {
+    super();
+    this.#options = options;
+    this.#client = options.client;
+    this.#language = options.language;
+    this.#preferredChannel = options.preferredChannel ?? null;
+    this.onDispose(() => this.#retryTimer?.cancel());
+    this.onDispose(options.adultAllowed.subscribe(() => this.#leaveForbiddenChannel()));
+  }
+
+  /** The same array until something has changed, as `items` is. */
+  get channels(): readonly FeedChannel[] {
+    return this.#channels;
+  }
+  get selectedIndex(): number {
+    return this.#selectedIndex;
+  }
+  get currentChannel(): FeedChannel | null {
+    return this.#channels[this.#selectedIndex] ?? null;
+  }
+  get items(): readonly FeedItem[] {
+    return this.#items;
+  }
+  /** Whether another page can be asked for. */
+  get hasMore(): boolean {
+    return this.#hasMore && this.#pagesLoaded < MAX_FEED_PAGES;
+  }
+  /** A later page has failed: the next one is asked for only when the person wants it. */
+  get stopped(): boolean {
+    return this.#stopped;
+  }
+  get loadingMore(): boolean {
+    return this.#loadingMore;
+  }
+  /** There is nothing to show, and nothing more to wait for. */
+  get emptyOrFailed(): boolean {
+    return this.#emptyOrFailed;
+  }
+  /** Whether the last load has failed. */
+  get failed(): boolean {
+    return this.#failed;
+  }
+  /** Whether the channel has shown its first titles, or has failed to. */
+  get firstLoadDone(): boolean {
+    return this.#firstLoadDone;
+  }
+  /** Whether the titles are those of an earlier time. */
+  get showingCached(): boolean {
+    return this.#showingCached;
+  }
+
+  /** Begins to load; later calls do nothing. */
+  start(): void {
+    if (this.#started) return;
+    this.#started = true;
+    this.#loadAll();
+  }
+
+  /** Begins anew with another service or language. */
+  setSource(language: string, client: FeedClient): void {
+    if (client === this.#client && language === this.#language) return;
+    this.#client = client;
+    this.#language = language;
+    this.#channels = [];
+    this.#selectedIndex = 0;
+    this.#firstPages.clear();
+    this.#showPage(null);
+    this.#emptyOrFailed = this.#failed = this.#firstLoadDone = false;
+    this.#sourceGeneration++;
+    this.#requestGeneration++;
+    this.#resetRetries();
+    this.notify();
+    if (this.#started) this.#loadAll();
+  }
+
+  selectChannel(index: number): void {
+    const channel = this.#channels[index];
+    if (!channel || index === this.#selectedIndex) return;
+    this.#resetRetries();
+    this.#selectedIndex = index;
+    this.#preferredChannel = channel.id;
+    this.#emptyOrFailed = this.#failed = false;
+    // The old channel's titles must not stand under the new one's name.
+    this.#showPage(this.#firstPages.get(channel.id) ?? null);
+    this.notify();
+    void this.reloadItems();
+  }
+
+  /** Also keeps the wish for a channel that isn't there yet. */
+  selectChannelById(id: string): void {
+    this.#preferredChannel = id;
+    this.selectChannel(this.#channels.findIndex((channel) => channel.id === id));
+  }
+
+  /** Loads the list of channels, then the titles of the selected one. */
+  async loadChannels(): Promise<void> {
+    const generation = ++this.#requestGeneration;
+    this.#loadingMore = false;
+    try {
+      const [adult, channels] = await Promise.all([
+        this.#limited(this.#client.adultChannels(this.#language)).catch(() => []),
+        this.#limited(this.#client.channels(this.#language)),
+      ]);
+      if (this.#isStale(generation)) return;
+      this.#takeChannels(channels, adult);
+    } catch (error) {
+      debugPrint(`feed channels: ${errorText(error)}`);
+      if (this.#isStale(generation)) return;
+      this.#failed = true;
+      this.#emptyOrFailed = !this.#showingCached;
+      this.#retryLater(() => this.loadChannels());
+      this.notify();
+      return;
+    }
+    if (this.#channels.length > 0) await this.reloadItems();
+  }
+
+  /** Loads the selected channel from its beginning. */
+  async reloadItems(): Promise<void> {
+    this.#requestGeneration++;
+    if (!this.#showingCached) this.#showPage(null);
+    this.#nextCursor = null;
+    this.#pagesLoaded = 0;
+    this.#hasMore = true;
+    this.#stopped = this.#loadingMore = false;
+    this.notify();
+    await this.#loadPage(true);
+  }
+
+  /** Loads the next page, unless one is on its way or the last one has failed. */
+  async loadMore(): Promise<void> {
+    await this.#loadPage(false);
+  }
+
+  /** Tries a page again that has failed. */
+  async retryMore(): Promise<void> {
+    this.#stopped = false;
+    await this.loadMore();
+  }
+
+  /** What a person does about a failure; afterwards it is tried again by itself as often as at first. */
+  async retry(): Promise<void> {
+    this.#resetRetries();
+    this.#emptyOrFailed = this.#failed = false;
+    this.notify();
+    await this.loadChannels();
+  }
+
+  /** Each title counts once in each channel. */
+  reportShown(item: FeedItem, position: number): void {
+    const channel = this.currentChannel?.id ?? "";
+    const key = `${channel}/${item.id}`;
+    if (this.#reportedImpressions.has(key)) return;
+    this.#reportedImpressions.add(key);
+    this.#client.report({ event: "shown", channel, id: item.id });
+    emitBrandEvent(() => ({ type: "feedImpression", ...eventOf(item, position) }));
+  }
+
+  reportOpened(item: FeedItem, position: number): void {
+    this.#client.report({ event: "clicked", channel: this.currentChannel?.id ?? "", id: item.id });
+    emitBrandEvent(() => ({ type: "feedClick", ...eventOf(item, position) }));
+  }
+
+  override notify(): void {
+    if (!this.disposed) super.notify();
+  }
+
+  #loadAll(): void {
+    logFailure(this.#restoreFromStartupEntry(), "feed cache: ");
+    void this.loadChannels();
+  }
+
+  async #restoreFromStartupEntry(): Promise<void> {
+    const generation = this.#sourceGeneration;
+    const { snapshot, cache } = this.#options;
+    const entry = await loadStartupFeed(this.#language, snapshot, cache);
+    if (!entry || this.disposed || generation !== this.#sourceGeneration || this.#channels.length > 0) return;
+    this.#channels = entry.channels;
+    this.#selectedIndex = this.#indexOf(this.#preferredChannel ?? entry.channelId);
+    this.#firstPages.set(entry.channelId, entry.page);
+    if (this.currentChannel?.id === entry.channelId) this.#showPage(entry.page);
+    this.notify();
+  }
+
+  #takeChannels(channels: readonly FeedChannel[], adult: readonly FeedChannel[]): void {
+    const known = new Set(channels.map(({ id }) => id));
+    const wanted = this.#preferredChannel ?? this.currentChannel?.id;
+    this.#channels = channels.length === 0 ? [] : [...channels, ...adult.filter(({ id }) => !known.has(id))];
+    const shown = this.#items.length > 0 ? this.currentChannel?.id : null;
+    this.#selectedIndex = this.#indexOf(wanted ?? null);
+    this.#usedFirstPages.clear();
+    this.#failed = false;
+    this.#emptyOrFailed = this.#channels.length === 0;
+    if (this.#emptyOrFailed || (shown && shown !== this.currentChannel?.id)) this.#showPage(null);
+    this.notify();
+  }
+
+  /** Where a channel stands. The first one takes the place of one that isn't offered, or that may not be seen. */
+  #indexOf(id: string | null): number {
+    const index = this.#channels.findIndex((channel) => channel.id === id);
+    if (index >= 0 && this.#mayShow(this.#channels[index]!)) return index;
+    return Math.max(
+      this.#channels.findIndex((channel) => this.#mayShow(channel)),
+      0,
+    );
+  }
+
+  #mayShow(channel: FeedChannel): boolean {
+    return !channel.adult || this.#options.adultAllowed.value;
+  }
+
+  #leaveForbiddenChannel(): void {
+    const { currentChannel } = this;
+    if (!currentChannel || this.#mayShow(currentChannel)) return;
+    this.#firstPages.delete(currentChannel.id);
+    this.selectChannel(this.#indexOf(null));
+  }
+
+  /** Shows titles that are known from before, or none. */
+  #showPage(page: FeedPage | null): void {
+    this.#items = page?.items ?? [];
+    this.#itemIds = new Set(this.#items.map(({ id }) => id));
+    this.#showingCached = page !== null;
+    this.#nextCursor = page?.nextCursor ?? null;
+    this.#hasMore = this.#nextCursor !== null;
+    this.#pagesLoaded = page ? 1 : 0;
+    if (page) this.#emptyOrFailed = this.#failed = false;
+    this.#firstLoadDone = page !== null;
+  }
+
+  async #loadPage(first: boolean): Promise<void> {
+    const channel = this.currentChannel;
+    if (this.#loadingMore || this.#stopped || !this.hasMore || !channel || !this.#mayShow(channel)) return;
+    const generation = this.#requestGeneration;
+    this.#loadingMore = true;
+    this.notify();
+    try {
+      const page = await this.#nextPageOf(channel);
+      if (this.#isStale(generation)) return;
+      this.#takePage(channel, page, first);
+    } catch (error) {
+      debugPrint(`feed items: ${errorText(error)}`);
+      if (this.#isStale(generation)) return;
+      if (first) this.#onFirstPageFailed();
+      else this.#stopped = true;
+    }
+    this.#loadingMore = false;
+    this.notify();
+  }
+
+  async #nextPageOf(channel: FeedChannel): Promise<FeedPage> {
+    if (this.#nextCursor === null && channel.firstPage && !this.#usedFirstPages.has(channel.id)) {
+      this.#usedFirstPages.add(channel.id);
+      return channel.firstPage;
+    }
+    return this.#limited(this.#client.channelPage(channel.id, this.#nextCursor, this.#language));
+  }
+
+  #takePage(channel: FeedChannel, page: FeedPage, first: boolean): void {
+    if (first) {
+      this.#items = [];
+      this.#itemIds.clear();
+      this.#showingCached = false;
+      this.#firstPages.set(channel.id, page);
+      void this.#options.cache?.save(this.#language, this.#channels, channel.id, page);
+    }
+    const isNew = ({ id }: FeedItem) => !this.#itemIds.has(id) && this.#itemIds.add(id);
+    this.#items = [...this.#items, ...page.items.filter(isNew)];
+    this.#nextCursor = page.nextCursor;
+    this.#hasMore = page.nextCursor !== null;
+    this.#pagesLoaded++;
+    if (!first) return;
+    this.#emptyOrFailed = this.#items.length === 0 && this.#channels.length === 1;
+    this.#failed = false;
+    this.#firstLoadDone = true;
+    this.#retryAttempts = 0;
+  }
+
+  #onFirstPageFailed(): void {
+    this.#hasMore = false;
+    this.#failed = true;
+    this.#emptyOrFailed = !this.#showingCached;
+    this.#firstLoadDone = true;
+    this.#retryLater(() => this.reloadItems());
+  }
+
+  #retryLater(action: () => Promise<void>): void {
+    // Once all are used up, the next failure that a person asks for has as many again.
+    if (!this.#scheduleRetry(action)) this.#retryAttempts = 0;
+  }
+
+  /** False when it has been tried often enough. */
+  #scheduleRetry(action: () => Promise<void>): boolean {
+    const delay = RETRY_DELAYS_MS[this.#retryAttempts];
+    if (delay === undefined) return false;
+    this.#retryAttempts++;
+    this.#retryTimer?.cancel();
+    this.#retryTimer = this.#options.clock.after(delay, () => void action());
+    return true;
+  }
+
+  #resetRetries(): void {
+    this.#retryAttempts = 0;
+    this.#retryTimer?.cancel();
+  }
+
+  #isStale(generation: number): boolean {
+    return this.disposed || generation !== this.#requestGeneration;
+  }
+
+  async #limited<T>(request: Promise<T>): Promise<T> {
+    const { promise, reject } = Promise.withResolvers<never>();
+    const timer = this.#options.clock.after(TIMEOUT_MS, () => reject(new FeedException("timeout")));
+    try {
+      return await Promise.race([request, promise]);
+    } finally {
+      timer.cancel();
+    }
+  }
+}
+
+function eventOf(item: FeedItem, position: number) {
+  return { page: REPORTED_PAGE, contentId: item.id, contentType: item.kind, title: item.title, position };
+}

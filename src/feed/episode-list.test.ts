@@ -1,0 +1,67 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { FakeClock } from "../toolkit/fake-clock.ts";
+import { EpisodeList } from "./episode-list.ts";
+import { FakeFeedService } from "./fake-feed-service.ts";
+import { FeedAction, FeedItem } from "./feed-item.ts";
+
+const action = new FeedAction({ kind: "play", target: "https://a.example/film.mp4" });
+const item = new FeedItem({ id: "show", title: "Show", kind: "series", episodesTotal: 75, action });
+
+/** A series with 75 episodes on pages of 30. */
+function openList({ incognito = false, finished = [] as number[] } = {}) {
+  const service = new FakeFeedService();
+  service.answers.set("episodes", (query) => {
+    const from = Number(query.get("cursor") ?? 0);
+    const numbers = Array.from({ length: Math.min(30, 75 - from) }, (_, i) => from + i + 1);
+    return {
+      items: numbers.map((no) => ({ id: `e${no}`, no })),
+      next_cursor: from + 30 < 75 ? String(from + 30) : null,
+    };
+  });
+  service.answers.set("resolve", (query) => ({
+    action: { kind: "play", target: `https://a.example/${query.get("episode")}` },
+  }));
+  const isFinished = (_: FeedItem, { number }: { number: number }) => finished.includes(number);
+  const client = service.clientFor(new FakeClock());
+  return { list: new EpisodeList({ item, client, language: "en", incognito, isFinished }), service };
+}
+
+test("the first load happens once, and later pages when they are needed", async () => {
+  const { list, service } = openList();
+  await Promise.all([list.ensureLoaded(), list.ensureLoaded()]);
+  assert.deepEqual([list.episodes.length, service.requests.length, list.currentEpisode?.number], [30, 1, 1]);
+  const last = list.episodes[29]!;
+  assert.equal((await list.neighbour(last, 1))?.number, 31);
+  assert.equal(await list.neighbour(list.episodes[0]!, -1), null);
+  await list.loadUntil(1000);
+  assert.deepEqual([list.episodes.length, list.hasMore], [75, false]);
+});
+
+test("a series goes on with the episode after the last finished one, and its page is shown", async () => {
+  const { list } = openList({ finished: [30] });
+  await list.ensureLoaded();
+  await list.resolvePlayback(list.episodes[29]!);
+  const next = await list.resolvePlayback();
+  assert.equal(next?.target, "https://a.example/e31");
+  assert.deepEqual([list.currentEpisode?.number, list.shownPage, [...list.openedIds]], [31, 1, ["e30", "e31"]]);
+});
+
+test("in incognito an episode is chosen and not remembered; without an answer the title's own action counts", async () => {
+  const { list, service } = openList({ incognito: true });
+  service.answers.delete("resolve");
+  assert.equal(await list.resolvePlayback(), action);
+  assert.deepEqual([list.currentEpisode?.number, list.openedIds.size], [1, 0]);
+});
+
+test("a list ends at an empty page, at a failure and after 200 pages", async () => {
+  const { list, service } = openList();
+  let page = 0;
+  service.answers.set("episodes", () => ({ items: [{ id: `e${++page}`, no: page }], next_cursor: "more" }));
+  await list.loadUntil(1000);
+  assert.deepEqual([service.requests.length, list.hasMore], [200, false]);
+  const { list: short, service: other } = openList();
+  other.answers.set("episodes", () => ({ items: [], next_cursor: "more" }));
+  await short.loadUntil(10);
+  assert.deepEqual([other.requests.length, short.hasMore, short.currentEpisode], [1, false, null]);
+});

@@ -1,0 +1,183 @@
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import type { FeedClient } from "./feed-client.ts";
+import type { FeedAction, FeedItem } from "./feed-item.ts";
+import type { FeedEpisode } from "./feed-page.ts";
+
+/** The picker shows so many at once, and the service sends as many with each page. */
+export const EPISODES_PER_PAGE = 30;
+const MAX_PAGES = 200;
+
+export interface EpisodeListOptions {
+  readonly item: FeedItem;
+  readonly client: FeedClient;
+  readonly language: string;
+  /** Nothing is remembered of what is watched then. */
+  readonly incognito: boolean;
+  /** Whether an episode has been watched to its end. */
+  readonly isFinished: (item: FeedItem, episode: FeedEpisode) => boolean;
+}
+
+/** The episodes of one title, loaded as far as they are needed, and the one that is being watched. */
+export class EpisodeList extends ChangeNotifier {
+  readonly #options: EpisodeListOptions;
+  #episodes: readonly FeedEpisode[] = [];
+  readonly #ids = new Set<string>();
+  readonly #openedIds = new Set<string>();
+  #nextCursor: string | null = null;
+  #hasMore = true;
+  #loading = false;
+  #pagesLoaded = 0;
+  #shownPage = 0;
+  #playingId: string | null = null;
+  #selectedId: string | null = null;
+  #firstLoad: Promise<void> | null = null;
+
+  constructor(options: EpisodeListOptions) {
+    super();
+    this.#options = options;
+  }
+
+  get item(): FeedItem {
+    return this.#options.item;
+  }
+  /** The same array until more have come. */
+  get episodes(): readonly FeedEpisode[] {
+    return this.#episodes;
+  }
+  get loading(): boolean {
+    return this.#loading;
+  }
+  get hasMore(): boolean {
+    return this.#hasMore && this.#pagesLoaded < MAX_PAGES;
+  }
+  /** The page of the picker, from 0. */
+  get shownPage(): number {
+    return this.#shownPage;
+  }
+  /** Those that were started since the list was made. */
+  get openedIds(): ReadonlySet<string> {
+    return this.#openedIds;
+  }
+  /** How many the title has, as far as anybody knows. */
+  get total(): number {
+    return Math.max(this.item.episodesTotal ?? 0, this.#episodes.length);
+  }
+
+  /** The one that was chosen last, else the first that is there. */
+  get currentEpisode(): FeedEpisode | null {
+    return this.#episodes[this.indexOfId(this.#selectedId ?? this.#playingId)] ?? this.#episodes[0] ?? null;
+  }
+
+  /** Whether somebody has chosen an episode here. */
+  get hasChosen(): boolean {
+    return this.#selectedId !== null;
+  }
+
+  /** -1 when it isn't loaded. */
+  indexOfId(id: string | null): number {
+    return id === null ? -1 : this.#episodes.findIndex((episode) => episode.id === id);
+  }
+
+  isFinished(episode: FeedEpisode): boolean {
+    return this.#options.isFinished(this.item, episode);
+  }
+
+  /** Turns the picker to the page on which an episode stands. */
+  showPageOf(index: number): void {
+    if (index < 0) return;
+    this.#shownPage = Math.floor(index / EPISODES_PER_PAGE);
+    this.notify();
+  }
+
+  /** Settles with the first load, which is started once. */
+  ensureLoaded(): Promise<void> {
+    this.#firstLoad ??= this.loadThroughCurrent();
+    return this.#firstLoad;
+  }
+
+  async loadThroughCurrent(): Promise<void> {
+    if (this.item.episodesTotal === null) return;
+    await this.loadUntil(EPISODES_PER_PAGE);
+    const isMissing = () => this.#playingId !== null && this.indexOfId(this.#playingId) < 0;
+    while (isMissing() && this.hasMore && !this.disposed) {
+      const count = this.#episodes.length;
+      await this.loadUntil(count + EPISODES_PER_PAGE);
+      if (this.#episodes.length === count) break;
+    }
+    this.showPageOf(this.indexOfId(this.#playingId));
+  }
+
+  /** Loads pages until there are `count` episodes or no more. */
+  async loadUntil(count: number): Promise<void> {
+    const { client, language } = this.#options;
+    while (this.#episodes.length < count && this.hasMore && !this.#loading && !this.disposed) {
+      this.#loading = true;
+      this.notify();
+      try {
+        const { episodes, nextCursor } = await client.episodesPage(this.item, this.#nextCursor, language);
+        if (!this.disposed) this.#append(episodes, nextCursor);
+      } catch (error) {
+        debugPrint(`feed episodes: ${errorText(error)}`);
+        this.#hasMore = false;
+      }
+      this.#loading = false;
+      this.notify();
+    }
+  }
+
+  /** Whether another episode follows the current one. */
+  get hasNext(): boolean {
+    const index = this.currentEpisode ? this.indexOfId(this.currentEpisode.id) : -1;
+    return index >= 0 && (index + 1 < this.#episodes.length || this.hasMore);
+  }
+
+  /** The episode `step` places further, loaded when it must be; null beyond either end. */
+  async neighbour(episode: FeedEpisode, step: number): Promise<FeedEpisode | null> {
+    const index = this.indexOfId(episode.id);
+    if (index < 0) return null;
+    if (step > 0 && index + step >= this.#episodes.length) await this.loadUntil(index + step + 1);
+    return this.#episodes[index + step] ?? null;
+  }
+
+  /**
+   * What to play: of a series the given episode, or the one that is next for this person. It becomes the current
+   * one.
+   */
+  async resolvePlayback(episode: FeedEpisode | null = null): Promise<FeedAction | null> {
+    const { client, language, incognito } = this.#options;
+    const chosen = episode ?? (await this.#nextToWatch());
+    const action = await client.resolve(this.item, language, chosen?.id ?? null).catch((error: unknown) => {
+      debugPrint(`feed resolve: ${errorText(error)}`);
+      return this.item.action;
+    });
+    if (!chosen || this.disposed) return action;
+    this.#selectedId = chosen.id;
+    if (!incognito) {
+      this.#playingId = chosen.id;
+      this.#openedIds.add(chosen.id);
+    }
+    this.showPageOf(this.indexOfId(chosen.id));
+    return action;
+  }
+
+  override notify(): void {
+    if (!this.disposed) super.notify();
+  }
+
+  async #nextToWatch(): Promise<FeedEpisode | null> {
+    if (this.item.episodesTotal === null) return null;
+    await this.ensureLoaded();
+    const current = this.currentEpisode;
+    if (!current || !this.isFinished(current)) return current;
+    return (await this.neighbour(current, 1)) ?? current;
+  }
+
+  #append(episodes: readonly FeedEpisode[], nextCursor: string | null): void {
+    const isNew = ({ id }: FeedEpisode) => !this.#ids.has(id) && this.#ids.add(id);
+    this.#episodes = [...this.#episodes, ...episodes.filter(isNew)];
+    this.#nextCursor = nextCursor;
+    this.#hasMore = nextCursor !== null && episodes.length > 0;
+    this.#pagesLoaded++;
+  }
+}

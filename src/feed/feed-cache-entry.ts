@@ -1,0 +1,27 @@
+import { parseIsoDate } from "../formats/dates.ts";
+import { FeedChannel } from "./feed-channel.ts";
+import { FeedItem } from "./feed-item.ts";
+import type { FeedPage } from "./feed-page.ts";
+import { readFeedList, readFeedObject } from "./feed-values.ts";
+
+/** With what the feed can begin before its service has answered. */
+export interface FeedCacheEntry {
+  readonly savedAt: number;
+  readonly channels: readonly FeedChannel[];
+  /** The one whose first page follows. */
+  readonly channelId: string;
+  readonly page: FeedPage;
+}
+
+/** Null when nothing can be shown of it, or when it is older than `maxAge`. */
+export function parseFeedCacheEntry(json: unknown, now: number, maxAge: number | null = null): FeedCacheEntry | null {
+  const fields = readFeedObject(json);
+  const savedAt = parseIsoDate(String(fields?.saved_at));
+  if (!fields || savedAt === null || (maxAge !== null && now - savedAt > maxAge)) return null;
+  const channels = readFeedList(fields.channels, FeedChannel.fromJson);
+  const items = readFeedList(fields.items, FeedItem.fromJson);
+  const { channel: channelId, next_cursor: cursor } = fields;
+  if (channels.length === 0 || items.length === 0 || typeof channelId !== "string") return null;
+  const nextCursor = typeof cursor === "string" ? cursor || null : null;
+  return { savedAt, channels, channelId, page: { items, nextCursor } };
+}

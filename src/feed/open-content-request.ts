@@ -1,0 +1,45 @@
+import { FeedItem } from "./feed-item.ts";
+import { readFeedObject, readFeedText } from "./feed-values.ts";
+
+/** How a page wants a title to be opened. */
+export type HostFeedMode = "play" | "detail";
+
+const MAX_ID = 256;
+const MAX_REGION = 24;
+const MAX_GENRE = 12;
+const MAX_GENRES = 6;
+
+/** What a page may say of a title. It decides neither what opening it does nor whether it is for adults. */
+const allowedKeys = [
+  ...["title", "kind", "subtitle", "summary", "image", "banner", "duration", "score", "badge", "tags"],
+  ...["episodes", "year", "region", "genres"],
+];
+
+/** Reads a web page's request to open a title of the feed; null when it must be refused. */
+export function parseOpenContentRequest(json: unknown): { item: FeedItem; mode: HostFeedMode } | null {
+  const request = readFeedObject(json);
+  const id = readFeedText(request?.id);
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused.
+  if (!request || !id || id.length > MAX_ID || /[\s\x00-\x1f]/.test(id)) return null;
+  const { mode = "detail" } = request;
+  if (mode !== "play" && mode !== "detail") return null;
+
+  const given = readFeedObject(request.item) ?? {};
+  const fields = Object.fromEntries(
+    allowedKeys.filter((key) => Object.hasOwn(given, key)).map((key) => [key, given[key]]),
+  );
+  if ((readFeedText(fields.region)?.length ?? 0) > MAX_REGION) delete fields.region;
+  if (Array.isArray(fields.genres)) fields.genres = fields.genres.filter(isShortGenre).slice(0, MAX_GENRES);
+  const item = FeedItem.fromJson({
+    ...fields,
+    id,
+    title: readFeedText(fields.title) ?? id,
+    kind: readFeedText(fields.kind) ?? "video",
+  });
+  return item && { item, mode };
+}
+
+function isShortGenre(genre: unknown): boolean {
+  const text = readFeedText(genre);
+  return text !== null && text.length <= MAX_GENRE;
+}

@@ -1,0 +1,231 @@
+import { FeedItem } from "../feed/feed-item.ts";
+import type { FeedEpisode } from "../feed/feed-page.ts";
+import { parseTypedJson, stringifyJson } from "../formats/json.ts";
+import type { SettingsTable } from "../settings/settings-table.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import { type Clock, systemClock, type Timer } from "../toolkit/clock.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import { WatchProgress, watchProgressKey } from "./watch-progress.ts";
+
+const PROGRESS_SETTING = "watch_progress";
+const ITEMS_SETTING = "watch_progress_meta";
+const MAX_ENTRIES = 200;
+const MAX_ITEMS = 200;
+const SHORTEST_MS = 5_000;
+const SAVE_DELAY_MS = 5_000;
+
+/** What a player plays, as far as its progress goes. */
+export interface WatchedSource {
+  readonly progressKey: string;
+  readonly showId?: string | null;
+  readonly episode?: number | null;
+  readonly title?: string | null;
+}
+
+/** What was taken away with a show, so that it can be brought back. */
+export interface ContinueWatchingEntry {
+  readonly progress: readonly WatchProgress[];
+  readonly item: FeedItem | null;
+}
+
+const nothing: ContinueWatchingEntry = { progress: [], item: null };
+
+/** How far the person has watched what they have played, and the titles that belong to it. */
+export class WatchProgressStore extends ChangeNotifier {
+  /** That of this process. */
+  static readonly instance = new WatchProgressStore();
+
+  readonly #clock: Clock;
+  #table: SettingsTable | null = null;
+  /** The newest entry is the last one. */
+  #progress = new Map<string, WatchProgress>();
+  #items = new Map<string, FeedItem>();
+  #saveTimer: Timer | null = null;
+  /** Something has changed that no screen shows, and nobody was told. */
+  #hasQuietChange = false;
+
+  constructor(clock: Clock = systemClock) {
+    super();
+    this.#clock = clock;
+  }
+
+  /** Adds what was stored to what has been watched since the start. */
+  async load(table: SettingsTable): Promise<void> {
+    this.#table = table;
+    const progress = new Map<string, WatchProgress>();
+    const items = new Map(this.#items);
+    try {
+      for (const entry of listOf(await table.getSetting(PROGRESS_SETTING)).map(WatchProgress.fromJson)) {
+        if (entry) progress.set(entry.key, entry);
+      }
+      for (const item of listOf(await table.getSetting(ITEMS_SETTING)).map(FeedItem.fromJson)) {
+        if (item && !this.#items.has(item.id)) items.set(item.id, item);
+      }
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error;
+    }
+    for (const [key, entry] of this.#progress) progress.set(key, entry);
+    this.#progress = progress;
+    this.#items = items;
+    this.notify();
+  }
+
+  /** Keeps how far a source has been played. Times are in milliseconds. */
+  record(source: WatchedSource, duration: number, position: number): void {
+    const { progressKey: key, showId = null, episode = null, title = null } = source;
+    const finished =
+      duration > 0 && (duration - position < 30_000 || Math.trunc(position) >= 0.95 * Math.trunc(duration));
+    const previous = this.#progress.get(key);
+    const wasNewest = previous !== undefined && [...this.#progress.keys()].at(-1) === key;
+    if (finished && !showId) {
+      // Nobody continues it, and no list shows it.
+      if (this.#progress.delete(key)) this.#changed();
+      return;
+    }
+    if ((finished && previous?.finished && wasNewest) || position < SHORTEST_MS) return;
+    const updatedAt = Math.floor(this.#clock.now());
+    const entry = new WatchProgress({ key, position, duration, updatedAt, showId, episode, title, finished });
+    this.#progress.delete(key);
+    this.#progress.set(key, entry);
+    this.#enforceCaps();
+    if (wasNewest && looksAlike(previous, entry)) {
+      this.#hasQuietChange = true;
+      this.#scheduleSave();
+    } else this.#changed();
+  }
+
+  /** Where to go on, in milliseconds; null at the beginning, and for what has been watched to its end. */
+  resumePosition(source: WatchedSource): number | null {
+    const entry = this.#progress.get(source.progressKey);
+    return entry && !entry.finished ? entry.position : null;
+  }
+
+  isFinished(showId: string, episode: number | null): boolean {
+    return this.#progress.get(watchProgressKey(showId, episode))?.finished ?? false;
+  }
+
+  /** The newest entry of each show, the newest show first. Titles for adults are left out. */
+  recent({ limit = Number.POSITIVE_INFINITY, includeFinished = false } = {}): readonly WatchProgress[] {
+    const shows = new Map<string, WatchProgress>();
+    for (const entry of [...this.#progress.values()].reverse()) {
+      if (shows.size >= limit) break;
+      const { showId, finished } = entry;
+      if (!showId || shows.has(showId) || (finished && !includeFinished)) continue;
+      if (!this.#items.get(showId)?.adult) shows.set(showId, entry);
+    }
+    return [...shows.values()];
+  }
+
+  history(): readonly WatchProgress[] {
+    return this.recent({ includeFinished: true });
+  }
+
+  itemOf(showId: string): FeedItem | null {
+    return this.#items.get(showId) ?? null;
+  }
+
+  /** Keeps what the lists show of a title. */
+  rememberItem({ id, kind, title, image, banner, episodesTotal, adult }: FeedItem): void {
+    this.#items.set(id, new FeedItem({ id, kind, title, image, banner, episodesTotal, adult }));
+    for (const oldest of this.#items.keys()) {
+      if (this.#items.size <= MAX_ITEMS) break;
+      this.#items.delete(oldest);
+    }
+    this.#scheduleSave();
+  }
+
+  removeShow(showId: string): ContinueWatchingEntry {
+    const progress = [...this.#progress.values()].filter((entry) => entry.showId === showId);
+    const item = this.itemOf(showId);
+    this.#items.delete(showId);
+    if (progress.length === 0 && !item) return nothing;
+    for (const { key } of progress) this.#progress.delete(key);
+    this.#changed();
+    return { progress, item };
+  }
+
+  /** Undoes `removeShow`. What has been watched since then stays. */
+  restore({ progress, item }: ContinueWatchingEntry): void {
+    const restored = progress.filter(({ key }) => !this.#progress.has(key));
+    const bringsItem = item !== null && !this.#items.has(item.id);
+    if (bringsItem) this.#items.set(item.id, item);
+    if (restored.length === 0 && !bringsItem) return;
+    if (restored.length > 0) {
+      const all = [...this.#progress.values(), ...restored].sort((a, b) => a.updatedAt - b.updatedAt);
+      this.#progress = new Map(all.map((entry) => [entry.key, entry]));
+      this.#enforceCaps();
+    }
+    this.#changed();
+  }
+
+  clearHistory(): void {
+    const shows = new Set(this.history().map(({ showId }) => showId!));
+    if (shows.size === 0) return;
+    for (const { key, showId } of [...this.#progress.values()]) {
+      if (showId && shows.has(showId)) this.#progress.delete(key);
+    }
+    for (const id of shows) this.#items.delete(id);
+    this.#changed();
+  }
+
+  /** Tells of quiet changes, and writes everything now. */
+  async flush(): Promise<void> {
+    if (this.#hasQuietChange) {
+      this.#hasQuietChange = false;
+      this.notify();
+    }
+    await this.save();
+  }
+
+  async save(): Promise<void> {
+    this.#saveTimer?.cancel();
+    this.#saveTimer = null;
+    const table = this.#table;
+    if (!table) return;
+    await table.setSetting(
+      PROGRESS_SETTING,
+      stringifyJson([...this.#progress.values()].map((entry) => entry.toJson())),
+    );
+    await table.setSetting(ITEMS_SETTING, stringifyJson([...this.#items.values()].map((item) => item.toJson())));
+  }
+
+  #changed(): void {
+    this.#hasQuietChange = false;
+    this.notify();
+    this.#scheduleSave();
+  }
+
+  #scheduleSave(): void {
+    if (!this.#table) return;
+    this.#saveTimer ??= this.#clock.after(SAVE_DELAY_MS, () => logFailure(this.save(), "watch progress not stored: "));
+  }
+
+  /** Finished and unfinished entries are counted apart: a long history doesn't push out what one goes on with. */
+  #enforceCaps(): void {
+    for (const finished of [false, true]) {
+      const entries = [...this.#progress.values()].filter((entry) => entry.finished === finished);
+      for (const { key } of entries.slice(0, -MAX_ENTRIES)) this.#progress.delete(key);
+    }
+  }
+}
+
+/** Whether that episode has been watched to its end. */
+export function isEpisodeFinished(item: FeedItem, episode: FeedEpisode): boolean {
+  return WatchProgressStore.instance.isFinished(item.id, episode.number);
+}
+
+function looksAlike(a: WatchProgress, b: WatchProgress): boolean {
+  const percent = ({ fraction }: WatchProgress) => Math.round(100 * fraction);
+  return (
+    a.finished === b.finished &&
+    a.title === b.title &&
+    a.episode === b.episode &&
+    a.showId === b.showId &&
+    percent(a) === percent(b)
+  );
+}
+
+function listOf(text: string | null): readonly unknown[] {
+  const value = parseTypedJson(text ?? "[]");
+  return Array.isArray(value) ? value : [];
+}
