@@ -60,8 +60,8 @@ test("pictures take no more memory than their place needs", async ({ page, openD
 
 test("a strip is dragged by the mouse without opening anything, and paged with arrows", async ({ page, openDemo }) => {
   await openDemo("Strips");
-  const card = page.getByRole("button", { name: "夜行列车" });
-  const first = page.getByRole("button", { name: "Harbour lights" });
+  const card = page.getByRole("button", { name: /^夜行列车/ });
+  const first = page.getByRole("button", { name: /^Harbour lights/ });
   const opened = page.getByRole("region", { name: "Opened" }).getByRole("status");
   const left = async () => (await card.boundingBox())!.x;
   const start = await left();
@@ -76,7 +76,7 @@ test("a strip is dragged by the mouse without opening anything, and paged with a
   await page.getByRole("button", { name: "Previous page" }).first().click();
   await expect(first).toBeInViewport();
   await card.hover();
-  await page.getByRole("button", { name: "Remove" }).nth(1).click();
+  await page.getByRole("button", { name: "Remove 夜行列车" }).click();
   await expect(card).toHaveCount(0);
   await expect(opened).toHaveText("夜行列车");
 });
@@ -106,6 +106,10 @@ test("the chosen tab comes into sight, with the line below it", async ({ page, o
   await expect.poll(() => middle(tabs.first())).toBe(206);
   const line = page.locator("[class*=underline]").first();
   await expect.poll(async () => Math.abs((await middle(line)) - 206)).toBeLessThan(2);
+
+  // Also in a list that comes later than its choice.
+  await page.getByRole("button", { name: "Load" }).click();
+  await expect(page.getByRole("button", { name: "News" }).last()).toBeInViewport();
 });
 
 test("a carousel is swiped and steered by keys, and its buttons mean the slide that is shown", async ({

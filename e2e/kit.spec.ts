@@ -71,6 +71,7 @@ test("what counts down can't be pressed early", async ({ page, openDemo }) => {
   await page.getByRole("button", { name: "Get code" }).dblclick();
   const resend = page.getByRole("button", { name: /Resend in \ds/ });
   await expect(resend).toBeDisabled();
+  await expect(page.getByRole("textbox", { name: "Code", exact: true })).toBeVisible();
   await expect(page.getByRole("status")).toHaveText("1");
   await page.getByRole("button", { name: "Get code" }).click();
   await expect(page.getByRole("status")).toHaveText("2");

@@ -35,7 +35,13 @@ export function NContinueCard(props: {
         <div className={styles.subtitle}>{subtitle}</div>
         <Ink />
       </div>
-      <PictureButton icon={glyphs.x} label={removeTooltip} onPressed={onRemove} className={styles.remove!} />
+      <PictureButton
+        icon={glyphs.x}
+        label={removeTooltip}
+        subject={title}
+        onPressed={onRemove}
+        className={styles.remove!}
+      />
     </div>
   );
 }

@@ -79,7 +79,7 @@ export function NLauncherTile(
           type="button"
           className={styles.remove}
           title={removeLabel}
-          aria-label={removeLabel}
+          aria-label={`${removeLabel ?? ""} ${title}`}
           onClick={() => runAction(onRemove)}
         >
           <NIcon glyph={glyphs.x} />

@@ -1,4 +1,4 @@
-import { Children, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./list-group.module.css";
 
@@ -8,11 +8,7 @@ export function NListGroup({ title, children }: { title?: string | null; childre
   return (
     <section className={styles[surfaceStyle]} aria-label={title ?? undefined}>
       {title ? <NSectionLabel text={title} /> : <div className={styles.gap} />}
-      <div className={styles.block}>
-        {Children.map(children, (row) => (
-          <div className={styles.row}>{row}</div>
-        ))}
-      </div>
+      <div className={styles.block}>{children}</div>
     </section>
   );
 }

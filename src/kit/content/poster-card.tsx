@@ -23,9 +23,11 @@ export function NPosterCard(props: {
   /** Shown where there is no picture; without one the title gets a cover of its own. */
   placeholderIcon?: Glyph | null;
   onTap?: PressAction | null;
+  onLongPress?: PressAction | null;
 }) {
-  const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon, onTap } = props;
-  const press = usePress({ onTap });
+  const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon } = props;
+  const { onTap, onLongPress } = props;
+  const press = usePress({ onTap, onLongPress });
   if (onTap) press["aria-label"] = [title, badge, footnote, subtitle].filter(Boolean).join(", ");
   const cover = placeholderIcon ? (
     <span className={styles.placeholder}>

@@ -50,8 +50,8 @@ export function NTextField(props: {
   };
   return (
     <div className={`${styles.field} ${error ? styles.wrong : ""} ${enabled ? "" : styles.disabled}`}>
-      <label className={styles.box}>
-        <span className={styles.entry}>
+      <div className={styles.box}>
+        <label className={styles.entry}>
           {label && <span className={`${styles.label} ${text || hint ? styles.raised : ""}`}>{label}</span>}
           <input
             ref={props.ref}
@@ -76,9 +76,9 @@ export function NTextField(props: {
             aria-invalid={Boolean(error)}
             aria-describedby={below ? id : undefined}
           />
-        </span>
+        </label>
         {props.trailing}
-      </label>
+      </div>
       {below && (
         <span id={id} className={styles.below} role={error ? "alert" : undefined}>
           {below}

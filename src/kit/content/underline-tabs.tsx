@@ -18,16 +18,19 @@ export function NUnderlineTabs(props: {
   const { labels, selectedIndex, onSelect, trailing } = props;
   const scroller = useRef<HTMLDivElement>(null);
   const wasShown = useRef(false);
+  const isThere = selectedIndex >= 0 && selectedIndex < labels.length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab that is selected has another place.
   useLayoutEffect(() => {
+    if (!isThere) return;
     const { current: element } = scroller;
     const tab = element!.querySelector<HTMLElement>("[aria-current]");
+    if (!tab) return;
     const behavior = wasShown.current && !reducedMotion() ? "smooth" : "instant";
     wasShown.current = true;
-    if (!tab || selectedIndex < 0) return;
     const [outer, inner] = [element!.getBoundingClientRect(), tab.getBoundingClientRect()];
     const left = inner.left + inner.width / 2 - (outer.left + outer.width / 2);
     element!.scrollBy({ left, behavior });
-  }, [selectedIndex]);
+  }, [selectedIndex, isThere]);
   return (
     <div className={styles.tabs}>
       <div ref={scroller} className={styles.scroller}>

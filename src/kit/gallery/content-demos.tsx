@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import { Picture } from "../../toolkit/pictures.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge, NCountBadge } from "../content/badges.tsx";
@@ -167,6 +168,11 @@ function Scrolling() {
             {items}
           </NScrollHints>
         </div>
+        <div style={{ height: 320, width: 160 }} data-testid="plain">
+          <NScrollHints color={colors.onSurfaceVariant} style="line">
+            {items}
+          </NScrollHints>
+        </div>
         <div style={box}>
           <NScrollHints color={colors.onSurfaceVariant} style="chevron">
             {items.slice(0, 3)}
@@ -191,7 +197,7 @@ function Groups() {
           chevron
           onTap={tap}
         />
-        <NInfoRow title="Without an icon" chevron onTap={tap} />
+        <MoreRows />
       </NListGroup>
       <NListGroup>
         <NProgressRow title="Storage" subtitle="12.4 GB of 20 GB" progress={0.62} progressText="62%" />
@@ -223,6 +229,16 @@ const colourful: PictureSource = {
     return canvas.convertToBlob();
   },
 };
+
+function MoreRows() {
+  const film = <Picture source={colourful} />;
+  return (
+    <>
+      <NInfoRow title="Without an icon" chevron onTap={() => {}} />
+      <NInfoRow title="With a picture" subtitle="As wide as a film" wideLeading leading={film} onTap={() => {}} />
+    </>
+  );
+}
 
 const kinds = ["folder", "image", "video", "audio", "document", "archive", "other"] as const;
 const cells: readonly NNumberCellItem[] = [

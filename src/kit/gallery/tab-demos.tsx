@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
+import { NActionButton } from "../content/action-button.tsx";
 import { NDockItem } from "../content/dock-item.tsx";
 import { NTabStrip } from "../content/tab-strip.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
@@ -24,6 +25,7 @@ const elastic = { amount: 0.45, durationMs: 170 };
 function Tabs() {
   const [channel, setChannel] = useState(0);
   const [place, setPlace] = useState(0);
+  const [late, setLate] = useState<readonly string[]>([]);
   return (
     <DemoPage title="Tabs">
       <State name="Underlined" wide />
@@ -35,6 +37,10 @@ function Tabs() {
         onSelect={setChannel}
         trailing={<NToolbarButton icon={glyphs.search} label="Search" onPressed={() => {}} />}
       />
+      <State name="Of a list that is still to come" wide>
+        <NActionButton label="Load" onPressed={() => setLate(channels)} />
+      </State>
+      <NUnderlineTabs labels={late} selectedIndex={6} onSelect={() => {}} />
       <State name="Dock">
         <NTabStrip
           direction="vertical"

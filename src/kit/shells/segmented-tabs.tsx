@@ -46,7 +46,8 @@ export function NSegmentedTabs(props: {
         </div>
         {labels.map((label, i) => (
           <button
-            key={label}
+            // biome-ignore lint/suspicious/noArrayIndexKey: a segment whose text changes, such as a count, stays the same one.
+            key={i}
             type="button"
             role="tab"
             aria-selected={i === selected}
