@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { type BegunDownloads, openBegunDownloads } from "../../src/platform/engine/begun-downloads.ts";
 import { type EngineApi, openEngineApi } from "../../src/platform/engine/engine-api.ts";
 import { type EngineHandlers, serveEngineGroup, tabSuffix } from "../../src/platform/engine/engine-channels.ts";
 import {
@@ -88,6 +89,7 @@ export class TestEngine {
 
 export class TestApp {
   readonly api: EngineApi;
+  readonly begun: BegunDownloads;
   /** What the other side sends as pictures. */
   readonly frames: { readonly socket: FrameSocket; readonly sent: Uint8Array[]; send(message: Uint8Array): void };
   readonly #messenger: MessageLink;
@@ -101,6 +103,7 @@ export class TestApp {
     this.#messenger = app;
     this.#answers = answers;
     this.api = openEngineApi(app);
+    this.begun = openBegunDownloads(app);
     const listeners = new Set<(message: Uint8Array) => void>();
     const sent: Uint8Array[] = [];
     this.frames = {

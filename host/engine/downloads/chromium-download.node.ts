@@ -17,6 +17,8 @@ export class ChromiumDownload {
   readonly #listeners = new Set<(received: number) => void>();
   readonly #begin = Promise.withResolvers<void>();
   #length = 0;
+  #received = 0;
+  #hasEnded = false;
 
   /** `contextId` names the storage that the page uses, null for the ordinary one. */
   constructor(browser: Browser, id: string, contextId: string | null, folder: DownloadFolder) {
@@ -26,6 +28,7 @@ export class ChromiumDownload {
     this.#folder = folder;
     this.ended = this.#end.promise.then(async (isWhole) => {
       if (!isWhole) await this.#keepPart();
+      this.#hasEnded = true;
       return isWhole;
     });
     browser.session.onEnd(() => {
@@ -44,6 +47,14 @@ export class ChromiumDownload {
     return this.#length;
   }
 
+  get received(): number {
+    return this.#received;
+  }
+
+  get hasEnded(): boolean {
+    return this.#hasEnded;
+  }
+
   /** Hears how many bytes have come. */
   onProgress(listener: (received: number) => void): void {
     this.#listeners.add(listener);
@@ -52,6 +63,7 @@ export class ChromiumDownload {
   /** For whoever hears Chromium. */
   progress({ state, receivedBytes, totalBytes }: CdpEvent<"Browser.downloadProgress">): void {
     this.#length = totalBytes;
+    this.#received = receivedBytes;
     this.#begin.resolve();
     for (const listener of this.#listeners) listener(receivedBytes);
     if (state !== "inProgress") this.#end.resolve(state === "completed");

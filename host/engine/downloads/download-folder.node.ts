@@ -12,12 +12,12 @@ import type { UnfinishedDownload } from "./unfinished-download.ts";
  * the whole file, which is then called "ID".
  */
 export class DownloadFolder {
+  readonly root: string;
   readonly arriving: string;
-  readonly #folder: string;
   readonly #files = new NodeFiles();
 
   constructor(folder: string) {
-    this.#folder = folder;
+    this.root = folder;
     this.arriving = path.join(folder, ".arriving");
   }
 
@@ -27,6 +27,11 @@ export class DownloadFolder {
 
   async remember(download: UnfinishedDownload): Promise<void> {
     await this.#files.writeAtomic(this.path(download.id, ".json"), JSON.stringify(download));
+  }
+
+  /** How to go on with a download; null when that isn't remembered. */
+  find(id: string): Promise<UnfinishedDownload | null> {
+    return this.#read(`${id}.json`);
   }
 
   /** What the last run has left to be done; all else there is deleted. */
@@ -55,7 +60,7 @@ export class DownloadFolder {
     const file = this.path(id, ending);
     // Whatever it is, nobody runs it by a mere click.
     await chmod(file, 0o600);
-    await this.#files.rename(file, await this.#files.reserve(this.#folder, downloadFileName(fileName, contentType)));
+    await this.#files.rename(file, await this.#files.reserve(this.root, downloadFileName(fileName, contentType)));
     await this.drop(id);
   }
 

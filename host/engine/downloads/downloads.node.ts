@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { parseUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
+import type { BegunDownload, BegunDownloads } from "../../../src/platform/engine/begun-downloads.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
@@ -19,6 +20,7 @@ import type { TabPage } from "../page/tab-page.node.ts";
 import { ChromiumDownload } from "./chromium-download.node.ts";
 import { DownloadFolder } from "./download-folder.node.ts";
 import { downloadFileName, fileNameIn } from "./file-name.ts";
+import { KeptDownloads } from "./kept-downloads.node.ts";
 import { loadRest } from "./load-rest.node.ts";
 import type { UnfinishedDownload } from "./unfinished-download.ts";
 
@@ -63,15 +65,20 @@ export class Downloads {
   readonly #folder: DownloadFolder;
   readonly #announced = new Set<Announced>();
   readonly #running = new Map<string, Running>();
+  readonly #kept: KeptDownloads;
 
   constructor(options: DownloadsOptions) {
     this.#options = options;
     this.#folder = new DownloadFolder(options.folder);
+    this.#kept = new KeptDownloads(this.#folder);
   }
 
   /** Goes on with what the last run of the host has left. Before the first browser. */
   async resume(): Promise<void> {
-    for (const download of await this.#folder.restore()) void this.#run(download, null, null);
+    for (const download of await this.#folder.restore()) {
+      if (download.isKept) await this.#kept.add(download, null);
+      else void this.#run(download, null, null);
+    }
   }
 
   /** Takes the downloads of a browser, before its first page. */
@@ -145,17 +152,52 @@ export class Downloads {
     }
   }
 
+  /** What the app's own downloads take over. */
+  readonly begun: BegunDownloads = {
+    keep: (request) => this.#keep(new DownloadRequest(request)),
+    list: () => this.#keepAll(),
+    follow: (id) => this.#kept.follow(id),
+    stop: (id) => this.#kept.stop(id),
+    take: (id, file) => this.#kept.take(id, file),
+    drop: (id) => this.#kept.drop(id),
+  };
+
+  /** Before the storage of incognito tabs is gone, with which their downloads end. */
+  async endIncognito(): Promise<void> {
+    await this.#kept.stopIncognito();
+  }
+
   /** Drops what the app won't answer any more. */
   async dropAnnounced(): Promise<void> {
     const announced = [...this.#announced];
     this.#announced.clear();
-    await Promise.all(announced.map(({ chromium }) => this.#drop(chromium)));
+    await Promise.all([this.#kept.dropIncognito(), ...announced.map(({ chromium }) => this.#drop(chromium))]);
   }
 
   /** Leaves everything so that the next run can go on with it. */
   async stop(): Promise<void> {
     for (const { abort } of this.#running.values()) abort.abort();
     await Promise.all([this.dropAnnounced(), ...[...this.#running.values()].map(({ ended }) => ended)]);
+    await this.#kept.stopAll();
+  }
+
+  async #keep(request: DownloadRequest): Promise<BegunDownload | null> {
+    const announced = this.#take(request);
+    if (!announced?.chromium) return null;
+    const { fileName, mimeType: contentType } = request;
+    return this.#kept.add({ ...announced.download, fileName, contentType }, announced.chromium);
+  }
+
+  /** Whatever the engine still loads on its own goes on in the app's list. */
+  async #keepAll(): Promise<BegunDownload[]> {
+    for (const [id, { abort, ended }] of [...this.#running]) {
+      abort.abort();
+      await ended;
+      const download = await this.#folder.find(id);
+      // Else it has come to its end right now, or belongs to an incognito tab.
+      if (download) await this.#kept.add(download, null);
+    }
+    return this.#kept.all();
   }
 
   async #announce(
@@ -318,6 +360,7 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
     isRepeatable: true,
     wifiOnly: false,
     incognito: false,
+    isKept: false,
     validator: null,
     ...known,
   } satisfies UnfinishedDownload;

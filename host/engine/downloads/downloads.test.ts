@@ -206,3 +206,36 @@ test("a download that isn't wanted leaves nothing behind, before its start and a
   await app.api.cancelDownload(notes);
   assert.deepEqual(await readdir(path.join(engine.downloads, ".arriving")), []);
 });
+
+test("the app's own downloads take over what was begun, without a second request", async () => {
+  await tab.run("document.forms[0].submit(); 0");
+  const [, request] = await app.next("onDownloadRequested");
+  const { id, canResume } = (await app.begun.keep({ ...request } as DownloadRequest))!;
+  assert.equal(canResume, false, "another request gives something else");
+  while ((await app.begun.follow(id))?.end !== "whole");
+  const file = path.join(engine.downloads, "sent.part");
+  await assert.rejects(app.begun.take(id, path.join(engine.downloads, "../elsewhere")), { code: "denied" });
+  assert.equal(await app.begun.take(id, file), true);
+  assert.equal(await finished("sent.part"), "POST");
+  assert.deepEqual([await app.begun.follow(id), await app.begun.take(id, file)], [null, false]);
+});
+
+test("what was begun, for the app or by the engine alone, waits over a restart until the app takes it", async () => {
+  sent = 4;
+  await tab.run("plain.search = 5; plain.click()");
+  const [, request] = await app.next("onDownloadRequested");
+  await app.begun.keep({ ...request } as DownloadRequest);
+  await app.api.startDownload(notes, false);
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  const begun = await app.begun.list();
+  assert.deepEqual(begun.map(({ fileName }) => fileName).sort(), ["../notes.bin", "nötes.bin"]);
+  for (const { id, canResume } of begun) {
+    assert.deepEqual(await app.begun.follow(id), { received: 4, total: null, end: "part", validator: '"1"' });
+    assert.equal(canResume, true);
+    await app.begun.take(id, path.join(engine.downloads, id));
+    assert.equal(await finished(id), "0123");
+  }
+  assert.deepEqual(await readdir(path.join(engine.downloads, ".arriving")), []);
+});

@@ -11,6 +11,8 @@ export interface UnfinishedDownload {
   readonly isRepeatable: boolean;
   readonly wifiOnly: boolean;
   readonly incognito: boolean;
+  /** Whether the app's own downloads take it over: then nothing happens to it until they ask. */
+  readonly isKept: boolean;
   /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
   readonly validator: string | null;
 }

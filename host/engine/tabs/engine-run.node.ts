@@ -1,3 +1,4 @@
+import { BEGUN_DOWNLOADS, type BegunDownloads } from "../../../src/platform/engine/begun-downloads.ts";
 import { type EngineApi, engineApiMethods } from "../../../src/platform/engine/engine-api.ts";
 import {
   type EngineEventSender,
@@ -10,6 +11,7 @@ import { type EngineEvents, engineEventMethods } from "../../../src/platform/eng
 import { tabHostApiMethods } from "../../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
+import { serveService } from "../../../src/platform/remote-service.ts";
 import { logFailure } from "../../../src/toolkit/error-reporter.ts";
 import { MediaAddresses } from "../media/media-addresses.node.ts";
 import { coverUntilLoaded } from "../page/page-background.node.ts";
@@ -45,6 +47,7 @@ export class EngineRun {
     const { network } = engine;
     this.#endNetworkNews = network.onChange(() => this.events.onNetworkChanged(network.isOnline));
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
+    serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
   }
 
   /** The calls to the engine as a whole; each concern adds its own here. */
@@ -183,6 +186,7 @@ export class EngineRun {
     if (this.#shownTab === entry.tab) this.#showTab(null);
     await entry.tab.close();
     if (entry.tab.incognito && ![...this.#tabs.values()].some(({ tab }) => tab.incognito)) {
+      await this.#engine.downloads.endIncognito();
       await this.#engine.endIncognito();
     }
   }
