@@ -1,15 +1,9 @@
+import type { FirstTouchAttribution } from "../backend/first-touch.ts";
 import { BrandPack, featureSwitchOr } from "../brand/brand-pack.ts";
 import { takeInstallCode } from "../platform/app-shell.ts";
 import { BrandEventSink, trackInstallAttribution } from "../reporting/brand-events.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
-
-/** Where a new member came from: sent once with the registration. */
-export interface FirstTouchAttribution {
-  readonly channel: string | null;
-  readonly installId: string | null;
-  readonly traceId: string | null;
-}
 
 const NOTED = "0";
 const REPORTED = "1";

@@ -1,4 +1,8 @@
+import { AccountManager } from "../backend/account-manager.ts";
+import { AgeGate, loadAgeGate } from "../backend/age-gate.ts";
 import { resolveApiEndpoint } from "../backend/api-endpoint.ts";
+import { BackendClient } from "../backend/backend-client.ts";
+import { SecureAccountStore } from "../backend/secure-account-store.ts";
 import { publishAppForeground } from "../base/app-foreground.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
@@ -8,7 +12,7 @@ import { AppServices, installAppServices } from "../data/app-services.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
-import { appFilesDir, connectAppShell } from "../platform/app-shell.ts";
+import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
@@ -19,7 +23,7 @@ import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { RouteStack } from "../toolkit/route-stack.ts";
-import { reportInstallOnce } from "./install-attribution.ts";
+import { firstTouchAttribution, reportInstallOnce } from "./install-attribution.ts";
 
 /** What lives as long as the app and is handed to its screens. */
 export interface AppParts {
@@ -29,6 +33,7 @@ export interface AppParts {
   readonly engine: EngineHost;
   readonly capabilities: EngineCapabilities;
   readonly thumbnails: TabThumbnails;
+  readonly accounts: AccountManager;
   /** Whose bookmarks the app shows; 0 while nobody is signed in. */
   readonly owner: ValueNotifier<bigint>;
   /** The screens, from the browser page up: observers join it before the first one is shown. */
@@ -67,10 +72,11 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   // their failures where they wait for them.
   const connection = openAppDatabaseConnection(platform);
   const database = new AppDatabase(connection);
-  const storedSettings = SettingsStore.load(database);
+  const storedSettings = SettingsStore.load(database, [loadAgeGate]);
   storedSettings.catch(() => {});
   const engine = EngineHost.start(platform.messenger);
   engine.capabilities().catch(() => {});
+  const deviceInfo = fetchDeviceInfo();
 
   await needed("brand", "brand pack", () => loadBrandPack(platform));
   const filesDir = await optional("files directory", appFilesDir);
@@ -83,12 +89,36 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   installAppServices(new AppServices(database, favicons));
   const settings = await needed("data", "settings", () => storedSettings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
-  await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
+  const endpoint = await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
+  const accounts = new AccountManager({
+    client: new BackendClient({ http: platform.http, endpoint, clock: systemClock }),
+    store: new SecureAccountStore(platform.secureStore),
+    clock: systemClock,
+    deviceInfo: await deviceInfo,
+    firstTouchSource: () => firstTouchAttribution(database, null),
+    clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
+  });
+  await timed("account", () => accounts.restoreSession());
+  AgeGate.instance.followAccount(accounts.currentUser);
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
-  const owner = new ValueNotifier(0n);
+  const owner = ownerOf(accounts, database);
   const routes = new RouteStack();
-  return { platform, database, settings, engine, capabilities, thumbnails, filesDir, owner, routes };
+  return { platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes };
+}
+
+/** Whoever signs in takes along what was bookmarked before. */
+function ownerOf({ currentUser }: AccountManager, database: AppDatabase): ValueNotifier<bigint> {
+  const owner = new ValueNotifier(0n);
+  const update = () => {
+    const id = currentUser.value?.id ?? 0n;
+    if (id === owner.value) return;
+    owner.value = id;
+    if (id !== 0n) logFailure(database.adoptAnonymousBookmarks(id), "bookmarks not adopted: ");
+  };
+  currentUser.subscribe(update);
+  update();
+  return owner;
 }
 
 async function needed<T>(part: StartUpError["part"], name: string, work: () => Promise<T> | T): Promise<T> {
