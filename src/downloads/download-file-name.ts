@@ -1,4 +1,5 @@
 import { parseUri } from "../formats/uri.ts";
+import { encodeUtf8 } from "../formats/utf8.ts";
 import { lastPathSegment } from "../formats/web-addresses.ts";
 
 /** File systems take 255 bytes; the rest is for " (1)" and the like, and for the ending that a stream gets. */
@@ -54,5 +55,5 @@ function shorten(name: string): string {
 }
 
 function bytesIn(text: string): number {
-  return new TextEncoder().encode(text).length;
+  return encodeUtf8(text).length;
 }

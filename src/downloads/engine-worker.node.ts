@@ -105,6 +105,8 @@ class TaskRunner implements TransferRunner {
 
   async fetch(url: string, options: { range?: FetchRange; ifRange?: string | null } = {}): Promise<TransferResponse> {
     this.throwIfStopped();
+    const { gateway } = this.#request;
+    if (gateway === null) throw failures.gone();
     const { range, ifRange } = options;
     const headers: HttpHeaders = [
       ...headersForTarget(url),
@@ -112,7 +114,7 @@ class TaskRunner implements TransferRunner {
       ...(ifRange ? [["if-range", ifRange] as const] : []),
     ];
     const limits = { headTimeoutMs: PATIENCE_MS, idleTimeoutMs: PATIENCE_MS };
-    const request = { method: "GET", url: this.#request.gateway, headers, ...limits };
+    const request = { method: "GET", url: gateway, headers, ...limits };
     const response = await this.#orFailure(this.#http.send(request, this.signal));
     const failure = gatewayFailureOf(response.headers) ?? (isGone(response.status) ? "gone" : null);
     if (failure === null) return this.#wrap(response);

@@ -5,8 +5,8 @@ import type { DownloadErrorKind } from "./download-failure.ts";
 export type TransferMemo = Readonly<Record<string, unknown>>;
 
 export interface TransferRequest extends DownloadJob {
-  /** The address of the engine's media gateway that stands for this task. */
-  readonly gateway: string;
+  /** The address of the engine's media gateway that stands for this task; null when there is no source any more. */
+  readonly gateway: string | null;
   readonly memo: TransferMemo;
 }
 

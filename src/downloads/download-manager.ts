@@ -1,0 +1,631 @@
+import { fileInDir } from "../base/file-in-dir.ts";
+import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
+import type { BackgroundWorkers } from "../platform/background-workers.ts";
+import type { BegunDownload, BegunDownloads } from "../platform/engine/begun-downloads.ts";
+import type { Files } from "../platform/files.ts";
+import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
+import { debugPrint, errorText, reportError } from "../toolkit/error-reporter.ts";
+import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
+import { fileNamesFor, sanitizeDownloadFileName, withResultExtension } from "./download-file-name.ts";
+import { DownloadTask, type DownloadTaskView } from "./download-task.ts";
+import { ProgressMeter } from "./progress-meter.ts";
+import type { TransferNews, TransferProgress } from "./transfer-calls.ts";
+import { isLoadableKind, TransferWorkers } from "./transfer-workers.ts";
+
+/** So many attempts may fail one after the other without a single new byte. */
+const MOST_ATTEMPTS = 3;
+/** Nobody tells when a network begins to cost nothing. */
+const LOOK_AT_NETWORK_MS = 5_000;
+
+/** What somebody wants to be downloaded. */
+export interface DownloadSpec {
+  readonly url: string;
+  readonly fileName: string;
+  /** "file" when nothing is said, "hls" for a stream. */
+  readonly kind?: string;
+  readonly hints?: Readonly<Record<string, unknown>>;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly pageUrl?: string | null;
+  readonly tabId?: number | null;
+  /** Its record goes with the incognito tabs, its finished file stays. */
+  readonly incognito?: boolean;
+  /** It was found on a page, not offered by it. */
+  readonly sniffed?: boolean;
+  readonly wifiOnly?: boolean;
+  /** What the engine has begun of it. */
+  readonly begun?: BegunDownload | null;
+  readonly size?: number | null;
+}
+
+/** What the manager needs of the page engine. */
+export interface DownloadNetwork {
+  /** A local address that gives the task's source as its page would get it; null when there is no such source. */
+  openSource(task: DownloadTask): Promise<string | null>;
+  closeSource(address: string): Promise<unknown>;
+  isMetered(): Promise<boolean>;
+  isOnline(): boolean;
+}
+
+export interface DownloadManagerOptions {
+  /** Holds the list, the finished files and those on their way. */
+  readonly directory: string;
+  readonly files: Files;
+  readonly workers: BackgroundWorkers;
+  readonly begun: BegunDownloads;
+  readonly network: DownloadNetwork;
+  readonly clock: Clock;
+  readonly lifecycle: AppLifecycle;
+}
+
+/**
+ * The downloads of the app: which there are, which of them run, and what becomes of them.
+ *
+ * No byte passes through here. Workers on the host load the files; this object starts and stops them and keeps the list
+ * on the disk. Whatever a person has done, and whatever a kill must not undo, is written at once: a task before it
+ * begins, what its part belongs to before the part, its last name before the file gets it.
+ */
+export class DownloadManager extends ChangeNotifier {
+  readonly #options: DownloadManagerOptions;
+  readonly #transfers: TransferWorkers;
+  readonly #store: JsonFileStore;
+  readonly #tasks = new Map<string, DownloadTask>();
+  readonly #views = new Map<string, DownloadTaskView>();
+  #list: readonly DownloadTaskView[] = [];
+  #lastSerial = 0;
+  #limit = 3;
+  #isScheduling = false;
+  #mustScheduleAgain = false;
+  #save: { readonly written: Promise<void>; hasBegun: boolean } | null = null;
+  #networkTimer: Timer | null = null;
+
+  constructor(options: DownloadManagerOptions) {
+    super();
+    const { files, clock, lifecycle, workers } = options;
+    this.#options = options;
+    const onError = (error: unknown) => debugPrint(`downloads not saved: ${errorText(error)}`);
+    this.#store = new JsonFileStore(this.#pathOf("downloads.json"), { files, clock, lifecycle, onError });
+    this.#transfers = new TransferWorkers(workers, this.#news);
+    this.onDispose(() => this.#networkTimer?.cancel());
+  }
+
+  /** All tasks, the oldest first. The same array until one has changed. */
+  get taskViews(): readonly DownloadTaskView[] {
+    return this.#list;
+  }
+
+  /** Answers the id of the new task, once it is sure to be there after a restart as well. */
+  async enqueue(spec: DownloadSpec): Promise<string> {
+    const { url, kind = spec.sniffed ? "stream" : "file", headers = {}, begun = null } = spec;
+    const serial = ++this.#lastSerial;
+    const createdAt = this.#options.clock.now();
+    const keyHeaders = pick(headers, /server-side-encryption-customer|encryption-key/i);
+    const task = new DownloadTask({
+      id: `${createdAt}-${serial}`,
+      serial,
+      url,
+      filePath: this.#pathOf(sanitizeDownloadFileName(spec.fileName, url)),
+      headers: pick(headers, /^(referer|user-agent|origin|accept|accept-language)$/i),
+      keyHeaders: Object.keys(keyHeaders).length > 0 ? keyHeaders : null,
+      pageUrl: spec.pageUrl ?? null,
+      tabId: spec.tabId ?? null,
+      kind,
+      hints: { ...spec.hints, ...(begun && { begun: begun.id, canResume: begun.canResume }) },
+      incognito: spec.incognito ?? false,
+      sniffed: spec.sniffed ?? false,
+      createdAt,
+    });
+    task.wifiOnly = spec.wifiOnly ?? false;
+    task.total = spec.size ?? null;
+    if (!isLoadableKind(kind)) Object.assign(task, { state: "failed", error: "unsupported" });
+    this.#tasks.set(task.id, task);
+    await this.#changed(task);
+    this.#schedule();
+    return task.id;
+  }
+
+  async pause(id: string): Promise<void> {
+    const task = this.#tasks.get(id);
+    if (!task?.canPause || (task.state !== "queued" && task.state !== "running")) return;
+    await this.#stop(task, "paused");
+  }
+
+  async resume(id: string): Promise<void> {
+    const task = this.#tasks.get(id);
+    if (task?.state !== "paused") return;
+    await this.#enqueueAgain(task);
+  }
+
+  /** Loads a task now that was to wait for a network without costs. */
+  async loadNow(id: string): Promise<void> {
+    const task = this.#tasks.get(id);
+    if (!task?.wifiOnly) return;
+    task.wifiOnly = false;
+    await this.#changed(task);
+    this.#schedule();
+  }
+
+  /** Loads what has failed, was cancelled, or is missing by now. */
+  async retry(id: string): Promise<void> {
+    const task = this.#tasks.get(id);
+    const isOver = task?.state === "failed" || task?.state === "canceled";
+    if (!task || !isOver || task.isCanceling || task.isRemoved || task.error === "unsupported") return;
+    if (task.error === "fileMissing") task.received = 0;
+    await this.#enqueueAgain(task);
+  }
+
+  /** Ends a task and deletes what has come of it. It stays in the list. */
+  async cancel(id: string): Promise<void> {
+    const task = this.#tasks.get(id);
+    if (!task || task.state === "completed" || task.isRemoved) return;
+    task.isCanceling = true;
+    try {
+      await this.#stop(task, "canceled");
+      await this.#deleteParts(task);
+      task.received = 0;
+      task.memo = {};
+    } finally {
+      task.isCanceling = false;
+    }
+    await this.#changed(task);
+  }
+
+  /** Takes a task out of the list; a finished file stays unless `deleteFile` says otherwise. */
+  async removeTask(id: string, { deleteFile = false }: { deleteFile?: boolean } = {}): Promise<void> {
+    const task = this.#tasks.get(id);
+    if (!task || task.isRemoved) return;
+    task.isRemoved = true;
+    const wasCompleted = task.state === "completed";
+    // A kill from here on leaves its record, so that what isn't deleted yet can still be.
+    if (!wasCompleted) await this.#stop(task, "canceled");
+    else this.#publish(task);
+    await this.#deleteParts(task);
+    if (wasCompleted && deleteFile) await this.#deleteQuietly(task.filePath);
+    this.#tasks.delete(id);
+    await this.#changed(task);
+  }
+
+  /** How many tasks may run side by side. Those that do already go on. */
+  setConcurrency(count: number): void {
+    const limit = Math.max(1, count);
+    if (limit === this.#limit) return;
+    this.#limit = limit;
+    this.#schedule();
+  }
+
+  /** Tells of finished files that have been deleted or moved since. */
+  async verifyCompletedFiles(): Promise<void> {
+    const completed = [...this.#tasks.values()].filter(({ state }) => state === "completed");
+    if (completed.length === 0) return;
+    const there = await this.#sizes();
+    const missing = completed.filter((task) => task.state === "completed" && !there.has(nameOf(task.filePath)));
+    for (const task of missing) Object.assign(task, { state: "failed", error: "fileMissing" });
+    if (missing.length > 0) await this.#changed(...missing);
+  }
+
+  /** Something about the network is different: stops what may not go on, and starts what may. */
+  async onNetworkChanged(): Promise<void> {
+    const isMetered = await this.#isMetered();
+    const held = [...this.#tasks.values()].filter(
+      ({ state, wifiOnly, isMoving, begun, isRepeatable }) =>
+        isMetered && state === "running" && wifiOnly && !isMoving && (begun === null || isRepeatable),
+    );
+    await Promise.all(held.map((task) => this.#stop(task, "queued")));
+    this.#schedule();
+  }
+
+  /** Reads the list of the last run, and goes on with it. Before everything else. */
+  async restore(): Promise<void> {
+    const { files, directory } = this.#options;
+    await files.createDirectory(directory);
+    const records = await readJsonFile(files, this.#pathOf("downloads.json"));
+    const sizes = await this.#sizes();
+    for (const record of Array.isArray(records) ? records : []) {
+      const task = DownloadTask.fromJson(record);
+      const isOwn = task && /^\d+-\d+$/.test(task.id) && task.filePath === this.#pathOf(nameOf(task.filePath));
+      if (!isOwn) continue;
+      this.#lastSerial = Math.max(this.#lastSerial, task.serial);
+      this.#settle(task, sizes);
+      this.#tasks.set(task.id, task);
+    }
+    await this.#deleteLeftovers([...sizes.keys()]);
+    await this.#adoptBegun();
+    this.#publish(...this.#tasks.values());
+    this.#schedule();
+  }
+
+  /** Stops everything so that the next run can go on with it. */
+  async shutdown(): Promise<void> {
+    if (this.disposed) return;
+    this.dispose();
+    const runs = [...this.#tasks.values()].flatMap(({ run }) => run ?? []);
+    for (const { abort } of runs) abort.abort();
+    await Promise.all(runs.map(({ ended }) => ended));
+    await Promise.all([this.#saveNow(), this.#transfers.stop()]);
+  }
+
+  /** What a restored task is really like, by the files that there are. */
+  #settle(task: DownloadTask, sizes: ReadonlyMap<string, number>): void {
+    const part = sizes.get(`${task.id}.part`);
+    const finished = sizes.get(nameOf(task.filePath));
+    if (task.state === "running") task.state = "queued";
+    // The kill came when the file had its name already.
+    if (task.isMoving && part === undefined && finished !== undefined) {
+      this.#complete(task, finished);
+    } else if (task.state === "completed") {
+      if (finished === undefined) Object.assign(task, { state: "failed", error: "fileMissing" });
+    }
+    if (task.state === "completed") return;
+    if (part !== undefined) task.received = part;
+    else if (!sizes.has(`${task.id}.work`)) task.received = 0;
+  }
+
+  /** Parts without a task are those of incognito tabs, or of a task whose removal was cut short. */
+  async #deleteLeftovers(names: readonly string[]): Promise<void> {
+    for (const name of names) {
+      const id = /^(\d+-\d+)\.(part|work)$/.exec(name)?.[1];
+      if (id !== undefined && !this.#tasks.has(id)) await this.#deleteQuietly(this.#pathOf(name));
+    }
+  }
+
+  /** Lists what the engine loads without a task: it was loaded without this list, or a kill came in between. */
+  async #adoptBegun(): Promise<void> {
+    const { begun, clock } = this.#options;
+    const known = new Set([...this.#tasks.values()].map((task) => task.begun));
+    const found = await begun.list().catch((error: unknown) => {
+      debugPrint(`downloads of the engine not listed: ${errorText(error)}`);
+      return [];
+    });
+    for (const { id, url, fileName, contentType, headers, wifiOnly, canResume } of found) {
+      if (known.has(id)) continue;
+      const serial = ++this.#lastSerial;
+      const createdAt = clock.now();
+      const named = Object.fromEntries(headers);
+      const task = new DownloadTask({
+        id: `${createdAt}-${serial}`,
+        serial,
+        url,
+        filePath: this.#pathOf(sanitizeDownloadFileName(fileName, url)),
+        headers: named,
+        pageUrl: named.referer ?? null,
+        hints: { begun: id, canResume, ...(contentType && { mimeType: contentType }) },
+        createdAt,
+      });
+      task.wifiOnly = wifiOnly;
+      this.#tasks.set(task.id, task);
+    }
+    if (found.length > 0) await this.#saveNow();
+  }
+
+  async #enqueueAgain(task: DownloadTask): Promise<void> {
+    Object.assign(task, { state: "queued", finishedAt: null, error: null });
+    await this.#changed(task);
+    this.#schedule();
+  }
+
+  /** Gives the task its new state, then waits until nothing of it runs any more. */
+  async #stop(task: DownloadTask, state: "paused" | "queued" | "canceled"): Promise<void> {
+    task.state = state;
+    task.speed = 0;
+    task.run?.abort.abort();
+    const saved = this.#changed(task);
+    await task.run?.ended;
+    await saved;
+  }
+
+  #schedule(): void {
+    if (this.#isScheduling) {
+      this.#mustScheduleAgain = true;
+      return;
+    }
+    this.#isScheduling = true;
+    const run = async () => {
+      do {
+        this.#mustScheduleAgain = false;
+        if (!this.disposed) await this.#startQueued();
+      } while (this.#mustScheduleAgain);
+    };
+    run()
+      .catch((error: unknown) => reportError(error, "downloads"))
+      .finally(() => {
+        this.#isScheduling = false;
+      });
+  }
+
+  async #startQueued(): Promise<void> {
+    const isReady = ({ state, run, waitingForKey }: DownloadTask) => state === "queued" && !run && !waitingForKey;
+    const isMetered = await this.#isMetered();
+    const isOffline = !this.#options.network.isOnline();
+    const waits = (task: DownloadTask) =>
+      task.wifiOnly && isMetered ? "wifi" : task.waitsFor === "network" && isOffline ? "network" : null;
+    const tasks = [...this.#tasks.values()].sort((a, b) => a.serial - b.serial);
+    const changed: DownloadTask[] = [];
+    for (const task of tasks.filter(isReady)) {
+      const waitsFor = waits(task);
+      if (waitsFor !== task.waitsFor) changed.push(Object.assign(task, { waitsFor }));
+      const running = tasks.filter(({ state }) => state === "running").length;
+      const hasSlot = running < this.#limit;
+      // What the engine has begun and can't continue later doesn't wait for its turn.
+      const mustGoOn = task.begun !== null && (!task.isRepeatable || (waitsFor === null && !task.canPause));
+      if ((waitsFor === null && hasSlot) || mustGoOn) this.#start(task);
+      else if (task.begun !== null) this.#track(task, (signal) => this.#takeBegun(task, signal, false));
+    }
+    if (changed.length > 0) this.#publish(...changed);
+  }
+
+  #start(task: DownloadTask): void {
+    Object.assign(task, { state: "running", error: null, waitsFor: null });
+    this.#track(task, (signal) => this.#runTask(task, signal));
+    void this.#changed(task);
+  }
+
+  /** Remembers what is done for a task, so that it can be stopped and nothing else begins meanwhile. */
+  #track(task: DownloadTask, work: (signal: AbortSignal) => Promise<void>): void {
+    const abort = new AbortController();
+    const ended = work(abort.signal)
+      .catch((error: unknown) => reportError(error, "download"))
+      .then(() => {
+        task.run = null;
+        this.#schedule();
+      });
+    task.run = { abort, ended };
+  }
+
+  async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
+    let failures = 0;
+    while (!signal.aborted) {
+      const before = task.received;
+      try {
+        const extension = await this.#transfer(task, signal);
+        if (signal.aborted) break;
+        await this.#moveToItsName(task, extension);
+        // It may have been cancelled while the file got its name.
+        if (signal.aborted) await this.#deleteQuietly(task.filePath);
+        else {
+          this.#complete(task, task.received);
+          await this.#changed(task);
+          await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
+        }
+        return;
+      } catch (error) {
+        if (signal.aborted || error instanceof DownloadAborted) break;
+        const failure = error instanceof DownloadFailure ? error : failureFromFileError(error);
+        task.isMoving = false;
+        task.speed = 0;
+        failures = task.received > before ? 1 : failures + 1;
+        if (failure.retryable && failures < MOST_ATTEMPTS) {
+          this.#publish(task);
+          await this.#wait(2 ** failures * 1000, signal);
+          continue;
+        }
+        debugPrint(`download failed: ${failure}`);
+        const isCutOff = failure.kind === "network" && failure.retryable && !this.#options.network.isOnline();
+        if (isCutOff) Object.assign(task, { state: "queued", waitsFor: "network" });
+        else Object.assign(task, { state: "failed", error: failure.kind });
+        await this.#changed(task);
+        return;
+      }
+    }
+    // Where a task goes on later, what the engine has of it is worth keeping.
+    if (task.begun !== null && !this.disposed) await this.#takeBegun(task, signal, false);
+  }
+
+  /** One attempt. Answers the ending that the file gets, if its content has decided that. */
+  async #transfer(task: DownloadTask, signal: AbortSignal): Promise<string | null> {
+    const { network } = this.#options;
+    const { id, url, kind } = task;
+    const source = task.isRepeatable ? await openOrFail(network.openSource(task)) : null;
+    try {
+      if (task.begun !== null) await this.#takeBegun(task, signal, true);
+      if (signal.aborted) throw new DownloadAborted();
+      const end = await this.#transfers.run(
+        {
+          ...{ id, url, kind, hints: task.hints, gateway: source, memo: task.memo },
+          outputFile: this.#pathOf(`${id}.part`),
+          jobDirectory: this.#pathOf(`${id}.work`),
+        },
+        signal,
+      );
+      if (end.type === "aborted") throw new DownloadAborted();
+      if (end.type === "failed") throw new DownloadFailure(end.kind, end.retryable, end.message);
+      return end.extension;
+    } finally {
+      if (source !== null) network.closeSource(source).catch(() => {});
+    }
+  }
+
+  /**
+   * Takes over what the engine has begun of a task: when that is whole or has broken off, or at once. The file engine
+   * then finds a part like any other, or the whole file.
+   */
+  async #takeBegun(task: DownloadTask, signal: AbortSignal, toItsEnd: boolean): Promise<void> {
+    const { begun, clock } = this.#options;
+    const id = task.begun!;
+    const meter = new ProgressMeter(clock, (progress) => this.#progressed(task, progress));
+    let progress = await begun.follow(id);
+    try {
+      while (toItsEnd && progress?.end === null && !signal.aborted) {
+        meter.report(progress.received, progress.total ?? task.total);
+        progress = await begun.follow(id);
+      }
+    } finally {
+      meter.stop();
+    }
+    // The next run of the app takes it.
+    if (this.disposed) return;
+    if (progress?.end === null) {
+      await begun.stop(id);
+      progress = await begun.follow(id);
+    }
+    if (progress) {
+      const { validator, received, total, end } = progress;
+      const isTag = validator?.startsWith('"');
+      const size = end === "whole" ? received : total;
+      task.memo = {
+        ...(validator !== null && { [isTag ? "etag" : "lastModified"]: validator }),
+        ...(size !== null && { total: size }),
+      };
+      task.received = received;
+      task.total = size ?? task.total;
+      // What the part belongs to is known before there is one, and whose it is until it is there.
+      await this.#saveNow();
+      await begun.take(id, this.#pathOf(`${task.id}.part`));
+    }
+    const { begun: _, canResume: __, ...hints } = task.hints;
+    task.hints = hints;
+    await this.#changed(task);
+  }
+
+  /** Gives the file the first name that is free. Which one that is gets written down before. */
+  async #moveToItsName(task: DownloadTask, extension: string | null): Promise<void> {
+    const { files } = this.#options;
+    const part = this.#pathOf(`${task.id}.part`);
+    const info = await files.info(part);
+    if (!info) throw new DownloadFailure("writeFailed", false, "the loaded file has gone");
+    task.received = info.size;
+    for (const name of fileNamesFor(withResultExtension(nameOf(task.filePath), extension))) {
+      const target = this.#pathOf(name);
+      const wasChosen = task.isMoving && target === task.filePath;
+      if (!wasChosen && (await files.info(target))) continue;
+      task.filePath = target;
+      task.isMoving = true;
+      await this.#changed(task);
+      if (await files.renameUnlessTaken(part, target)) return;
+    }
+  }
+
+  #complete(task: DownloadTask, size: number): void {
+    Object.assign(task, {
+      ...{ state: "completed", error: null, finishedAt: this.#options.clock.now(), isMoving: false },
+      ...{ received: size, total: size, speed: 0, memo: {} },
+    });
+  }
+
+  readonly #news: TransferNews = {
+    progress: async (id, progress) => {
+      const task = this.#tasks.get(id);
+      if (task) this.#progressed(task, progress);
+    },
+    restarted: async (id) => {
+      const task = this.#tasks.get(id);
+      if (task?.state !== "running") return;
+      Object.assign(task, { received: 0, memo: {}, restarted: true });
+      await this.#changed(task);
+    },
+    saveMemo: async (id, memo) => {
+      const task = this.#tasks.get(id);
+      if (task?.state !== "running" || this.disposed) return false;
+      task.memo = memo;
+      await this.#saveNow();
+      return true;
+    },
+  };
+
+  #progressed(task: DownloadTask, { received, total, speed }: TransferProgress): void {
+    if (task.state !== "running") return;
+    Object.assign(task, { received, total, speed });
+    this.#publish(task);
+    this.#store.schedule(() => this.#snapshot());
+  }
+
+  /** Publishes tasks whose state has changed, and answers when that is on the disk. */
+  #changed(...tasks: readonly DownloadTask[]): Promise<void> {
+    this.#publish(...tasks);
+    return this.#saveNow();
+  }
+
+  #publish(...changed: readonly DownloadTask[]): void {
+    for (const task of changed) {
+      if (task.isRemoved) this.#views.delete(task.id);
+      else this.#views.set(task.id, task.view());
+    }
+    const tasks = [...this.#tasks.values()].sort((a, b) => a.serial - b.serial);
+    this.#list = tasks.flatMap(({ id }) => this.#views.get(id) ?? []);
+    this.#watchNetwork(tasks);
+    this.notify();
+  }
+
+  /** Several changes at once cost one write; whoever waits for it finds the own change in it. */
+  #saveNow(): Promise<void> {
+    if (this.#save && !this.#save.hasBegun) return this.#save.written;
+    const save = {
+      hasBegun: false,
+      written: this.#store.flush(() => {
+        save.hasBegun = true;
+        return this.#snapshot();
+      }),
+    };
+    this.#save = save;
+    return save.written;
+  }
+
+  #snapshot(): unknown {
+    return [...this.#tasks.values()].filter(({ incognito }) => !incognito).map((task) => task.toJson());
+  }
+
+  /** Looks at the network from time to time as long as a task cares what it costs. */
+  #watchNetwork(tasks: readonly DownloadTask[]): void {
+    const isNeeded = tasks.some(({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"));
+    if (isNeeded === (this.#networkTimer !== null) || this.disposed) return;
+    this.#networkTimer?.cancel();
+    const look = () => void this.onNetworkChanged();
+    this.#networkTimer = isNeeded ? this.#options.clock.every(LOOK_AT_NETWORK_MS, look) : null;
+  }
+
+  /** Asked only when a task cares. */
+  async #isMetered(): Promise<boolean> {
+    const isNeeded = [...this.#tasks.values()].some(
+      ({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"),
+    );
+    return isNeeded && (await this.#options.network.isMetered().catch(() => false));
+  }
+
+  #wait(ms: number, signal: AbortSignal): Promise<void> {
+    return new Promise((resolve) => {
+      const timer = this.#options.clock.after(ms, resolve);
+      signal.addEventListener("abort", () => {
+        timer.cancel();
+        resolve();
+      });
+    });
+  }
+
+  async #deleteParts(task: DownloadTask): Promise<void> {
+    if (task.begun !== null) await this.#options.begun.drop(task.begun).catch(() => {});
+    await this.#deleteQuietly(this.#pathOf(`${task.id}.part`));
+    await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
+  }
+
+  async #deleteQuietly(path: string): Promise<void> {
+    await this.#options.files.remove(path).catch((error: unknown) => {
+      debugPrint(`download not deleted: ${errorText(error)}`);
+    });
+  }
+
+  async #sizes(): Promise<Map<string, number>> {
+    // Whoever deletes the whole folder deletes its files.
+    const entries = await this.#options.files.list(this.#options.directory).catch(() => []);
+    return new Map(entries.map(({ name, size }) => [name, size]));
+  }
+
+  #pathOf(name: string): string {
+    return fileInDir(this.#options.directory, name);
+  }
+}
+
+async function openOrFail(opening: Promise<string | null>): Promise<string | null> {
+  try {
+    return await opening;
+  } catch (error) {
+    throw new DownloadFailure("network", true, errorText(error));
+  }
+}
+
+function pick(headers: Readonly<Record<string, string>>, names: RegExp): Record<string, string> {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => names.test(name)));
+}
+
+function nameOf(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1);
+}
