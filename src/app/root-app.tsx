@@ -16,6 +16,7 @@ import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { AppClosed } from "./app-closed.tsx";
 import { resolveLocale } from "./app-locale.ts";
 import { sectionsOf } from "./app-sections.tsx";
+import { FailureToasts } from "./failure-toasts.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
 import { companionsOf } from "./page-companions.ts";
 import { rememberBrightness } from "./remembered-brightness.tsx";
@@ -59,9 +60,12 @@ export function RootApp({ parts }: { parts: AppParts }) {
       leaveApp,
     };
     return (
-      <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
-        <BrowserPage services={services} />
-      </OnboardingGate>
+      <>
+        <FailureToasts />
+        <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
+          <BrowserPage services={services} />
+        </OnboardingGate>
+      </>
     );
   }, [parts, leaveApp]);
   if (hasLeft) return <AppClosed />;

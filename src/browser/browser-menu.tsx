@@ -8,7 +8,6 @@ import {
   type NToggleEntry,
   showActionSheet,
 } from "../kit/overlays/action-sheet.tsx";
-import { runAction } from "../kit/press.tsx";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import { trackAction } from "../reporting/brand-events.ts";
 import { textZooms } from "../settings/settings-store.ts";
@@ -115,24 +114,23 @@ function pageSettings({ page, tab, url, pick }: MenuPage, capabilities: EngineCa
       icon: glyphs.moon,
       label: pick("网页夜间", "Dark web pages"),
       value: isWebDarkOn(store, deviceFacts.value.brightness),
-      onChanged: (on) => runAction(() => store.setWebDarkMode(on ? "on" : "off")),
+      onChanged: (on) => store.setWebDarkMode(on ? "on" : "off"),
     },
     capabilities.desktopMode && {
       icon: glyphs.monitor,
       label: pick("桌面版", "Desktop site"),
       value: tab?.desktopMode.value ?? false,
       enabled: tab !== null,
-      onChanged: (on) => runAction(() => tab?.setDesktopMode(on)),
+      onChanged: (on) => tab?.setDesktopMode(on),
     },
     capabilities.blockImages && {
       icon: glyphs.imageOff,
       label: pick("无图模式", "No images"),
       value: !store.loadImages,
-      onChanged: (on) =>
-        runAction(async () => {
-          await store.setLoadImages(!on);
-          if (url.startsWith("http")) await tab?.reload();
-        }),
+      async onChanged(on) {
+        await store.setLoadImages(!on);
+        if (url.startsWith("http")) await tab?.reload();
+      },
     },
   ];
   return toggles.filter((toggle) => toggle !== false);
@@ -147,6 +145,6 @@ function textSize({ page, pick }: MenuPage): NStepperRow {
     index: textZooms.indexOf(store.textZoom),
     decreaseLabel: pick("字号减小", "Smaller text"),
     increaseLabel: pick("字号增大", "Larger text"),
-    onChanged: (index) => runAction(() => store.setTextZoom(textZooms[index]!)),
+    onChanged: (index) => store.setTextZoom(textZooms[index]!),
   };
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import type { Files } from "../platform/files.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
@@ -71,6 +71,20 @@ test("a pause writes what waits, in order, and nothing twice", async (t) => {
   store.cancelTimers();
   await pass(15);
   assert.equal(writes.length, 2);
+});
+
+test("a damaged file is put aside before the next save, and one that can't be read stays", async (t) => {
+  const { store, errors, read, path } = openStore(t);
+  await store.flush(() => [1]);
+  writeFileSync(path, '{"list": [1, 2');
+  assert.equal(await read(), null);
+  await store.flush(() => [2]);
+  assert.deepEqual([await read(), readFileSync(`${path}.damaged`, "utf8")], [[2], '{"list": [1, 2']);
+
+  const brokenDisk = { readText: () => Promise.reject(new Error("input/output error")) } as unknown as Files;
+  assert.equal(await readJsonFile(brokenDisk, path), null);
+  await store.flush(() => [3]);
+  assert.deepEqual([errors.length, readFileSync(path, "utf8")], [1, "[2]"]);
 });
 
 test("a write that fails is reported, keeps the file and doesn't stop the next one", async (t) => {

@@ -2,6 +2,7 @@ import { stringifyJson } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 
 /** Answers the document as it is now; null when there is nothing to write. */
 export type JsonSupplier = () => unknown;
@@ -16,6 +17,9 @@ export interface JsonFileStoreOptions {
   /** Hears of writes that failed; the file then keeps its old content, and the next write tries again. */
   readonly onError?: (error: unknown) => void;
 }
+
+/** Files that are there but couldn't be read in this run: nobody knows what a save would destroy. */
+const unread = new Set<string>();
 
 /**
  * Keeps one JSON document in one file.
@@ -67,6 +71,7 @@ export class JsonFileStore {
   async #write(supplier: JsonSupplier | null): Promise<void> {
     try {
       const document = supplier?.() ?? null;
+      if (document !== null && unread.has(this.#path)) throw new Error("not saved over a file that couldn't be read");
       if (document !== null) await this.#options.files.writeAtomic(this.#path, stringifyJson(document));
     } catch (error) {
       this.#options.onError?.(error);
@@ -74,11 +79,23 @@ export class JsonFileStore {
   }
 }
 
-/** The content of a JSON file; null when it is missing, unreadable or no JSON. */
+/**
+ * The content of a JSON file; null when it is missing, unreadable or no JSON. A damaged file is put aside with the
+ * ending ".damaged", so that the next save doesn't take its place.
+ */
 export async function readJsonFile(files: Files, path: string): Promise<unknown> {
   try {
-    return JSON.parse((await files.readText(path)) ?? "null");
-  } catch {
-    return null;
+    const text = await files.readText(path);
+    unread.delete(path);
+    if (text === null) return null;
+    try {
+      return JSON.parse(text);
+    } catch {
+      await files.rename(path, `${path}.damaged`);
+    }
+  } catch (error) {
+    unread.add(path);
+    debugPrint(`${path} stays as it is: ${errorText(error)}`);
   }
+  return null;
 }

@@ -1,4 +1,5 @@
 import type { DatabaseSync, SQLInputValue, StatementSync } from "node:sqlite";
+import { PlatformCallError } from "../platform/platform-call-error.ts";
 
 /** What a write may have changed: a table, or one entry of the settings as `setting:KEY`. */
 export type Subject = "history_entries" | "bookmarks" | `setting:${string}`;
@@ -24,7 +25,7 @@ export class SqlConnection {
 
   /** Answers how many rows were written. */
   write(subject: Subject, sql: string, ...values: SQLInputValue[]): number {
-    const { changes } = this.#prepare(sql).run(...values);
+    const { changes } = writing(() => this.#prepare(sql).run(...values));
     if (changes > 0) this.#onWrite(subject);
     return Number(changes);
   }
@@ -34,7 +35,7 @@ export class SqlConnection {
     this.#database.exec("BEGIN IMMEDIATE;");
     try {
       const result = action();
-      this.#database.exec("COMMIT;");
+      writing(() => this.#database.exec("COMMIT;"));
       return result;
     } catch (error) {
       // Some failures, such as a full disk, have already rolled it back.
@@ -50,6 +51,18 @@ export class SqlConnection {
       this.#statements.set(sql, statement);
     }
     return statement;
+  }
+}
+
+const SQLITE_FULL = 13;
+
+/** The person can do something about a full disk: that reason must reach them. */
+function writing<T>(write: () => T): T {
+  try {
+    return write();
+  } catch (error) {
+    if ((error as { errcode?: number }).errcode !== SQLITE_FULL) throw error;
+    throw new PlatformCallError("noSpace", (error as Error).message);
   }
 }
 

@@ -1,7 +1,7 @@
 import { type HTMLAttributes, type SyntheticEvent, useEffect, useRef } from "react";
-import { reportError } from "../toolkit/error-reporter.ts";
+import { tellFailure } from "../base/failure-notice.ts";
 
-/** What a press does. One that takes time may return its promise: a failure reaches the error reporter. */
+/** What a press does. One that takes time may return its promise: the person hears of a failure. */
 export type PressAction = () => unknown;
 
 export interface ScreenPosition {
@@ -20,12 +20,20 @@ const LONG_PRESS_MS = 500;
 /** A finger that has moved further is scrolling. */
 const SLOP = 18;
 
-export function runAction(action: PressAction): void {
+/**
+ * Does what the person has asked for, and tells them when it fails. Screens catch only what they know better.
+ * `takeBack` undoes what the control shows already.
+ */
+export function runAction(action: PressAction, takeBack?: () => void): void {
+  const fail = (error: unknown) => {
+    takeBack?.();
+    tellFailure(error, "action of a control");
+  };
   try {
     const result = action();
-    if (result instanceof Promise) result.catch((error: unknown) => reportError(error, "action of a control"));
+    if (result instanceof Promise) result.catch(fail);
   } catch (error) {
-    reportError(error, "action of a control");
+    fail(error);
   }
 }
 

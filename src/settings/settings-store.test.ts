@@ -8,6 +8,8 @@ import { registerSyncedSettingKeys, type SyncedSetting } from "./synced-settings
 class MapTable {
   readonly rows: Map<string, string>;
   readonly written: string[] = [];
+  /** Keys whose next write fails, once for each. */
+  readonly failing: string[] = [];
   /** Lets a test hold back the first writes, to see whether later ones overtake them. */
   hold: Promise<void> = Promise.resolve();
 
@@ -21,6 +23,8 @@ class MapTable {
     const { hold } = this;
     this.hold = Promise.resolve();
     await hold;
+    const failure = this.failing.indexOf(key);
+    if (failure >= 0) throw new Error(`disk full: ${this.failing.splice(failure, 1)}`);
     this.rows.set(key, value);
     this.written.push(key);
   }
@@ -76,6 +80,31 @@ test("two quick changes end with the newer one stored", async () => {
   release();
   await Promise.all(saved);
   assert.equal(table.rows.get("theme_mode"), "light");
+});
+
+test("what can't be stored goes back to what is stored, unless it was changed once more", async () => {
+  const { store, table, synced } = await openStore({ theme_mode: "dark" });
+  table.failing.push("theme_mode", "theme_mode");
+  const changes = [store.setThemeMode("light"), store.setTextZoom(125), store.setThemeMode("system")];
+  assert.equal(store.themeMode, "system");
+  assert.deepEqual(
+    (await Promise.allSettled(changes)).map(({ status }) => status),
+    ["rejected", "fulfilled", "rejected"],
+  );
+  assert.deepEqual([store.themeMode, store.textZoom, synced], ["dark", 125, []]);
+
+  table.failing.push("theme_mode");
+  await Promise.allSettled([store.setThemeMode("light"), store.setThemeMode("light")]);
+  assert.equal(store.themeMode, "light");
+
+  // An engine and the choice of it are stored together or not at all.
+  table.failing.push("search_engine");
+  await assert.rejects(store.addCustomEngine(draft, true));
+  const reloaded = await SettingsStore.load(table);
+  assert.deepEqual(
+    [store, reloaded].map(({ searchConfig }) => searchConfig.customEngines.length),
+    [0, 0],
+  );
 });
 
 test("a change of engines writes and syncs only what it touched", async () => {

@@ -45,13 +45,17 @@ interface StoredSettings {
 
 /**
  * The user's settings. A change shows at once and is written at once; the promise of a setter settles when
- * the value is stored.
+ * the value is stored. When it can't be stored, the promise fails and the setting has its old value again.
  *
  * The `apply…` operations take values that come from the account, so they aren't reported back to it.
  */
 export class SettingsStore extends ChangeNotifier {
   readonly #table: SettingsTable;
   #values: StoredSettings;
+  /** As the table has them. */
+  #stored: StoredSettings;
+  /** The newest change of each setting. */
+  readonly #newest = new Map<string, Partial<StoredSettings>>();
   #tabSync: TabSync | null = null;
   #settingsSync: SettingsSync | null = null;
   #writes: Promise<void> = Promise.resolve();
@@ -60,6 +64,7 @@ export class SettingsStore extends ChangeNotifier {
     super();
     this.#table = table;
     this.#values = values;
+    this.#stored = values;
   }
 
   /**
@@ -280,13 +285,42 @@ export class SettingsStore extends ChangeNotifier {
    * wrong order and leave the older choice stored.
    */
   #save(changes: Partial<StoredSettings>, ...rows: [key: string, value: string][]): Promise<void> {
+    for (const field of Object.keys(changes)) this.#newest.set(field, changes);
     this.#values = { ...this.#values, ...changes };
     this.notify();
     const written = this.#writes.then(async () => {
-      for (const [key, value] of rows) await this.#table.setSetting(key, value);
+      try {
+        await this.#write(rows);
+        this.#stored = { ...this.#stored, ...changes };
+      } catch (error) {
+        this.#takeBack(changes);
+        throw error;
+      }
     });
     this.#writes = written.catch(() => {});
     return written;
+  }
+
+  /** All rows or none, as far as the table still takes any. */
+  async #write(rows: readonly [key: string, value: string][]): Promise<void> {
+    const before: [key: string, value: string][] = [];
+    try {
+      for (const [key, value] of rows) {
+        if (rows.length > 1) before.push([key, (await this.#table.getSetting(key)) ?? ""]);
+        await this.#table.setSetting(key, value);
+      }
+    } catch (error) {
+      for (const [key, value] of before) await this.#table.setSetting(key, value).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** What was changed once more meanwhile stays as it is now. */
+  #takeBack(changes: Partial<StoredSettings>): void {
+    const isNewest = ([field]: [string, unknown]) => this.#newest.get(field) === changes;
+    const old = Object.fromEntries(Object.entries(this.#stored).filter(isNewest));
+    this.#values = { ...this.#values, ...old };
+    this.notify();
   }
 }
 

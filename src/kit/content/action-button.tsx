@@ -1,8 +1,8 @@
 import { type CSSProperties, useState } from "react";
+import { tellFailure } from "../../base/failure-notice.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { type BoxShadow, cssShadows } from "../../theme/box-shadow.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
-import { reportError } from "../../toolkit/error-reporter.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { Ink } from "../ink.tsx";
 import type { NButtonSize } from "../kit-enumerations.ts";
@@ -50,7 +50,7 @@ export function NActionButton(props: {
       setRunning(true);
       await result;
     } catch (error) {
-      reportError(error, `button "${label}"`);
+      tellFailure(error, `button "${label}"`);
     } finally {
       if (context.mounted) setRunning(false);
     }

@@ -20,7 +20,7 @@ export function NCodeField(props: {
   errorText?: string | null;
   /** Whether a code can be asked for: typing is always possible. */
   enabled?: boolean;
-  onSubmitted?: ((text: string) => void) | null;
+  onSubmitted?: ((text: string) => unknown) | null;
   textInputAction?: "next" | "done";
 }) {
   const { requestLabel, resendLabel, onRequestCode, enabled = true } = props;

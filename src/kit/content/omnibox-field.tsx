@@ -4,7 +4,7 @@ import { NSpinner } from "../art/spinner.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
-import { type PressAction, usePress } from "../press.tsx";
+import { type PressAction, runAction, usePress } from "../press.tsx";
 import styles from "./omnibox-field.module.css";
 
 /**
@@ -31,7 +31,7 @@ export function OmniboxField(props: {
   flat?: boolean;
   semanticLabel?: string;
   onChanged?: (text: string) => void;
-  onSubmitted?: (text: string) => void;
+  onSubmitted?: (text: string) => unknown;
   onFocusChange?: (focused: boolean) => void;
   onLongPress?: PressAction;
 }) {
@@ -115,7 +115,8 @@ export function OmniboxField(props: {
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          props.onSubmitted?.(event.currentTarget.value);
+          const { value } = event.currentTarget;
+          runAction(() => props.onSubmitted?.(value));
           event.currentTarget.blur();
         }}
       />

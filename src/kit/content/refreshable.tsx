@@ -5,6 +5,7 @@ import { useAnimation, useMotion } from "../../toolkit/use-animation.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
+import { runAction } from "../press.tsx";
 import { usePull } from "../pull.tsx";
 import { CircularProgress } from "./circular-progress.tsx";
 import styles from "./refreshable.module.css";
@@ -36,10 +37,11 @@ export function Refreshable(props: {
   async function run() {
     setRefreshing(true);
     void pulled.animateTo(1, { durationMs: 120, curve: easeOut });
-    await onRefresh();
-    if (!context.mounted) return;
-    await pulled.animateTo(0, { durationMs: 200 });
-    if (context.mounted) setRefreshing(false);
+    try {
+      await onRefresh();
+    } finally {
+      if (context.mounted) void pulled.animateTo(0, { durationMs: 200 }).then(() => setRefreshing(false));
+    }
   }
 
   // Only while it can be pulled: whoever listens to touches makes the browser wait with scrolling.
@@ -54,7 +56,7 @@ export function Refreshable(props: {
           },
           end() {
             distance.current = 0;
-            if (pulled.value >= 1) void run();
+            if (pulled.value >= 1) runAction(run);
             else void pulled.animateTo(0, { durationMs: 200, curve: easeOut });
           },
         }
@@ -76,7 +78,7 @@ export function Refreshable(props: {
           className={styles.indicator}
           aria-label={controlLabelsOf(context).refresh}
           aria-busy={refreshing}
-          onClick={() => !refreshing && void run()}
+          onClick={() => !refreshing && runAction(run)}
           onFocus={() => {
             pulled.value = 1;
           }}

@@ -1,9 +1,10 @@
+import { runAction } from "../press.tsx";
 import styles from "./switch.module.css";
 
 /** Turns something on and off at once. Without `onChanged` it only shows a state, for a row that is pressed itself. */
 export function Switch(props: {
   value: boolean;
-  onChanged?: ((value: boolean) => void) | null;
+  onChanged?: ((value: boolean) => unknown) | null;
   /** Names it to people who can't see it. */
   label?: string;
   enabled?: boolean;
@@ -19,7 +20,7 @@ export function Switch(props: {
       aria-label={label}
       className={look}
       disabled={!enabled}
-      onClick={() => onChanged(!value)}
+      onClick={() => runAction(() => onChanged(!value))}
     />
   );
 }

@@ -2,6 +2,7 @@ import { type InputHTMLAttributes, type KeyboardEvent, type ReactNode, type Ref,
 import type { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { useValue } from "../../toolkit/use-value.ts";
+import { runAction } from "../press.tsx";
 import styles from "./text-field.module.css";
 
 export type KeyboardKind = "text" | "email" | "url" | "number" | "phone";
@@ -26,7 +27,7 @@ export function NTextField(props: {
   autofill?: InputHTMLAttributes<HTMLInputElement>["autoComplete"];
   /** What the keyboard's action key does; "next" moves on to the next field. */
   inputAction?: "next" | "done" | "go" | "search" | "send";
-  onSubmitted?: ((text: string) => void) | null;
+  onSubmitted?: ((text: string) => unknown) | null;
   maxLength?: number;
   trailing?: ReactNode;
   enabled?: boolean;
@@ -46,7 +47,7 @@ export function NTextField(props: {
     if (inputAction === "next") fieldAfter(field)?.focus();
     // A phone's keyboard has done its work and would hide the answer; a desktop keeps its place.
     else if (!deviceFacts.value.hasMouse) field.blur();
-    onSubmitted?.(controller.value);
+    runAction(() => onSubmitted?.(controller.value));
   };
   return (
     <div className={`${styles.field} ${error ? styles.wrong : ""} ${enabled ? "" : styles.disabled}`}>

@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { reducedMotion } from "../../theme/motion.ts";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import { Ink } from "../ink.tsx";
-import { usePress } from "../press.tsx";
+import { type PressAction, usePress } from "../press.tsx";
 import { NTabStrip } from "./tab-strip.tsx";
 import { type NIndicatorItem, pulseOf } from "./tab-strip-state.ts";
 import styles from "./underline-tabs.module.css";
@@ -11,7 +11,7 @@ import styles from "./underline-tabs.module.css";
 export function NUnderlineTabs(props: {
   labels: readonly string[];
   selectedIndex: number;
-  onSelect: (index: number) => void;
+  onSelect: (index: number) => unknown;
   /** Stands after the tabs and doesn't scroll. */
   trailing?: ReactNode;
 }) {
@@ -47,7 +47,7 @@ export function NUnderlineTabs(props: {
   );
 }
 
-function Tab({ item, label, onTap }: { item: NIndicatorItem; label: string; onTap: () => void }) {
+function Tab({ item, label, onTap }: { item: NIndicatorItem; label: string; onTap: PressAction }) {
   const text = useRef<HTMLSpanElement>(null);
   useMotion(text, item.selection, (selection) => ({ "--selection": `${selection * 100}%` }));
   const beat = useRef<HTMLSpanElement>(null);

@@ -39,7 +39,8 @@ export interface NToggleEntry {
   readonly icon: Glyph;
   readonly label: string;
   readonly value: boolean;
-  readonly onChanged: (value: boolean) => void;
+  /** What it returns may be a promise: when that fails, the switch goes back. */
+  readonly onChanged: (value: boolean) => unknown;
   readonly enabled?: boolean;
 }
 
@@ -48,7 +49,8 @@ export interface NStepperRow {
   readonly label: string;
   readonly values: readonly string[];
   readonly index: number;
-  readonly onChanged: (index: number) => void;
+  /** Like that of a switch. */
+  readonly onChanged: (index: number) => unknown;
   readonly decreaseLabel: string;
   readonly increaseLabel: string;
 }
@@ -223,8 +225,13 @@ function QuickSettings(
   const { toggles, links, stepper, choose } = props;
   const [values, setValues] = useState(() => toggles.map((toggle) => toggle.value));
   const flip = (at: number) => {
-    setValues(values.with(at, !values[at]));
-    toggles[at]!.onChanged(!values[at]);
+    const value = !values[at];
+    const show = (shown: boolean) => setValues((old) => old.with(at, shown));
+    show(value);
+    runAction(
+      () => toggles[at]!.onChanged(value),
+      () => show(!value),
+    );
   };
   return (
     <div className={styles.settings}>
@@ -254,7 +261,10 @@ function Stepper({ stepper }: { stepper: NStepperRow }) {
   const [index, setIndex] = useState(Math.max(Math.min(stepper.index, last), 0));
   const move = (to: number) => () => {
     setIndex(to);
-    onChanged(to);
+    runAction(
+      () => onChanged(to),
+      () => setIndex(index),
+    );
   };
   return (
     <RaisedCell className={styles.stepper}>

@@ -3,6 +3,7 @@ import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NListTile } from "../content/list-tile.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
+import { type PressAction, runAction } from "../press.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
 import { showBottomSheet } from "./bottom-sheet.tsx";
 import styles from "./choice-sheet.module.css";
@@ -12,7 +13,7 @@ interface ChoiceOptions<T> {
   readonly leadingBuilder?: ((value: T) => ReactNode) | null;
   /** One more line, which leads elsewhere: `onExtra` runs when the sheet has closed. */
   readonly extraLabel?: string | null;
-  readonly onExtra?: (() => void) | null;
+  readonly onExtra?: PressAction | null;
 }
 
 /**
@@ -91,7 +92,7 @@ export async function showChoiceSheet<T>(
       { label: title, maxHeight: "56.25%" },
     );
   }
-  if (chosen === "extra") onExtra?.();
+  if (chosen === "extra" && onExtra) runAction(onExtra);
   return typeof chosen === "object" ? chosen.value : undefined;
 }
 

@@ -39,6 +39,11 @@ export function showToast(context: UiContext, message: string, options: ToastOpt
   toastPresenterOf(context).show(message, options);
 }
 
+/** For what belongs to no page: it stands clear of the bars of the page in front. */
+export function showToastInFront(context: UiContext, message: string, options: ToastOptions = {}): void {
+  toastPresenterOf(context).show(message, { ...options, route: context.rootNavigator.routes.at(-1) });
+}
+
 /** Shows toasts for this place in the app, even when the component that asked for it has gone. */
 export function toastPresenterOf(context: UiContext): NToastPresenter {
   return new NToastPresenter(context);
@@ -53,9 +58,12 @@ export class NToastPresenter {
     this.#overlays = context.overlays;
   }
 
-  show(message: string, options: ToastOptions & { mood?: NMascotMood; durationMs?: number } = {}): void {
-    const { action, tone = "normal", mood } = options;
-    const inset = toastBottomInset(this.#context.route);
+  show(
+    message: string,
+    options: ToastOptions & { mood?: NMascotMood; durationMs?: number; route?: Route<unknown> | undefined } = {},
+  ): void {
+    const { action, tone = "normal", mood, route = this.#context.route } = options;
+    const inset = toastBottomInset(route);
     shown.get(this.#overlays)?.remove();
     const toast = new ShownToast(this.#overlays, (leaving) => (
       <ToastPlace context={this.#context} inset={inset} leaving={leaving}>

@@ -5,6 +5,7 @@ import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import type { NNavLayout } from "../kit-enumerations.ts";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
+import { runAction } from "../press.tsx";
 import styles from "./adaptive-navigation.module.css";
 import { useWidth } from "./use-width.tsx";
 
@@ -22,7 +23,7 @@ export interface NTabItem {
 export function NAdaptiveNavigation(props: {
   items: readonly NTabItem[];
   selectedIndex: number;
-  onSelect: (index: number) => void;
+  onSelect: (index: number) => unknown;
   /** Lies over the page where the items are at the bottom. */
   floatingAction?: ReactNode;
   /** The pages of all items, the selected one shown. */
@@ -40,7 +41,7 @@ export function NAdaptiveNavigation(props: {
           item={item}
           layout={layout}
           selected={i === selectedIndex}
-          onTap={() => onSelect(i)}
+          onTap={() => runAction(() => onSelect(i))}
         />
       ))}
     </nav>

@@ -3,6 +3,7 @@ import { cssColor, withOpacity } from "../../base/color.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
+import { runAction } from "../press.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./segmented-tabs.module.css";
@@ -15,7 +16,7 @@ export function NSegmentedTabs(props: {
   pill?: boolean;
   height?: number;
   selectedIndex: number;
-  onChanged: (index: number) => void;
+  onChanged: (index: number) => unknown;
 }) {
   const { labels, icons, pill = false, height, onChanged } = props;
   const { actionGradient } = useTheme().tokens;
@@ -35,7 +36,7 @@ export function NSegmentedTabs(props: {
     event.preventDefault();
     const next = (selected + step + labels.length) % labels.length;
     (event.currentTarget.querySelectorAll("[role=tab]")[next] as HTMLElement).focus();
-    onChanged(next);
+    runAction(() => onChanged(next));
   };
   const form = `${pill ? styles.pill : styles.plain} ${height === undefined ? "" : styles.fixed}`;
   return (
@@ -53,7 +54,7 @@ export function NSegmentedTabs(props: {
             aria-selected={i === selected}
             tabIndex={i === selected ? 0 : -1}
             className={styles.segment}
-            onClick={() => onChanged(i)}
+            onClick={() => runAction(() => onChanged(i))}
           >
             {icons?.[i] && <NIcon glyph={icons[i]} />}
             <span className={styles.label} data-label={label}>

@@ -1,0 +1,16 @@
+import path from "node:path";
+import { openDatabaseFile } from "../src/data/database-file.node.ts";
+import { expect, test } from "./app.ts";
+
+test("a setting that can't be stored says so and goes back", async ({ app, host }) => {
+  await app.getByRole("button", { name: "Menu" }).click();
+  const file = path.join(host.dataFolder, "support", "nimbrel.sqlite");
+  const database = openDatabaseFile(file, path.join(host.dataFolder, "temporary"));
+  database.exec("DROP TABLE settings_entries");
+  database.close();
+
+  const images = app.getByRole("switch", { name: "No images" });
+  await images.click();
+  await expect(app.getByRole("alert")).toHaveText(/didn't work/);
+  await expect(images).not.toBeChecked();
+});
