@@ -101,6 +101,7 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   await timed("account", () => accounts.restoreSession());
   AgeGate.instance.followAccount(accounts.currentUser);
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
+  openDownloads(platform, filesDir, settings, engine);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const owner = ownerOf(accounts, database);
   const routes = new RouteStack();

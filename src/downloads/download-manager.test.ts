@@ -413,7 +413,7 @@ for (const [what, end, url, asked] of takeovers) {
       },
     };
     const manager = await downloads.start(t, { begun: begun as BegunDownloads });
-    const known = { id: "1", url: "", fileName: "", contentType: "", headers: [], wifiOnly: false, canResume: true };
+    const known = { id: "1", url: "", fileName: "", contentType: "", headers: [], wifiOnly: false, canWait: true };
     const id = await manager.enqueue(downloads.spec({ begun: known, ...(url && { url }) }));
     await reached(manager, id, "completed");
     assert.equal(await downloads.read("film.mp4"), "0123456789");

@@ -2,6 +2,7 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
 import type { BackgroundWorkers } from "../platform/background-workers.ts";
 import type { BegunDownload, BegunDownloads } from "../platform/engine/begun-downloads.ts";
+import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import type { Files } from "../platform/files.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
@@ -111,7 +112,7 @@ export class DownloadManager extends ChangeNotifier {
       pageUrl: spec.pageUrl ?? null,
       tabId: spec.tabId ?? null,
       kind,
-      hints: { ...spec.hints, ...(begun && { begun: begun.id, canResume: begun.canResume }) },
+      hints: { ...spec.hints, ...(begun && { begun: begun.id, canWait: begun.canWait }) },
       incognito: spec.incognito ?? false,
       sniffed: spec.sniffed ?? false,
       createdAt,
@@ -123,6 +124,11 @@ export class DownloadManager extends ChangeNotifier {
     await this.#changed(task);
     this.#schedule();
     return task.id;
+  }
+
+  /** Has the engine keep what it has begun of a page's download, for `enqueue`. Null when it knows of none. */
+  async keepBegun(request: DownloadRequest): Promise<BegunDownload | null> {
+    return this.#options.begun.keep({ ...request } as DownloadRequest);
   }
 
   async pause(id: string): Promise<void> {
@@ -277,7 +283,7 @@ export class DownloadManager extends ChangeNotifier {
       debugPrint(`downloads of the engine not listed: ${errorText(error)}`);
       return [];
     });
-    for (const { id, url, fileName, contentType, headers, wifiOnly, canResume } of found) {
+    for (const { id, url, fileName, contentType, headers, wifiOnly, canWait } of found) {
       if (known.has(id)) continue;
       const serial = ++this.#lastSerial;
       const createdAt = clock.now();
@@ -289,7 +295,7 @@ export class DownloadManager extends ChangeNotifier {
         filePath: this.#pathOf(sanitizeDownloadFileName(fileName, url)),
         headers: named,
         pageUrl: named.referer ?? null,
-        hints: { begun: id, canResume, ...(contentType && { mimeType: contentType }) },
+        hints: { begun: id, canWait, ...(contentType && { mimeType: contentType }) },
         createdAt,
       });
       task.wifiOnly = wifiOnly;
@@ -472,7 +478,7 @@ export class DownloadManager extends ChangeNotifier {
       await this.#saveNow();
       await begun.take(id, this.#pathOf(`${task.id}.part`));
     }
-    const { begun: _, canResume: __, ...hints } = task.hints;
+    const { begun: _, canWait: __, ...hints } = task.hints;
     task.hints = hints;
     await this.#changed(task);
   }

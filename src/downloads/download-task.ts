@@ -126,7 +126,7 @@ export class DownloadTask {
   }
 
   get canPause(): boolean {
-    return !this.isMoving && (this.begun === null || (this.isRepeatable && this.hints.canResume === true));
+    return !this.isMoving && (this.begun === null || (this.isRepeatable && this.hints.canWait === true));
   }
 
   view(): DownloadTaskView {

@@ -7,6 +7,8 @@ import type { SettingsStore } from "../settings/settings-store.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { enqueueDownload } from "./enqueue-download.ts";
+import { downloadManager } from "./open-downloads.ts";
 
 /** On mobile data, smaller downloads start without a question about it. */
 const LARGE_DOWNLOAD_BYTES = 500 * 1024 * 1024;
@@ -21,7 +23,7 @@ export interface DownloadPromptServices {
 export async function confirmPageDownload(
   services: DownloadPromptServices,
   screen: PromptScreen,
-  { request }: { request: DownloadRequest; tab: BrowserTab },
+  { request, tab }: { request: DownloadRequest; tab: BrowserTab },
 ): Promise<void> {
   const { engine } = services;
   const isMetered = await needsMeteredConfirmation(services, request);
@@ -32,10 +34,12 @@ export async function confirmPageDownload(
   }
   const texts = appLocalizationsOf(screen.context);
   const { fileName } = request;
-  const started = await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
-    debugPrint(`download not started: ${errorText(error)}`);
-    return false;
-  });
+  const started =
+    (await enqueuePageDownload(request, tab, wifiOnly)) ||
+    (await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
+      debugPrint(`download not started: ${errorText(error)}`);
+      return false;
+    }));
   const waits = started && wifiOnly && (await engine.isMeteredNetwork());
   if (!screen.context.mounted) return;
   if (!started) screen.showToast(texts.pick(`无法下载 ${fileName}`, `Couldn't download ${fileName}`), "error");
@@ -46,6 +50,30 @@ export async function confirmPageDownload(
     );
     screen.showToast(text, "normal");
   } else screen.showToast(texts.pick(`已开始下载 ${fileName}`, `Downloading ${fileName}`), "normal");
+}
+
+/**
+ * Adds a page's download to the app's own ones, with what the engine has loaded of it: asking for it a second time might
+ * give something else, or nothing. False when the engine has to load it.
+ */
+async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wifiOnly: boolean): Promise<boolean> {
+  const { url, fileName, userAgent, mimeType, contentLength } = request;
+  try {
+    const begun = (await (await downloadManager())?.keepBegun(request)) ?? null;
+    if (!begun) return false;
+    const id = await enqueueDownload(fileName, tab.incognito ? "incognito" : "", url, {
+      begun,
+      wifiOnly,
+      referer: tab.state.value.url || null,
+      headers: { ...(userAgent && { "user-agent": userAgent }), ...Object.fromEntries(begun.headers) },
+      hints: mimeType ? { mimeType } : {},
+      size: contentLength >= 1 ? contentLength : null,
+    });
+    return id !== null;
+  } catch (error) {
+    debugPrint(`download not taken over: ${errorText(error)}`);
+    return false;
+  }
 }
 
 /** Whether the download is to wait for Wi-Fi; undefined when it isn't wanted. */

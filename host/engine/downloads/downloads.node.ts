@@ -183,7 +183,7 @@ export class Downloads {
 
   async #keep(request: DownloadRequest): Promise<BegunDownload | null> {
     const announced = this.#take(request);
-    if (!announced?.chromium) return null;
+    if (!announced) return null;
     const { fileName, mimeType: contentType } = request;
     return this.#kept.add({ ...announced.download, fileName, contentType }, announced.chromium);
   }

@@ -210,8 +210,8 @@ test("a download that isn't wanted leaves nothing behind, before its start and a
 test("the app's own downloads take over what was begun, without a second request", async () => {
   await tab.run("document.forms[0].submit(); 0");
   const [, request] = await app.next("onDownloadRequested");
-  const { id, canResume } = (await app.begun.keep({ ...request } as DownloadRequest))!;
-  assert.equal(canResume, false, "another request gives something else");
+  const { id, canWait } = (await app.begun.keep({ ...request } as DownloadRequest))!;
+  assert.equal(canWait, false, "another request gives something else");
   while ((await app.begun.follow(id))?.end !== "whole");
   const file = path.join(engine.downloads, "sent.part");
   await assert.rejects(app.begun.take(id, path.join(engine.downloads, "../elsewhere")), { code: "denied" });
@@ -231,9 +231,9 @@ test("what was begun, for the app or by the engine alone, waits over a restart u
   app = engine.openApp();
   const begun = await app.begun.list();
   assert.deepEqual(begun.map(({ fileName }) => fileName).sort(), ["../notes.bin", "nötes.bin"]);
-  for (const { id, canResume } of begun) {
+  for (const { id, canWait } of begun) {
     assert.deepEqual(await app.begun.follow(id), { received: 4, total: null, end: "part", validator: '"1"' });
-    assert.equal(canResume, true);
+    assert.equal(canWait, true);
     await app.begun.take(id, path.join(engine.downloads, id));
     assert.equal(await finished(id), "0123");
   }

@@ -29,15 +29,15 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
     const kept = { ...download, isKept: true };
     this.#kept.set(download.id, { download: kept, chromium });
     if (!download.incognito) await this.#folder.remember(kept);
-    return begun(kept);
+    return begun(kept, chromium);
   }
 
   /** Those of which there is something. */
   async all(): Promise<BegunDownload[]> {
     const found = await Promise.all(
-      [...this.#kept.values()].map(async ({ download }) => {
+      [...this.#kept.values()].map(async ({ download, chromium }) => {
         const { received, end } = (await this.#progress(download.id))!;
-        return received > 0 || end === null ? begun(download) : null;
+        return received > 0 || end === null ? begun(download, chromium) : null;
       }),
     );
     return found.filter((one) => one !== null);
@@ -111,9 +111,10 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
   }
 }
 
-function begun({ id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator }: UnfinishedDownload) {
-  const canResume = isRepeatable && validator !== null;
-  return { id, url, fileName, contentType, headers, wifiOnly, canResume } satisfies BegunDownload;
+function begun(download: UnfinishedDownload, chromium: ChromiumDownload | null): BegunDownload {
+  const { id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator } = download;
+  const canWait = isRepeatable && (validator !== null || !chromium);
+  return { id, url, fileName, contentType, headers, wifiOnly, canWait };
 }
 
 async function sizeOf(file: string): Promise<number | null> {

@@ -11,8 +11,8 @@ export interface BegunDownload {
   readonly contentType: string;
   readonly headers: HttpHeaders;
   readonly wifiOnly: boolean;
-  /** Whether the address gives the missing rest of a part. */
-  readonly canResume: boolean;
+  /** Whether it may be stopped now and go on later: what is missing then comes from its address. */
+  readonly canWait: boolean;
 }
 
 export interface BegunProgress {
@@ -32,7 +32,7 @@ export interface BegunProgress {
  * begun goes with the run of the app.
  */
 export interface BegunDownloads {
-  /** Keeps an announced download; null when nothing of it was begun, so that its address gives it. */
+  /** Keeps an announced download; null when the engine knows of none. */
   keep(request: DownloadRequest): Promise<BegunDownload | null>;
   /** Everything that waits to be taken, with what the engine had begun on its own. */
   list(): Promise<BegunDownload[]>;

@@ -1,0 +1,68 @@
+import { fileInDir } from "../base/file-in-dir.ts";
+import { watchNetwork } from "../platform/app-shell.ts";
+import { openBegunDownloads } from "../platform/engine/begun-downloads.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
+import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { systemClock } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { DownloadManager, type DownloadNetwork } from "./download-manager.ts";
+
+let opening: Promise<DownloadManager | null> = Promise.resolve(null);
+
+/** The downloads of the app, once their list has been read; null where there can't be any. */
+export function downloadManager(): Promise<DownloadManager | null> {
+  return opening;
+}
+
+/** Opens the downloads in the app's files directory: once, when the app starts. Nothing has to wait for it. */
+export function openDownloads(
+  platform: Platform,
+  filesDir: string | null,
+  settings: Pick<SettingsStore, "downloadConcurrency">,
+  engine: EngineHost,
+): void {
+  opening = filesDir === null ? Promise.resolve(null) : open(platform, filesDir, settings, engine);
+}
+
+async function open(
+  { files, workers, messenger }: Platform,
+  filesDir: string,
+  settings: Pick<SettingsStore, "downloadConcurrency">,
+  engine: EngineHost,
+): Promise<DownloadManager | null> {
+  const manager = new DownloadManager({
+    ...{ files, workers, clock: systemClock, lifecycle: appLifecycle },
+    directory: fileInDir(filesDir, "downloads/state"),
+    begun: openBegunDownloads(messenger),
+    network: networkOf(engine),
+  });
+  try {
+    manager.setConcurrency(settings.downloadConcurrency);
+    await manager.restore();
+  } catch (error) {
+    debugPrint(`downloads open failed: ${errorText(error)}`);
+    await manager.shutdown().catch(() => {});
+    return null;
+  }
+  const onNetworkChanged = () => void manager.onNetworkChanged();
+  void watchNetwork(onNetworkChanged);
+  engine.onlineNotifier.subscribe(onNetworkChanged);
+  appLifecycle.onDetach(() => manager.shutdown());
+  return manager;
+}
+
+function networkOf(engine: EngineHost): DownloadNetwork {
+  return {
+    openSource: ({ url, headers, keyHeaders, incognito }) =>
+      engine.createMediaUrlForPartition(
+        incognito ? "incognito" : "",
+        url,
+        new Map(Object.entries({ ...headers, ...keyHeaders })),
+      ),
+    closeSource: (address) => engine.api.revokeMediaUrl(address),
+    isMetered: () => engine.isMeteredNetwork(),
+    isOnline: () => engine.onlineNotifier.value,
+  };
+}
