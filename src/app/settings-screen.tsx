@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from "react";
+import { APP_VERSION } from "../base/app-version.ts";
 import type { UiLanguage } from "../base/language-tags.ts";
 import { appLocale, type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
@@ -24,8 +25,6 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { clearableKindsText, showClearDataSheet } from "./clear-data-dialog.tsx";
 import styles from "./settings-screen.module.css";
-
-const APP_VERSION = "0.6.3";
 
 /** Opens the settings. */
 export function openSettingsPage(

@@ -84,6 +84,11 @@ export class NimbrelPagesLocalizations extends ThreeLanguages {
     return this.pick(`${seconds} 秒后重发`, `${seconds} 秒後重發`, `Resend in ${seconds}s`);
   }
 
+  /** Names a button that can't be pressed yet. */
+  availableIn(seconds: number): string {
+    return this.pick(`${seconds} 秒后可用`, `${seconds} 秒後可用`, `Available in ${seconds}s`);
+  }
+
   deleteDownloadsConfirm(count: number, size: string): string {
     return this.pick(
       `${count} 个文件, 共 ${size}, 会从设备上删掉, 下载记录也一并移除, 无法恢复。`,

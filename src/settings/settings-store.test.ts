@@ -3,7 +3,7 @@ import { beforeEach, test } from "node:test";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { parseBrandPack } from "../brand/brand-pack-reader.ts";
 import { SettingsStore } from "./settings-store.ts";
-import { registerSyncedSettingKeys, type SyncedSetting } from "./synced-settings.ts";
+import { registerSyncedSettingKeys, type SettingsSyncKey } from "./synced-settings.ts";
 
 class MapTable {
   readonly rows: Map<string, string>;
@@ -34,10 +34,10 @@ async function openStore(rows: Record<string, string> = {}) {
   const table = new MapTable(rows);
   const store = await SettingsStore.load(table);
   const synced: string[] = [];
-  const registered = new Map<string, SyncedSetting>();
+  const registered = new Map<string, SettingsSyncKey>();
   registerSyncedSettingKeys(store, {
-    onSettingChanged: (key) => synced.push(key),
-    register: (setting) => registered.set(setting.key, setting),
+    onSettingChanged: (name) => synced.push(name),
+    register: (key) => registered.set(key.name, key),
   });
   return { store, table, synced, registered };
 }

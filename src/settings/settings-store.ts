@@ -14,12 +14,12 @@ const webDarkModes: readonly WebDarkMode[] = ["off", "on", "system"];
 export const textZooms: readonly number[] = [100, 125, 150];
 
 /** The names under which settings follow the signed-in account. */
-export type SyncedSettingKey =
+export type SettingsSyncName =
   "locale" | "appearance" | "search.custom_engines" | "search.hidden_engines" | "search.engine_order";
 
 /** The sync of settings with the account, as the store sees it. */
 export interface SettingsSync {
-  onSettingChanged(key: SyncedSettingKey): void;
+  onSettingChanged(name: SettingsSyncName): void;
 }
 
 /** What the store tells the sync of open tabs. */

@@ -5,11 +5,11 @@ import {
   parseCustomEngines,
   parseEngineIdList,
 } from "./search-engine-storage.ts";
-import type { SettingsStore, SettingsSync, SyncedSettingKey, ThemeMode } from "./settings-store.ts";
+import type { SettingsStore, SettingsSync, SettingsSyncName, ThemeMode } from "./settings-store.ts";
 
 /** How one setting travels with the account: JSON values, not the texts of the settings table. */
-export interface SyncedSetting {
-  readonly key: SyncedSettingKey;
+export interface SettingsSyncKey {
+  readonly name: SettingsSyncName;
   read(): unknown;
   /** Takes a value from the account; one of the wrong shape changes as little as it can. */
   write(value: unknown): Promise<void>;
@@ -20,21 +20,21 @@ export interface SyncedSetting {
 /** Lets the settings follow the signed-in account from now on. */
 export function registerSyncedSettingKeys(
   store: SettingsStore,
-  service: SettingsSync & { register(setting: SyncedSetting): void },
+  service: SettingsSync & { register(key: SettingsSyncKey): void },
 ): void {
   store.attachSettingsSync(service);
-  for (const setting of syncedSettings(store)) service.register(setting);
+  for (const key of syncedSettings(store)) service.register(key);
 }
 
-function syncedSettings(store: SettingsStore): readonly SyncedSetting[] {
+function syncedSettings(store: SettingsStore): readonly SettingsSyncKey[] {
   return [
     {
-      key: "locale",
+      name: "locale",
       read: () => store.uiLanguage ?? "",
       write: (value) => store.applyLanguage(typeof value === "string" && value !== "" ? value : null),
     },
     {
-      key: "appearance",
+      name: "appearance",
       read: () => {
         const skin = resolveSkinId(store.skin);
         return { theme: store.themeMode, skin, style: skinStyleFor(skin) };
@@ -47,7 +47,7 @@ function syncedSettings(store: SettingsStore): readonly SyncedSetting[] {
       },
     },
     {
-      key: "search.custom_engines",
+      name: "search.custom_engines",
       read: () => customEnginesJson(store.searchConfig.customEngines),
       write: (value) =>
         store.applySearchConfig(store.searchConfig.copyWith({ customEngines: parseCustomEngines(value) })),
@@ -55,12 +55,12 @@ function syncedSettings(store: SettingsStore): readonly SyncedSetting[] {
         customEnginesJson(mergeCustomEngineLists(parseCustomEngines(local), parseCustomEngines(server))),
     },
     {
-      key: "search.hidden_engines",
+      name: "search.hidden_engines",
       read: () => store.searchConfig.hiddenIds,
       write: (value) => store.applySearchConfig(store.searchConfig.copyWith({ hiddenIds: parseEngineIdList(value) })),
     },
     {
-      key: "search.engine_order",
+      name: "search.engine_order",
       read: () => store.searchConfig.order,
       write: (value) => store.applySearchConfig(store.searchConfig.copyWith({ order: parseEngineIdList(value) })),
     },

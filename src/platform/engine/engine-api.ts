@@ -1,7 +1,7 @@
 import type { Messenger } from "../messenger.ts";
 import { type EngineMethods, engineClient } from "./engine-channels.ts";
 import { DownloadRequest, EngineCapabilities } from "./engine-messages.ts";
-import { recordOf } from "./engine-record.ts";
+import { recordType } from "./engine-record.ts";
 import { bool, bytes, id, integer, none, optional, text, textMap } from "./engine-values.ts";
 
 /** The calls to the page engine as a whole. */
@@ -50,15 +50,15 @@ export interface EngineApi {
 
 export const engineApiMethods: EngineMethods<EngineApi> = {
   isOnline: { args: [], result: bool },
-  capabilities: { args: [], result: recordOf(EngineCapabilities) },
+  capabilities: { args: [], result: recordType(EngineCapabilities) },
   createTab: { args: [optional(text), bool], result: id },
   closeTab: { args: [id], result: none },
   showTab: { args: [optional(id)], result: none },
   setAppVisible: { args: [bool], result: none },
   captureThumbnail: { args: [id, integer], result: optional(bytes) },
   setBackgroundColor: { args: [integer], result: none },
-  startDownload: { args: [recordOf(DownloadRequest), bool], result: bool },
-  cancelDownload: { args: [recordOf(DownloadRequest)], result: none },
+  startDownload: { args: [recordType(DownloadRequest), bool], result: bool },
+  cancelDownload: { args: [recordType(DownloadRequest)], result: none },
   isMeteredNetwork: { args: [], result: bool },
   createMediaUrl: { args: [id, text, optional(textMap)], result: optional(text) },
   createMediaUrlForPartition: { args: [text, text, optional(textMap)], result: optional(text) },

@@ -9,7 +9,7 @@ import {
   SniffFrame,
   WebPermission,
 } from "./engine-messages.ts";
-import { recordOf } from "./engine-record.ts";
+import { recordType } from "./engine-record.ts";
 import { bool, bytes, id, integer, none, optional, text } from "./engine-values.ts";
 
 /** What the engine reports as a whole; most events name the tab that they concern. */
@@ -40,13 +40,13 @@ export const engineEventMethods: EngineMethods<EngineEvents> = {
   onTabCrashed: { args: [id], result: none },
   onTabClosed: { args: [id], result: none },
   onFingerprintBatch: { args: [text], result: none },
-  onDownloadRequested: { args: [id, recordOf(DownloadRequest)], result: none },
-  onJsDialog: { args: [id, recordOf(JsDialog)], result: recordOf(JsDialogResult) },
+  onDownloadRequested: { args: [id, recordType(DownloadRequest)], result: none },
+  onJsDialog: { args: [id, recordType(JsDialog)], result: recordType(JsDialogResult) },
   onPermissionRequest: { args: [id, text, WebPermission], result: bool },
   onFullscreenChanged: { args: [id, bool], result: none },
-  onResourceReport: { args: [id, recordOf(ResourceReport)], result: none },
-  onSniffFrame: { args: [id, recordOf(SniffFrame)], result: none },
-  onSniffBody: { args: [id, recordOf(SniffBody)], result: none },
+  onResourceReport: { args: [id, recordType(ResourceReport)], result: none },
+  onSniffFrame: { args: [id, recordType(SniffFrame)], result: none },
+  onSniffBody: { args: [id, recordType(SniffBody)], result: none },
   onFindResult: { args: [id, integer, integer, bool], result: none },
   onNetworkChanged: { args: [bool], result: none },
   onMediaRangeRequested: { args: [text, integer], result: none },
@@ -63,7 +63,7 @@ export interface TabEvents {
 }
 
 export const tabEventMethods: EngineMethods<TabEvents> = {
-  onStateChanged: { args: [recordOf(NavigationState)], result: none },
+  onStateChanged: { args: [recordType(NavigationState)], result: none },
   onLoadError: { args: [text, integer], result: none },
   onPageLoaded: { args: [text], result: none },
   onHostBridgeCall: { args: [text, text, optional(text), text], result: none },

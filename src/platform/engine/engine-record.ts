@@ -74,7 +74,7 @@ export function engineRecord<const F extends EngineFields>(name: string, fields:
 }
 
 /** The wire type of a whole record: as an argument or a result. */
-export function recordOf<T extends EngineRecord>(recordClass: abstract new (...args: never[]) => T): EngineType<T> {
+export function recordType<T extends EngineRecord>(recordClass: abstract new (...args: never[]) => T): EngineType<T> {
   return {
     read(wire) {
       if (!(wire instanceof recordClass)) throw new EngineTypeError(`a ${recordClass.name} expected`);
