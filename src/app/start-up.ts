@@ -12,6 +12,7 @@ import { AppServices, installAppServices } from "../data/app-services.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
+import { openDownloads } from "../downloads/open-downloads.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
