@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NListTile } from "../content/list-tile.tsx";
 import { glyphs } from "../glyphs.ts";
@@ -7,6 +7,7 @@ import { type PressAction, runAction } from "../press.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "./anchored-menu.tsx";
 import { showBottomSheet } from "./bottom-sheet.tsx";
 import styles from "./choice-sheet.module.css";
+import { NOptionSheet } from "./option-sheet.tsx";
 import { prefersFloatingSheets } from "./sheet-theme.ts";
 
 interface ChoiceOptions<T> {
@@ -53,31 +54,13 @@ export async function showChoiceSheet<T>(
       (close) => (
         <div className={styles.sheet}>
           <h2 className={styles.title}>{title}</h2>
-          <div
-            ref={showChecked}
-            className={styles.options}
-            role="radiogroup"
-            aria-label={title}
-            onKeyDown={moveThroughOptions}
-          >
-            {options.map((option) => {
-              const [value, label] = option;
-              return (
-                <NListTile
-                  key={options.indexOf(option)}
-                  title={label}
-                  titleMaxLines={1}
-                  leading={leadingBuilder?.(value)}
-                  trailing={
-                    Object.is(value, current) && <NIcon glyph={glyphs.check} size={24} className={styles.check} />
-                  }
-                  role="radio"
-                  aria-checked={Object.is(value, current)}
-                  onTap={() => close({ value })}
-                />
-              );
-            })}
-          </div>
+          <NOptionSheet
+            options={options}
+            selected={current}
+            onSelected={(value) => close({ value })}
+            label={title}
+            leadingBuilder={leadingBuilder}
+          />
           {extra && (
             <div className={styles.extra}>
               <NListTile
@@ -94,21 +77,4 @@ export async function showChoiceSheet<T>(
   }
   if (chosen === "extra" && onExtra) runAction(onExtra);
   return typeof chosen === "object" ? chosen.value : undefined;
-}
-
-/** The current value may stand below what fits on the sheet. */
-function showChecked(list: HTMLElement | null): void {
-  const checked = list?.querySelector("[aria-checked=true]");
-  if (!list || !checked) return;
-  // Only the list may scroll: the sheet is still on its way.
-  list.scrollTop = checked.getBoundingClientRect().bottom - list.getBoundingClientRect().top - list.clientHeight / 2;
-}
-
-function moveThroughOptions(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (step === undefined) return;
-  event.preventDefault();
-  const options = [...event.currentTarget.querySelectorAll<HTMLElement>("[role=radio]")];
-  const next = options.indexOf(event.target as HTMLElement) + step;
-  options.at(next % options.length)?.focus();
 }
