@@ -57,17 +57,19 @@ test("back leads through the page's history and home, and asks before it leaves 
   site,
 }) => {
   await host.recordShell("moveToBackground", { result: null });
-  await type(app, site.page("/start", `<a href="${page(site, "next")}" style="position: fixed; inset: 0">Next</a>`));
-  const back = app.getByRole("button", { name: "Back", exact: true });
+  const next = page(site, "next").replace("127.0.0.1", "localhost");
+  await type(app, site.page("/start", `<a href="${next}" style="position: fixed; inset: 0">Next</a>`));
   await expect(async () => {
     await pageViewOf(app).tap();
     expect(site.requests).toContain("/next");
   }).toPass();
-  await expect(back).toBeEnabled();
+  await expect(app.getByRole("button", { name: "Address bar: localhost" })).toBeVisible();
   await goBack(app);
-  await expect(back).toBeDisabled();
-  await goBack(app);
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+  const back = app.getByRole("button", { name: "Back", exact: true });
+  await back.tap();
   await expect(searchButton(app)).toBeVisible();
+  await expect(back).toBeDisabled();
 
   await host.takeShellCalls();
   await goBack(app);

@@ -39,7 +39,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
     open,
   );
   return (
-    <NPageBackdrop>
+    <NPageBackdrop quiet={current?.incognito}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: nobody presses the list itself. */}
       <div
         className={styles.list}

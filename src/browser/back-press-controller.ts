@@ -12,15 +12,18 @@ export type BackAction =
   | "hintExit"
   | "exit";
 
-export interface BackSituation {
-  readonly fullscreen: boolean;
-  readonly editing: boolean;
-  readonly switcherOpen: boolean;
-  readonly findOpen: boolean;
+export interface TabSituation {
   readonly hasTab: boolean;
   readonly canGoBack: boolean;
   readonly hasOpener: boolean;
   readonly showsNewTabPage: boolean;
+}
+
+export interface BackSituation extends TabSituation {
+  readonly fullscreen: boolean;
+  readonly editing: boolean;
+  readonly switcherOpen: boolean;
+  readonly findOpen: boolean;
 }
 
 const EXIT_WINDOW_MS = 4_000;
@@ -51,8 +54,13 @@ function stepBack(situation: BackSituation): BackAction | null {
   if (situation.editing) return "endEditing";
   if (situation.switcherOpen) return "closeSwitcher";
   if (situation.findOpen) return "closeFind";
-  if (!situation.hasTab) return null;
-  if (situation.canGoBack) return "goBack";
-  if (situation.hasOpener) return "closeToOpener";
-  return situation.showsNewTabPage ? null : "goHome";
+  return wayBack(situation);
+}
+
+/** Where "back" leads from a tab; null when there is no way back inside the browser. */
+export function wayBack({ hasTab, canGoBack, hasOpener, showsNewTabPage }: TabSituation): BackAction | null {
+  if (!hasTab) return null;
+  if (canGoBack) return "goBack";
+  if (hasOpener) return "closeToOpener";
+  return showsNewTabPage ? null : "goHome";
 }

@@ -31,7 +31,7 @@ import { type Clock, delay } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { BackPressController } from "./back-press-controller.ts";
+import { BackPressController, type TabSituation, wayBack } from "./back-press-controller.ts";
 import { searchQueryOf } from "./search-query.ts";
 import { showPage } from "./show-page.ts";
 
@@ -173,6 +173,21 @@ export class BrowserPageState implements BrowserPageLink {
     this.tabs.dispose();
   }
 
+  /** Whether the system's back button would lead from the current tab to somewhere else in the browser. */
+  get hasWayBack(): boolean {
+    return wayBack(this.#tabSituation) !== null;
+  }
+
+  get #tabSituation(): TabSituation {
+    const tab = this.tabs.current;
+    return {
+      hasTab: tab !== null,
+      canGoBack: tab?.state.value.canGoBack ?? false,
+      hasOpener: tab !== null && this.tabs.openerOf(tab) !== null,
+      showsNewTabPage: tab !== null && this.tabs.isShowingNewTabPage(tab),
+    };
+  }
+
   /** Handles one press of the system's back button. */
   async onBackPressed(): Promise<void> {
     const tab = this.tabs.current;
@@ -181,10 +196,7 @@ export class BrowserPageState implements BrowserPageLink {
       editing: this.editing.value !== null,
       switcherOpen: this.switcherOpen.value,
       findOpen: this.find.value !== null,
-      hasTab: tab !== null,
-      canGoBack: tab?.state.value.canGoBack ?? false,
-      hasOpener: tab !== null && this.tabs.openerOf(tab) !== null,
-      showsNewTabPage: tab !== null && this.tabs.isShowingNewTabPage(tab),
+      ...this.#tabSituation,
     });
     switch (action) {
       case "exitFullscreen":

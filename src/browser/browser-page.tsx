@@ -1,11 +1,11 @@
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { runAction } from "../kit/press.tsx";
-import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import { PageView } from "../tabs/page-view.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
+import type { UiContext } from "../toolkit/ui-context.ts";
 import { TickerMode, useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
 import { AddressBarSuggestions } from "./address-overlay.tsx";
@@ -16,6 +16,7 @@ import { FindInPageBar } from "./find-in-page-bar.tsx";
 import { PageErrorOverlay } from "./page-error-overlay.tsx";
 import { usePagePrompts } from "./page-prompts.tsx";
 import { PageScreen } from "./page-screen.tsx";
+import { PrivateArea } from "./private-area.tsx";
 import { TabContent } from "./tab-content.tsx";
 import { TabSwitcher } from "./tab-switcher.tsx";
 import { BrowserToolbar } from "./toolbar.tsx";
@@ -24,12 +25,30 @@ import { useCurrentPage } from "./use-current-page.tsx";
 
 /** The app's main screen: the web, with what it takes to get around in it. */
 export function BrowserPage({ services }: { services: BrowserPageServices }) {
+  const place = useRef<UiContext | null>(null);
+  const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => place.current!)));
+  const isIncognito = useSelected(page.tabs, ({ current }) => current?.incognito ?? false);
+  const switcherOpen = useValue(page.switcherOpen);
+  return (
+    <PopScope canPop={false} onPop={() => runAction(() => page.onBackPressed())}>
+      <PrivateArea incognito={isIncognito}>
+        <OpenPage page={page} place={place} />
+      </PrivateArea>
+      <Appearing shown={switcherOpen} className={styles.switcher}>
+        <TrackedPage pageName="tabs">
+          <TabSwitcher page={page} />
+        </TrackedPage>
+      </Appearing>
+    </PopScope>
+  );
+}
+
+/** All but the tab switcher. What it opens looks like itself, so its own place is the one that the page works with. */
+function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<UiContext | null> }) {
   const context = useUiContext();
-  const latest = useRef(context);
   useLayoutEffect(() => {
-    latest.current = context;
+    place.current = context;
   });
-  const page = useOwned(() => new BrowserPageState(services, new PageScreen(() => latest.current)));
   useEffect(() => page.start(), [page]);
   useWindowFullscreen(page);
   useEscapeKey(page);
@@ -41,29 +60,20 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   const isFinding = useSelected(page.find, ({ value }) => value !== null);
   const switcherOpen = useValue(page.switcherOpen);
   return (
-    <PopScope canPop={false} onPop={() => runAction(() => page.onBackPressed())}>
-      <NBackdropScaffold>
-        <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
-          {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} />)}
-          <div className={styles.middle}>
-            <div className={styles.content} inert={isEditing}>
-              <TickerMode enabled={!isEditing && !switcherOpen}>
-                <CurrentPageView page={page} />
-                <TabContent page={page} />
-                <PageErrorOverlay page={page} />
-              </TickerMode>
-            </div>
-            {isEditing && <AddressBarSuggestions page={page} />}
-          </div>
-          {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
+    <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
+      {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} />)}
+      <div className={styles.middle}>
+        <div className={styles.content} inert={isEditing}>
+          <TickerMode enabled={!isEditing && !switcherOpen}>
+            <CurrentPageView page={page} />
+            <TabContent page={page} />
+            <PageErrorOverlay page={page} />
+          </TickerMode>
         </div>
-        <Appearing shown={switcherOpen} className={styles.switcher}>
-          <TrackedPage pageName="tabs">
-            <TabSwitcher page={page} />
-          </TrackedPage>
-        </Appearing>
-      </NBackdropScaffold>
-    </PopScope>
+        {isEditing && <AddressBarSuggestions page={page} />}
+      </div>
+      {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
+    </div>
   );
 }
 

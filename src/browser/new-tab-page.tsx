@@ -27,7 +27,7 @@ import styles from "./new-tab-page.module.css";
 /** What a tab without a page shows: who the browser is, where to type, and the person's own sites. */
 export function NewTabPage({ page, incognito }: { page: BrowserPageState; incognito: boolean }) {
   return (
-    <NPageBackdrop>
+    <NPageBackdrop quiet={incognito}>
       <div className={styles.scroll}>
         <main className={styles.page}>
           {incognito ? <IncognitoHeader /> : <BrandHeader />}

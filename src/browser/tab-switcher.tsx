@@ -8,20 +8,16 @@ import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
 import { NNoticePanel } from "../kit/shells/notice-panel.tsx";
-import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { TabManager } from "../tabs/tab-manager.ts";
-import { darkThemeFor } from "../theme/app-theme.ts";
-import { NAppearance } from "../theme/appearance.ts";
-import { ThemedArea } from "../theme/theme-provider.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
+import { PrivateArea } from "./private-area.tsx";
 import { TabGrid } from "./tab-grid.tsx";
 import styles from "./tab-switcher.module.css";
 import { TabSwitcherActions } from "./tab-switcher-actions.tsx";
@@ -29,17 +25,11 @@ import { displayTitle } from "./tab-title.ts";
 
 /** All open tabs, over the whole browser page: to look through, to change and to tidy up. */
 export function TabSwitcher({ page }: { page: BrowserPageState }) {
-  const theme = useTheme();
   const [showsIncognito, setShowsIncognito] = useState(() => page.tabs.current?.incognito ?? false);
   return (
-    <ThemedArea
-      className={styles.switcher}
-      theme={showsIncognito ? darkThemeFor(NAppearance.ofBrand(BrandPack.current), theme.family) : theme}
-    >
-      <NBackdropScaffold quiet={showsIncognito}>
-        <SwitcherPanel page={page} showsIncognito={showsIncognito} onKindChosen={setShowsIncognito} />
-      </NBackdropScaffold>
-    </ThemedArea>
+    <PrivateArea incognito={showsIncognito}>
+      <SwitcherPanel page={page} showsIncognito={showsIncognito} onKindChosen={setShowsIncognito} />
+    </PrivateArea>
   );
 }
 

@@ -16,6 +16,7 @@ import { useCurrentPage } from "./use-current-page.tsx";
 export function BrowserToolbar({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   const { tab, state } = useCurrentPage(page);
+  const hasWayBack = useSelected(page.tabs, () => page.hasWayBack);
   return (
     <NBottomBar>
       <NBarSurface>
@@ -23,7 +24,7 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
           <NToolbarButton
             icon={glyphs.arrowLeft}
             label={texts.pick("后退", "Back")}
-            onPressed={tab && state.canGoBack ? () => tab.goBack() : null}
+            onPressed={hasWayBack ? () => page.onBackPressed() : null}
           />
           <NToolbarButton
             icon={glyphs.arrowRight}

@@ -1,11 +1,14 @@
 import { useEffect, useState } from "react";
 import { NativePageView } from "../platform/engine/view/native-page-view.tsx";
+import { ThemeOfPlace } from "../theme/theme-provider.tsx";
 import { logFailure } from "../toolkit/error-reporter.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { BrowserTab } from "./browser-tab.ts";
 import { EngineHost } from "./engine-host.ts";
 
 /** Shows the page of a tab, or nothing; it fills its parent. */
 export function PageView({ tab }: { tab: BrowserTab | null }) {
+  const context = useUiContext();
   const [created, setCreated] = useState(false);
 
   // The engine draws into one view and must be told whose page it shall hold, but not before the view exists.
@@ -13,5 +16,10 @@ export function PageView({ tab }: { tab: BrowserTab | null }) {
     if (created) logFailure(EngineHost.instance.showTab(tab), "show tab failed: ");
   }, [created, tab]);
 
-  return <NativePageView onCreated={() => setCreated(true)} />;
+  return (
+    <NativePageView
+      onCreated={() => setCreated(true)}
+      dress={(content) => <ThemeOfPlace context={context}>{content}</ThemeOfPlace>}
+    />
+  );
 }

@@ -9,7 +9,7 @@ import {
 } from "react";
 import type { LinearGradient } from "../base/gradient.ts";
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
-import { Provide } from "../toolkit/ui-context.tsx";
+import { Provide, useProvided } from "../toolkit/ui-context.tsx";
 import { type AppTheme, lerpTheme, ThemeKey } from "./app-theme.ts";
 import { cssGradient, cssGradientForAnyBox } from "./gradients.ts";
 import { reducedMotion } from "./motion.ts";
@@ -74,16 +74,22 @@ function applyVariables(theme: AppTheme): void {
 /** The theme of the area around a component; null where the app's own holds. */
 const AreaThemeKey = contextKey<AppTheme | null>("area theme", () => null);
 
-/** Gives a part of the screen a theme of its own. Without a class it takes no part in the layout. */
-export function ThemedArea(props: { theme: AppTheme; className?: string | undefined; children: ReactNode }) {
+/**
+ * Gives a part of the screen a theme of its own, or with null that of its surroundings. Without a class it takes no
+ * part in the layout.
+ */
+export function ThemedArea(props: { theme: AppTheme | null; className?: string | undefined; children: ReactNode }) {
   const { theme, className, children } = props;
+  const around = useProvided(ThemeKey);
+  const areaAround = useProvided(AreaThemeKey);
   const style = useMemo(() => {
     const display = className === undefined ? "contents" : undefined;
-    return { ...Object.fromEntries(themeVariables(theme)), colorScheme: theme.brightness, display } as CSSProperties;
+    const own = theme && { ...Object.fromEntries(themeVariables(theme)), colorScheme: theme.brightness };
+    return { ...own, display } as CSSProperties;
   }, [theme, className]);
   return (
-    <Provide of={AreaThemeKey} value={theme}>
-      <Provide of={ThemeKey} value={theme}>
+    <Provide of={AreaThemeKey} value={theme ?? areaAround}>
+      <Provide of={ThemeKey} value={theme ?? around}>
         <div className={className} style={style}>
           {children}
         </div>

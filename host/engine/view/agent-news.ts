@@ -24,7 +24,6 @@ export type AgentNews =
   | { type: "menu"; menu: PageMenu }
   /** What a finger has selected; null when there is nothing to show. */
   | { type: "selection"; selection: PageSelection | null }
-  | { type: "complaint"; text: string }
   | { type: "cursor"; cursor: string; title: string }
   /** The clipboard has other contents. */
   | { type: "copied" }
@@ -66,7 +65,6 @@ const shapes: Record<AgentNews["type"], object> = {
   selection: {
     selection: new OrNull({ start: edge, end: edge, place: { x: 0, y: 0 }, hasText: false, editable: false }),
   },
-  complaint: { text: "" },
   cursor: { cursor: "", title: "" },
   copied: {},
   leave: { backwards: false },

@@ -261,9 +261,6 @@ export class PageView {
       case "closed":
         this.#withdraw((kind) => kind !== "files" && kind !== "menu");
         break;
-      case "complaint":
-        this.#askPerson({ kind: "complaint", text: news.text }, () => {});
-        break;
       case "menu":
         this.#askPerson(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu, place));
         break;

@@ -27,14 +27,30 @@ export function startDomAgent(tellHost: (news: string) => void) {
 
   function editableRoot(element: Element | null): HTMLElement | null {
     if (document.designMode === "on") return document.body;
-    if (!(element instanceof HTMLElement) || !element.isContentEditable) return null;
+    if (!(element instanceof HTMLElement)) return null;
+    // Such an editor draws its text itself, and takes what is typed without being editable.
+    if ((element as HTMLElement & { editContext?: unknown }).editContext) return element;
+    if (!element.isContentEditable) return null;
     let root = element;
     while (root.parentElement?.isContentEditable) root = root.parentElement;
     return root;
   }
 
+  /** A label may surround its field: what can be chosen or was typed there is no part of its text. */
+  function textOfLabel(label: HTMLLabelElement): string {
+    const texts = document.createTreeWalker(label, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
+      node instanceof Element && node.matches("select, datalist, textarea, script, style")
+        ? NodeFilter.FILTER_REJECT
+        : NodeFilter.FILTER_ACCEPT,
+    );
+    let text = "";
+    while (texts.nextNode()) if (texts.currentNode instanceof Text) text += texts.currentNode.data;
+    return text.replace(/\s+/g, " ");
+  }
+
   function labelOf(element: Element): string {
-    const named = element.getAttribute("aria-label") ?? (element as HTMLInputElement).labels?.[0]?.textContent;
+    const label = (element as HTMLInputElement).labels?.[0];
+    const named = element.getAttribute("aria-label") ?? (label && textOfLabel(label));
     return (named ?? element.getAttribute("placeholder") ?? element.getAttribute("title") ?? "").trim().slice(0, 200);
   }
 

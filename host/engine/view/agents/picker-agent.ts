@@ -176,16 +176,5 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
   addEventListener("click", () => after(lookForPicker), true);
   addEventListener("keydown", () => after(lookForPicker), true);
 
-  addEventListener(
-    "invalid",
-    (event) =>
-      after(() => {
-        const field = originOf(event) ?? event.target;
-        if (!event.isTrusted || event.defaultPrevented || focusedElement() !== field) return;
-        tell({ type: "complaint", text: (field as HTMLInputElement).validationMessage.slice(0, 500) });
-      }),
-    true,
-  );
-
   return { answered, aimAt, choose, setValue, dismiss };
 }

@@ -16,7 +16,7 @@ let lastViewId = 0;
  * The surface on which the engine shows a tab's page. Everything that a person does on it reaches the page, and
  * what the page's picture can't show (lists, pickers, menus) opens over it.
  */
-export function NativePageView({ onCreated }: NativePageViewProps) {
+export function NativePageView({ onCreated, dress }: NativePageViewProps) {
   const context = useUiContext();
   const isInSight = useValue(context.tickersEnabled);
   const { pixelRatio } = useValue(deviceFacts);
@@ -27,9 +27,9 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
   const [controller, setController] = useState<SurfaceController | null>(null);
   const [{ cursor, title }, setCursor] = useState<Cursor>({ cursor: "default", title: "" });
   const [selection, setSelection] = useState<PageSelection | null>(null);
-  const latest = useRef({ context, onCreated });
+  const latest = useRef({ context, onCreated, dress });
   useEffect(() => {
-    latest.current = { context, onCreated };
+    latest.current = { context, onCreated, dress };
   });
 
   useEffect(() => {
@@ -42,6 +42,7 @@ export function NativePageView({ onCreated }: NativePageViewProps) {
     const created = new SurfaceController(elements, () => latest.current.context, {
       cursor: setCursor,
       selection: setSelection,
+      dress: (content) => latest.current.dress(content),
     });
     setController(created);
     latest.current.onCreated(++lastViewId);

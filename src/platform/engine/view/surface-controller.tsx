@@ -3,6 +3,7 @@ import { followCopies, readClipboard, writeClipboard } from "./app-clipboard.tsx
 import { leaveElement } from "./leave-element.tsx";
 import { PageKeyboard } from "./page-keyboard.tsx";
 import { askPerson } from "./pickers/ask-person.tsx";
+import type { AskContext } from "./pickers/open-picker.tsx";
 import type { Place } from "./pickers/picker-place.tsx";
 import { PictureCanvas } from "./picture-canvas.tsx";
 import { followPointers } from "./pointer-input.tsx";
@@ -22,6 +23,7 @@ export interface SurfaceElements {
 export interface ShownOver {
   cursor(cursor: Cursor): void;
   selection(selection: PageSelection | null): void;
+  readonly dress: AskContext["dress"];
 }
 
 /** Joins the elements of the view with the engine. */
@@ -32,8 +34,10 @@ export class SurfaceController {
   readonly #link: ViewLink;
   readonly #keyboard: PageKeyboard;
   readonly #releases: (() => void)[];
+  readonly #dress: AskContext["dress"];
   /** Where the mouse was pressed last; null after a finger. */
   #mouse: Place | null = null;
+  #usesKeys = false;
 
   constructor(elements: SurfaceElements, context: () => UiContext, shown: ShownOver) {
     const { surface, canvas, lines, secret } = elements;
@@ -42,7 +46,12 @@ export class SurfaceController {
     const send = (request: ViewRequest) => this.#link.send(request);
     const leave = (backwards: boolean) => leaveElement(surface, backwards);
     const pictures = new PictureCanvas(canvas);
-    this.#keyboard = new PageKeyboard(lines, secret, { send, leave });
+    const type = (request: ViewRequest) => {
+      if (request.type === "key") this.#usesKeys = true;
+      send(request);
+    };
+    this.#dress = shown.dress;
+    this.#keyboard = new PageKeyboard(lines, secret, { send: type, leave });
     this.#link = new ViewLink(this.#platform.frames, {
       showPicture: (picture) => void (picture ? pictures.show(picture) : pictures.clear()),
       followField: (field) => this.#keyboard.follow(field),
@@ -83,6 +92,7 @@ export class SurfaceController {
 
   #point(request: ViewRequest): void {
     this.#link.send(request);
+    if ("phase" in request && request.phase !== "move") this.#usesKeys = false;
     if (request.type === "mouse" && request.phase === "down") {
       const { left, top } = this.#surface.getBoundingClientRect();
       this.#mouse = { x: left + request.x, y: top + request.y };
@@ -95,7 +105,8 @@ export class SurfaceController {
   }
 
   async #ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null> {
-    const context = { ui: this.#context(), platform: this.#platform, near: this.#mouse };
+    const place = { near: this.#mouse, usesKeys: this.#usesKeys, dress: this.#dress };
+    const context = { ui: this.#context(), platform: this.#platform, ...place };
     const answer = await askPerson(context, picker, withdrawn);
     if (answer?.kind === "menu" && answer.action === "paste") await this.#sendClipboard();
     return answer;

@@ -136,9 +136,7 @@ export type Picker =
   | DatePicker
   | { readonly kind: "color"; readonly label: string; readonly value: string; readonly suggestions: string[] }
   | { readonly kind: "files"; readonly multiple: boolean; readonly directory: boolean; readonly accept: string }
-  | PageMenu
-  /** Why a form can't be sent yet. */
-  | { readonly kind: "complaint"; readonly text: string };
+  | PageMenu;
 
 export interface PickerOption {
   readonly text: string;

@@ -1,6 +1,5 @@
 import type { Picker, PickerAnswer } from "../view-messages.ts";
 import { ColorPicker } from "./color-picker.tsx";
-import { showComplaint } from "./complaint.tsx";
 import { DateTimePicker } from "./date-time-picker.tsx";
 import { chooseFiles } from "./file-chooser.tsx";
 import { type AskContext, openPicker } from "./open-picker.tsx";
@@ -14,7 +13,6 @@ export async function askPerson(
   withdrawn: AbortSignal,
 ): Promise<PickerAnswer | null> {
   if (picker.kind === "files") return chooseFiles(context, picker, withdrawn);
-  if (picker.kind === "complaint") return showComplaint(context.ui, picker.text, withdrawn);
   const { answer, close } = openPicker(context, picker.kind === "menu" ? "" : picker.label, (finish) => {
     if (picker.kind === "options") return <OptionList picker={picker} finish={finish} />;
     if (picker.kind === "menu") return <PageMenuList menu={picker} finish={finish} />;

@@ -4,7 +4,7 @@ import { useValue } from "../../../../toolkit/use-value.ts";
 import { pageTexts } from "../page-language.tsx";
 import type { ViewPlatform } from "../view-link.ts";
 import type { Picker, PickerAnswer } from "../view-messages.ts";
-import { showComplaint } from "./complaint.tsx";
+import { showNotice } from "./notice.tsx";
 import { type AskContext, openPicker } from "./open-picker.tsx";
 import styles from "./pickers.module.css";
 
@@ -45,7 +45,7 @@ export async function chooseFiles(
     return null;
   } catch (error) {
     reportError(error, "files for a page");
-    return showComplaint(context.ui, pageTexts().filesFailed, withdrawn);
+    return showNotice(context, pageTexts().filesFailed, withdrawn);
   } finally {
     if (shown) shown.close();
   }

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { UiContext } from "../../../../toolkit/ui-context.ts";
+import type { NativePageViewProps } from "../native-page-view-props.ts";
 import type { ViewPlatform } from "../view-link.ts";
 import type { PickerAnswer } from "../view-messages.ts";
 import { PickerPlace, type Place } from "./picker-place.tsx";
@@ -10,23 +11,28 @@ export interface AskContext {
   readonly platform: ViewPlatform;
   /** Beside the mouse; null for the lower edge, where a thumb reaches it. */
   readonly near: Place | null;
+  /** The person has pressed keys last, and looks for the frame around what has the focus. */
+  readonly usesKeys: boolean;
+  readonly dress: NativePageViewProps["dress"];
 }
 
 export type Finish = (answer: PickerAnswer | null) => void;
 
 /** Shows something over the page until `finish` is called, the person goes back, or `close` is called. */
-export function openPicker({ ui, near }: AskContext, label: string, build: (finish: Finish) => ReactNode) {
+export function openPicker(context: AskContext, label: string, build: (finish: Finish) => ReactNode) {
+  const { ui, near, usesKeys, dress } = context;
   const navigator = ui.rootNavigator;
   const answer = navigator.push<PickerAnswer | null>({
     name: "page-picker",
     kind: "popup",
     transitionMs: 120,
-    barrier: { dismissible: true, ...(!near && { color: "rgb(0 0 0 / 0.4)" }) },
-    build: () => (
-      <PickerPlace near={near} label={label}>
-        {build((given) => navigator.pop(given))}
-      </PickerPlace>
-    ),
+    barrier: { dismissible: true, ...(!near && { color: "var(--sheet-barrier)" }) },
+    build: () =>
+      dress(
+        <PickerPlace near={near} usesKeys={usesKeys} label={label}>
+          {build((given) => navigator.pop(given))}
+        </PickerPlace>,
+      ),
   });
   const route = navigator.routes.at(-1)!;
   return { answer: answer.then((given) => given ?? null), close: () => navigator.remove(route) };

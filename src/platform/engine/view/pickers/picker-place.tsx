@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styles from "./pickers.module.css";
 
 /** A point of the app's page. */
@@ -10,7 +10,9 @@ export interface Place {
 const MARGIN = 8;
 
 /** The surface of a picker: a sheet at the lower edge, or a box beside the mouse that stays inside the window. */
-export function PickerPlace({ near, label, children }: { near: Place | null; label: string; children: ReactNode }) {
+export function PickerPlace(props: { near: Place | null; usesKeys: boolean; label: string; children: ReactNode }) {
+  const { near, label, children } = props;
+  const [usesKeys, setUsesKeys] = useState(props.usesKeys);
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!near) return;
@@ -21,8 +23,14 @@ export function PickerPlace({ near, label, children }: { near: Place | null; lab
     style.top = `${within(near.y, height, clientHeight)}px`;
   }, [near]);
   return (
-    <div className={near ? styles.free : styles.low}>
-      <div ref={box} className={styles.picker} role="dialog" aria-modal="true" aria-label={label || undefined}>
+    <div className={near ? styles.free : styles.low} onKeyDownCapture={() => setUsesKeys(true)}>
+      <div
+        ref={box}
+        className={`${styles.picker} ${usesKeys ? styles.keys : ""}`}
+        role="dialog"
+        aria-modal="true"
+        aria-label={label || undefined}
+      >
         {label && <h2 className={styles.label}>{label}</h2>}
         {children}
       </div>

@@ -1,16 +1,18 @@
-import type { UiContext } from "../../../../toolkit/ui-context.ts";
+import type { AskContext } from "./open-picker.tsx";
 import styles from "./pickers.module.css";
 
 const SHOWN_MS = 5000;
 
-/** Says why a form can't be sent yet, until the person goes on. */
-export function showComplaint(ui: UiContext, text: string, withdrawn: AbortSignal): Promise<null> {
+/** Says what the page didn't get, until the person goes on. */
+export function showNotice({ ui, dress }: AskContext, text: string, withdrawn: AbortSignal): Promise<null> {
   return new Promise((resolve) => {
-    const hide = ui.overlays.insert(() => (
-      <p className={styles.complaint} role="alert">
-        {text}
-      </p>
-    ));
+    const hide = ui.overlays.insert(() =>
+      dress(
+        <p className={styles.notice} role="alert">
+          {text}
+        </p>,
+      ),
+    );
     const end = () => {
       clearTimeout(timer);
       removeEventListener("pointerdown", end, true);
