@@ -56,6 +56,8 @@ export interface TransferRunner {
 }
 
 export interface TransferResponse {
+  /** Where redirects have led. */
+  readonly url: string;
   readonly status: number;
   readonly headers: HttpHeaders;
   /** The next piece of the body, null at its end. Fails as `fetch` does. */

@@ -1,7 +1,12 @@
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { WorkerContext } from "../platform/background-workers.node.ts";
-import { type GatewayFailure, gatewayFailureOf, headersForTarget } from "../platform/engine/gateway-protocol.ts";
+import {
+  type GatewayFailure,
+  gatewayFailureOf,
+  headersForTarget,
+  reachedUrlOf,
+} from "../platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../platform/http.node.ts";
 import type { HttpHeaders } from "../platform/http.ts";
 import type { NodeHttpResponse } from "../platform/http-exchange.node.ts";
@@ -117,7 +122,7 @@ class TaskRunner implements TransferRunner {
     const request = { method: "GET", url: gateway, headers, ...limits };
     const response = await this.#orFailure(this.#http.send(request, this.signal));
     const failure = gatewayFailureOf(response.headers) ?? (isGone(response.status) ? "gone" : null);
-    if (failure === null) return this.#wrap(response);
+    if (failure === null) return this.#wrap(response, reachedUrlOf(response.headers) ?? url);
     response.close();
     throw failures[failure]();
   }
@@ -147,8 +152,9 @@ class TaskRunner implements TransferRunner {
     if (free !== null && free < bytes) throw new DownloadFailure("noSpace", false);
   }
 
-  #wrap(response: NodeHttpResponse): TransferResponse {
+  #wrap(response: NodeHttpResponse, url: string): TransferResponse {
     return {
+      url,
       status: response.status,
       headers: response.headers,
       read: () => this.#orFailure(response.read()),

@@ -5,9 +5,14 @@ import { setTimeout as wait } from "node:timers/promises";
 import { isLocalNetworkHost } from "../../../src/formats/local-hosts.ts";
 import { parseUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment, originOfUrl } from "../../../src/formats/web-addresses.ts";
-import { type GatewayFailure, headersForFailure, targetIn } from "../../../src/platform/engine/gateway-protocol.ts";
+import {
+  type GatewayFailure,
+  headersForFailure,
+  headersForReached,
+  targetIn,
+} from "../../../src/platform/engine/gateway-protocol.ts";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
-import { headerOf } from "../../../src/platform/http.ts";
+import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { systemClock } from "../../../src/toolkit/clock.ts";
@@ -142,7 +147,10 @@ export class MediaGateway implements GatewayCalls {
       const isText = status === 200 && headerOf(headers, "content-encoding") === null;
       if (isPlayer && isText && isPlaylist(headerOf(headers, "content-type") ?? "", upstream.url)) {
         await this.#sendPlaylist(token, grant, upstream, request, response);
-      } else await sendBody(upstream.response, response, request.method === "HEAD");
+      } else {
+        const reached = target === null || upstream.url === target ? [] : headersForReached(upstream.url);
+        await sendBody(upstream.response, reached, response, request.method === "HEAD");
+      }
     } catch (error) {
       if (response.headersSent || aborted.signal.aborted) response.destroy();
       else {
@@ -236,9 +244,14 @@ function failureOf(error: unknown): GatewayFailure {
   return failures.includes(error.code) ? (error.code as GatewayFailure) : "failed";
 }
 
-async function sendBody(from: NodeHttpResponse, to: ServerResponse, headOnly: boolean): Promise<void> {
+async function sendBody(
+  from: NodeHttpResponse,
+  ownHeaders: HttpHeaders,
+  to: ServerResponse,
+  headOnly: boolean,
+): Promise<void> {
   const headers = from.headers.filter(([name]) => passedDown.includes(name.toLowerCase()));
-  to.writeHead(from.status, from.reason, headers.flat());
+  to.writeHead(from.status, from.reason, [...headers, ...ownHeaders].flat());
   if (headOnly) {
     from.close();
     to.end();

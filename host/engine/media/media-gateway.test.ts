@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
-import { gatewayFailureOf, headersForTarget } from "../../../src/platform/engine/gateway-protocol.ts";
+import { gatewayFailureOf, headersForTarget, reachedUrlOf } from "../../../src/platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
 
@@ -99,6 +99,14 @@ for (const [what, source, target, expected] of failures) {
     assert.equal(await failureFor((await open(source))!, target), expected);
   });
 }
+
+test("a download hears where redirects have led: its playlist's addresses count from there", async () => {
+  const address = (await open(`${local}/moved`))!;
+  const headers = Object.fromEntries(headersForTarget(`${local}/moved`));
+  const response = await fetch(address, { headers });
+  assert.equal(reachedUrlOf([...response.headers]), `${local}/film.mp4`);
+  assert.equal(await response.text(), "0123456789");
+});
 
 test("only the server that a download came from gets the key to it", async () => {
   const address = (await open(`${local}/echo`))!;

@@ -9,6 +9,7 @@ import { type HttpHeaders, headerOf } from "../http.ts";
  */
 const TARGET = "x-gateway-target";
 const FAILURE = "x-gateway-failure";
+const REACHED = "x-gateway-reached";
 
 /** "redirects": there is no end of them; "notWeb": one leads elsewhere; "private": into this network. */
 export type GatewayFailure = "unreachable" | "insecure" | "timeout" | "failed" | "redirects" | "notWeb" | "private";
@@ -30,4 +31,13 @@ export function headersForFailure(failure: GatewayFailure): HttpHeaders {
 /** Why the gateway has no answer of the server; null when the answer is the server's own. */
 export function gatewayFailureOf(headers: HttpHeaders): GatewayFailure | null {
   return headerOf(headers, FAILURE) as GatewayFailure | null;
+}
+
+export function headersForReached(url: string): HttpHeaders {
+  return [[REACHED, encodeUriComponent(url)]];
+}
+
+/** Where redirects have led: relative addresses in a playlist count from there. Null when there was none. */
+export function reachedUrlOf(headers: HttpHeaders): string | null {
+  return decodeUriText(headerOf(headers, REACHED) ?? "") || null;
 }
