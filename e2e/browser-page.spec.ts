@@ -36,7 +36,12 @@ test("one types an address, finds the page again by its name, and has the same t
   await app.getByRole("button", { name: "Home" }).tap();
   await searchButton(app).tap();
   await app.keyboard.type("FIRST p");
-  await app.getByRole("button", { name: `The first page ${site.address}` }).tap();
+  const found = app.getByRole("button", { name: `The first page ${site.address}` });
+  await found.waitFor();
+  // By way of all else that there is to choose.
+  const hasFocus = () => found.evaluate((row) => row === document.activeElement);
+  for (let presses = 0; presses < 6 && !(await hasFocus()); presses++) await app.keyboard.press("Tab");
+  await app.keyboard.press("Enter");
   await expect.poll(() => site.requests.filter((path) => path === "/first")).toHaveLength(2);
   await expect(tabCount(app)).toHaveText("3");
 

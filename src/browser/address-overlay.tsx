@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useLayoutEffect, useMemo, useRef } from "react";
 import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { nameForLocale, type SearchEngine } from "../brand/search-engine.ts";
@@ -90,9 +90,15 @@ function SearchEngines({ page }: { page: BrowserPageState }) {
   const settings = useNotifier(page.services.settings);
   const chosen = useValue(page.chosenEngine) ?? settings.searchConfig.defaultEngine(BrandPack.current);
   const engines: readonly SearchEngine[] = settings.visibleSearchEngines;
+  const row = useRef<HTMLDivElement>(null);
+  const id = chosen?.id;
+  useLayoutEffect(() => {
+    const tab = id && row.current?.querySelector('[aria-selected="true"]');
+    if (tab) tab.scrollIntoView({ block: "nearest", inline: "center" });
+  }, [id]);
   if (engines.length < 2) return null;
   return (
-    <div className={styles.engines}>
+    <div ref={row} className={styles.engines}>
       <div style={{ minWidth: engines.length * ENGINE_WIDTH }}>
         <NSegmentedTabs
           labels={engines.map((engine) => nameForLocale(engine, locale.toString()))}

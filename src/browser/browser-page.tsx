@@ -59,9 +59,11 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
   const isFinding = useSelected(page.find, ({ value }) => value !== null);
   const switcherOpen = useValue(page.switcherOpen);
+  useReturnedFocus(switcherOpen);
+  const all = useRef<HTMLDivElement>(null);
   return (
-    <div className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
-      {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} />)}
+    <div ref={all} className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
+      {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} area={all} />)}
       <div className={styles.middle}>
         <div className={styles.content} inert={isEditing}>
           <TickerMode enabled={!isEditing && !switcherOpen}>
@@ -96,6 +98,16 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
       <PageView tab={tab} />
     </div>
   );
+}
+
+/** What had the focus before something covered the page has it again afterwards. */
+function useReturnedFocus(covered: boolean): void {
+  const before = useRef<Element | null>(null);
+  useLayoutEffect(() => {
+    if (covered) before.current = document.activeElement;
+    else if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+    if (!covered) before.current = null;
+  }, [covered]);
 }
 
 /** Before a page has painted anything, the engine shows the colour of the app instead of a white flash. */

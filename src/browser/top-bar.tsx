@@ -1,3 +1,4 @@
+import type { RefObject } from "react";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import { isInternalPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
@@ -17,8 +18,11 @@ import { internalPageDisplayText } from "./tab-title.ts";
 import styles from "./top-bar.module.css";
 import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
 
-/** The address over the page. The new-tab page has a search field of its own and needs none. */
-export function TopBar({ page }: { page: BrowserPageState }) {
+/**
+ * The address over the page. The new-tab page has a search field of its own and needs none. While the focus is in
+ * `area`, an address is being edited.
+ */
+export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject<HTMLElement | null> }) {
   const texts = appLocalizationsOf(useUiContext());
   const current = useCurrentPage(page);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
@@ -29,7 +33,7 @@ export function TopBar({ page }: { page: BrowserPageState }) {
       <NBarSurface atTop>
         <div className={styles.bar}>
           <div className={styles.address}>
-            <AddressField page={page} current={current} />
+            <AddressField page={page} current={current} area={area} />
           </div>
           {isEditing && (
             <NActionButton
@@ -46,7 +50,8 @@ export function TopBar({ page }: { page: BrowserPageState }) {
   );
 }
 
-function AddressField({ page, current }: { page: BrowserPageState; current: CurrentPage }) {
+function AddressField(props: { page: BrowserPageState; current: CurrentPage; area: RefObject<HTMLElement | null> }) {
+  const { page, current, area } = props;
   const context = useUiContext();
   const texts = appLocalizationsOf(context);
   const { tab, state, showsNewTabPage } = current;
@@ -73,6 +78,7 @@ function AddressField({ page, current }: { page: BrowserPageState; current: Curr
           tab?.incognito && <IncognitoMark />
         )
       }
+      area={area}
       autofocus={showsNewTabPage}
       onSubmitted={(text) => runAction(() => page.submitAddress(tab, text))}
       onChanged={(text) => page.onAddressTyped(text)}

@@ -28,5 +28,7 @@ function coordinate(parameter: number, first: number, second: number): number {
   return 3 * first * parameter * rest * rest + 3 * second * parameter * parameter * rest + parameter ** 3;
 }
 
+/** At its fastest from the first moment on. */
+export const decelerate: Curve = (time) => 1 - (1 - time) ** 3;
 export const easeOut: Curve = cubicBezier(0, 0, 0.58, 1);
 export const easeInOut: Curve = cubicBezier(0.42, 0, 0.58, 1);

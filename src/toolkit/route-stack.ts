@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { AnimationController } from "./animation-controller.ts";
 import { ChangeNotifier, ValueNotifier } from "./change-notifier.ts";
+import { decelerate, linear } from "./curves.ts";
 import { deviceFacts } from "./device-facts.ts";
 import { reportError } from "./error-reporter.ts";
 import { onNextFrame } from "./frame-ticker.ts";
@@ -166,7 +167,9 @@ export class RouteStack extends ChangeNotifier implements Navigator {
   }
 
   #move(entry: RouteEntry, target: number, durationMs: number, done: () => void): void {
-    const start = () => void entry.animation.animateTo(target, { durationMs }).then(done);
+    // Motions are made for coming in: played backwards, most of them would stand still at first.
+    const curve = target === 0 ? decelerate : linear;
+    const start = () => void entry.animation.animateTo(target, { durationMs, curve }).then(done);
     if (durationMs === 0) {
       entry.animation.value = target;
       done();

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { NSpinner } from "../art/spinner.tsx";
 import { glyphs } from "../glyphs.ts";
@@ -30,6 +30,8 @@ export function OmniboxField(props: {
   /** Bare, for a header that has its own look. */
   flat?: boolean;
   semanticLabel?: string;
+  /** What belongs to the field, such as suggestions: while the focus is in there, the field counts as having it. */
+  area?: RefObject<HTMLElement | null>;
   onChanged?: (text: string) => void;
   onSubmitted?: (text: string) => unknown;
   onFocusChange?: (focused: boolean) => void;
@@ -64,6 +66,13 @@ export function OmniboxField(props: {
     },
     [],
   );
+
+  const leaveTo = (next: EventTarget | null) => {
+    if (!hadFocus.current || next === input.current) return;
+    if (next && props.area?.current?.contains(next as Element)) {
+      next.addEventListener("blur", (event) => leaveTo((event as FocusEvent).relatedTarget), { once: true });
+    } else changeFocus(false);
+  };
 
   const startEditing = () => {
     // A phone opens its keyboard only for a focus that comes with the tap itself.
@@ -100,6 +109,8 @@ export function OmniboxField(props: {
           props.onChanged?.(event.target.value);
         }}
         onFocus={(event) => {
+          // It comes back from its area: what was typed goes on.
+          if (hadFocus.current) return;
           event.currentTarget.select();
           fresh.current = true;
           changeFocus(true);
@@ -111,7 +122,7 @@ export function OmniboxField(props: {
           }
           fresh.current = false;
         }}
-        onBlur={() => changeFocus(false)}
+        onBlur={(event) => leaveTo(event.relatedTarget)}
         onKeyDown={(event) => {
           if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
           event.preventDefault();

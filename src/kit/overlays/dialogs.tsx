@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type KeyboardEvent, type ReactNode, useId } from "react";
 import { fontFamily, type TextStyle } from "../../theme/text-theme.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { measureText } from "../../toolkit/measure-text.tsx";
@@ -20,7 +20,11 @@ export async function showMessageDialog(context: UiContext, message: string, tit
 function MessageDialog({ message, title, close }: { message: string; title: string; close: () => void }) {
   const { ok } = controlLabelsOf(useUiContext());
   return (
-    <Dialog title={title} actions={<NActionButton label={ok} filled size="compact" onPressed={() => close()} />}>
+    <Dialog
+      title={title}
+      onEnter={() => close()}
+      actions={<NActionButton label={ok} filled size="compact" onPressed={() => close()} />}
+    >
       <p className={styles.message}>{message}</p>
     </Dialog>
   );
@@ -107,19 +111,29 @@ export function Dialog(props: {
   title?: string | null | undefined;
   /** It asks for more than an answer to its text. */
   isForm?: boolean;
+  /** For a dialog with a single answer: the Enter key gives it, too. */
+  onEnter?: () => void;
   actions: ReactNode;
   children: ReactNode;
 }) {
-  const { title, isForm = false, actions, children } = props;
+  const { title, isForm = false, onEnter, actions, children } = props;
   const id = useId();
   const names = {
     role: isForm ? "dialog" : "alertdialog",
     "aria-labelledby": title ? `${id}title` : `${id}content`,
     "aria-describedby": title && !isForm ? `${id}content` : undefined,
   };
+  const onKeyDown = (event: KeyboardEvent) => {
+    // A key that is still held was meant for what was there before.
+    if (!onEnter || event.key !== "Enter" || event.target !== event.currentTarget || event.repeat) return;
+    // Or it would also press what has the focus afterwards.
+    event.preventDefault();
+    onEnter();
+  };
   return (
     <div className={styles.place}>
-      <div ref={takeFirstFocus} className={styles.dialog} tabIndex={-1} {...names}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its role is among the names. */}
+      <div ref={takeFirstFocus} className={styles.dialog} tabIndex={-1} onKeyDown={onKeyDown} {...names}>
         {title && (
           <h2 id={`${id}title`} className={styles.title}>
             {title}
