@@ -4,7 +4,7 @@ import { errorText } from "../toolkit/error-reporter.ts";
 import type { TransferCalls, TransferEnd, TransferNews, TransferRequest } from "./transfer-calls.ts";
 
 /** The kinds of downloads that there is a worker for, see `workers.node.ts`. */
-const loadableKinds: readonly string[] = ["file"];
+const loadableKinds: readonly string[] = ["file", "hls"];
 
 export function isLoadableKind(kind: string): boolean {
   return loadableKinds.includes(kind);

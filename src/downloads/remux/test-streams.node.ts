@@ -24,8 +24,8 @@ export interface MediaFacts {
 
 /** Plays a file from its beginning to its end. */
 export async function playToEnd(file: string): Promise<MediaFacts> {
-  const decode = async (stream: string) => {
-    const options = ["-v", "warning", "-i", file, "-map", `0:${stream}:0?`, "-f", "framemd5", "-"];
+  const decode = async (without: "-an" | "-vn") => {
+    const options = ["-v", "warning", "-i", file, without, "-f", "framemd5", "-"];
     const { stdout, stderr } = await run("ffmpeg", options, { maxBuffer: 2 ** 26 }).catch(() => ({
       stdout: "",
       stderr: "",
@@ -38,6 +38,6 @@ export async function playToEnd(file: string): Promise<MediaFacts> {
     });
     return { facts, stderr };
   };
-  const [pictures, sound] = await Promise.all([decode("v"), decode("a")]);
+  const [pictures, sound] = await Promise.all([decode("-an"), decode("-vn")]);
   return { complaints: pictures.stderr + sound.stderr, pictures: pictures.facts, sound: sound.facts };
 }

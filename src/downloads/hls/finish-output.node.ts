@@ -1,0 +1,31 @@
+import { rename, rm, stat } from "node:fs/promises";
+import type { TransferRunner } from "../download-engine.ts";
+import { DownloadAborted } from "../download-failure.ts";
+import { remuxTsToMp4 } from "../remux/remux-ts-to-mp4.node.ts";
+import { looksLikeTransportStream, mp4ExtensionOf } from "./container-kind.node.ts";
+
+/**
+ * Makes an MP4 of a film that is a transport stream, and answers the ending that its name should get. What can't become
+ * one stays as it is: that is no failure, since most players open it too.
+ */
+export async function finishOutput(
+  outputFile: string,
+  target: string,
+  runner: Pick<TransferRunner, "isStopped" | "ensureFreeSpace">,
+): Promise<".mp4" | ".m4a" | ".ts"> {
+  const known = mp4ExtensionOf(outputFile);
+  if (known) return known;
+  if (!looksLikeTransportStream(outputFile)) return ".ts";
+  try {
+    await runner.ensureFreeSpace((await stat(outputFile)).size);
+    const { hasVideo } = await remuxTsToMp4(outputFile, target, () => {
+      if (runner.isStopped) throw new DownloadAborted();
+    });
+    await rename(target, outputFile);
+    return hasVideo ? ".mp4" : ".m4a";
+  } catch (error) {
+    await rm(target, { force: true }).catch(() => {});
+    if (error instanceof DownloadAborted) throw error;
+    return ".ts";
+  }
+}

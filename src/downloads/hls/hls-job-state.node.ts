@@ -1,0 +1,159 @@
+import { closeSync, openSync, statSync, writeSync } from "node:fs";
+import { mkdir, readdir, rm, truncate } from "node:fs/promises";
+import path from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { NodeFiles } from "../../platform/files.node.ts";
+import type { DownloadJob } from "../download-engine.ts";
+import { mp4ExtensionOf } from "./container-kind.node.ts";
+import type { HlsPlan } from "./hls-unit.node.ts";
+import { writeLocalPlaylist } from "./local-playlist.node.ts";
+
+const files = new NodeFiles();
+const ownFiles =
+  /^(seg_\d+(\.part)?|state\.json(\.tmp)?|done\.log|assembled\.(part|log)|play\.m3u8(\.tmp)?|remux\.part)$/;
+
+/**
+ * What a job has done, in the files of its folder: whenever it ends, the next attempt goes on from there.
+ *
+ * A unit is whole when its file has its name, and a line in "done.log" says so. Then the units are put together in
+ * "assembled.part", with a line in "assembled.log" for each, and deleted. All that belongs to the plan in "state.json":
+ * with another one, everything begins again.
+ */
+export class HlsJobState {
+  readonly #job: DownloadJob;
+  readonly #plan: HlsPlan;
+  /** For each unit the last place where it is needed. */
+  readonly #lastUses: readonly number[];
+  #log: number | null = null;
+  doneCount = 0;
+  doneBytes = 0;
+  /** The last place in the plan's order that is in the assembled file, -1 for none, and how long that file is then. */
+  assembledPosition = -1;
+  assembledBytes = 0;
+  /** The output file has everything. */
+  isComplete = false;
+
+  constructor(job: DownloadJob, plan: HlsPlan) {
+    this.#job = job;
+    this.#plan = plan;
+    const lastUses = new Array<number>(plan.units.length).fill(-1);
+    for (const [position, unit] of plan.order.entries()) lastUses[unit] = position;
+    this.#lastUses = lastUses;
+  }
+
+  /** Learns what an earlier attempt has done. `onRestart` hears when that belongs to something else. */
+  async restore(onRestart: () => Promise<void>): Promise<void> {
+    await mkdir(this.#job.jobDirectory, { recursive: true });
+    const known = await files.readText(this.file("state.json"));
+    if (known === null) return this.#reset();
+    if (known !== this.#describe() || !(await this.#restoreAssembly())) {
+      await onRestart();
+      return this.#reset();
+    }
+    if (!this.isComplete) await this.#restoreUnits();
+    this.#log = openSync(this.file("done.log"), "a");
+  }
+
+  file(name: string): string {
+    return path.join(this.#job.jobDirectory, name);
+  }
+
+  unitFile(unit: number): string {
+    return this.file(segmentFileName(unit));
+  }
+
+  isLastUse(position: number): boolean {
+    return this.#lastUses[this.#plan.order[position]!] === position;
+  }
+
+  /** The file of a unit has its name by now. */
+  markDone(unit: number, size: number): void {
+    this.#count(unit, size);
+    writeSync(this.#log!, `${unit} ${size}\n`);
+  }
+
+  async writePlaylist(): Promise<void> {
+    await files.writeAtomic(this.file("play.m3u8"), writeLocalPlaylist(this.#plan, segmentFileName));
+  }
+
+  async deletePlaylist(): Promise<void> {
+    await rm(this.file("play.m3u8"), { force: true }).catch(() => {});
+  }
+
+  close(): void {
+    if (this.#log !== null) closeSync(this.#log);
+    this.#log = null;
+  }
+
+  #count(unit: number, size: number): void {
+    Object.assign(this.#plan.units[unit]!, { done: true, size });
+    this.doneCount++;
+    this.doneBytes += size;
+  }
+
+  #describe(): string {
+    const { units, order } = this.#plan;
+    return `{"v":3,"units":[${units.map(({ fingerprint }) => fingerprint).join()}],"order":[${order.join()}]}`;
+  }
+
+  async #reset(): Promise<void> {
+    const names = await readdir(this.#job.jobDirectory);
+    const own = names.filter((name) => ownFiles.test(name));
+    for (const name of own) await rm(this.file(name), { force: true }).catch(() => {});
+    this.assembledPosition = -1;
+    this.assembledBytes = 0;
+    await files.writeAtomic(this.file("state.json"), this.#describe());
+    this.#log = openSync(this.file("done.log"), "w");
+  }
+
+  /** False when the log speaks of an assembled file that isn't there. */
+  async #restoreAssembly(): Promise<boolean> {
+    const log = await readProgressLog(this.file("assembled.log"));
+    if (log.size === 0) return true;
+    const position = [...log.keys()].reduce((most, next) => Math.max(most, next));
+    const bytes = log.get(position)!;
+    const { units, order } = this.#plan;
+    const assembled = sizeOf(this.file("assembled.part"));
+    const output = sizeOf(this.#job.outputFile);
+    if (position === order.length - 1 && assembled === null && output !== null) {
+      // A transport stream may already have become an MP4, which has another length.
+      const isRemuxed = () => !units.some(({ isInit }) => isInit) && mp4ExtensionOf(this.#job.outputFile) !== null;
+      this.isComplete = output === bytes || isRemuxed();
+    }
+    if (!this.isComplete && (position >= order.length || assembled === null || assembled < bytes)) return false;
+    this.assembledPosition = position;
+    this.assembledBytes = bytes;
+    // Segments that it names may be gone.
+    await this.deletePlaylist();
+    return true;
+  }
+
+  async #restoreUnits(): Promise<void> {
+    let looked = 0;
+    for (const [unit, size] of await readProgressLog(this.file("done.log"))) {
+      const lastUse = this.#lastUses[unit];
+      if (lastUse === undefined) continue;
+      if (lastUse <= this.assembledPosition || sizeOf(this.unitFile(unit)) === size) this.#count(unit, size);
+      // There may be very many: others want to use the thread too.
+      if (++looked % 1000 === 0) await setImmediate();
+    }
+  }
+}
+
+export function segmentFileName(unit: number): string {
+  return `seg_${String(unit).padStart(5, "0")}`;
+}
+
+/** Numbers with a size each. Half a line at the end, which a kill has left, is cut off. */
+async function readProgressLog(file: string): Promise<Map<number, number>> {
+  const text = (await files.readText(file)) ?? "";
+  const end = text.lastIndexOf("\n") + 1;
+  if (end < text.length) await truncate(file, end);
+  const entries = text.slice(0, end).matchAll(/^(\d+) (\d+)$/gm);
+  return new Map(Array.from(entries, ([, number, size]) => [Number(number), Number(size)]));
+}
+
+/** Null when there is no such file. */
+export function sizeOf(file: string): number | null {
+  return statSync(file, { throwIfNoEntry: false })?.size ?? null;
+}
