@@ -1,4 +1,6 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
+import { openDownloadsPage } from "../downloads/downloads-page.tsx";
+import { downloadManager } from "../downloads/open-downloads.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
@@ -11,7 +13,8 @@ import { openSettingsPage } from "./settings-screen.tsx";
 import type { AppParts } from "./start-up.ts";
 
 /** The sections of the app in the order of the menu. A subsystem that gets one joins here. */
-export function sectionsOf({ database, settings, capabilities, owner }: AppParts): readonly AppSection[] {
+export function sectionsOf(parts: AppParts): readonly AppSection[] {
+  const { database, settings, capabilities, owner } = parts;
   return [
     {
       id: "bookmarks",
@@ -32,7 +35,7 @@ export function sectionsOf({ database, settings, capabilities, owner }: AppParts
       icon: glyphs.download,
       name: named("下载", "Downloads"),
       isInMenu: () => true,
-      open: openSystemDownloads,
+      open: (page) => openDownloadsSection(page, parts),
     },
     {
       id: "settings",
@@ -50,9 +53,23 @@ function named(chinese: string, english: string): (context: UiContext) => string
   return (context) => appLocalizationsOf(context).pick(chinese, english);
 }
 
-/** What there is without a screen of the app's own: the folder in which the files lie. */
-async function openSystemDownloads({ context, pageSource }: BrowserPageLink): Promise<undefined> {
+async function openDownloadsSection(page: BrowserPageLink, parts: AppParts): Promise<undefined> {
+  const { context, pageSource, tabs } = page;
   trackAction(pageSource, "downloads", { itemType: "download" });
+  const manager = await downloadManager();
+  if (!manager) return openSystemDownloads(page);
+  if (!context.mounted) return;
+  const { settings, capabilities: engineFeatures, platform } = parts;
+  const host = {
+    openPage: (url: string) => page.openPageUrl(url),
+    pictureAddress: (path: string, version: number) => platform.pictureAddress(path, version),
+  };
+  const incognito = tabs.current?.incognito ?? false;
+  await openDownloadsPage(context, { manager, settings, engineFeatures, host, incognito });
+}
+
+/** What there is without a list of the app's own: the folder in which the files lie. */
+async function openSystemDownloads({ context }: BrowserPageLink): Promise<undefined> {
   const wasShown = await openDownloads();
   if (wasShown || !context.mounted) return;
   showToast(context, appLocalizationsOf(context).pick("没能打开下载文件夹", "Couldn't open the downloads folder"));

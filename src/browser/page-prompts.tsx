@@ -1,9 +1,11 @@
 import { useEffect } from "react";
+import { offerIncognitoDownloadsDeletion } from "../downloads/incognito-downloads.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { showConfirmDialog, showMessageDialog } from "../kit/overlays/dialogs.tsx";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { promptForText } from "../kit/overlays/prompts.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 
@@ -11,8 +13,15 @@ import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 export function usePagePrompts(page: BrowserPageState): void {
   useEffect(() => {
     const services = { ...page.services, currentTab: () => page.tabs.current };
-    const prompts = new PagePromptCoordinator(services, new PromptDialogs(page));
-    return () => prompts.dispose();
+    const screen = new PromptDialogs(page);
+    const prompts = new PagePromptCoordinator(services, screen);
+    const endOffers = page.tabs.onLastIncognitoClosed.install(() =>
+      logFailure(offerIncognitoDownloadsDeletion(screen), "incognito downloads: "),
+    );
+    return () => {
+      endOffers();
+      prompts.dispose();
+    };
   }, [page]);
 }
 

@@ -1,3 +1,4 @@
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import type { Glyph } from "../glyphs.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
@@ -17,6 +18,8 @@ export function NDownloadRow(props: {
   /** Size, speed, or what went wrong. */
   statusText: string;
   kind: NFileKind;
+  /** Stands in place of the kind's icon. */
+  picture?: PictureSource | null;
   thumbLabel?: string | null;
   tags?: readonly string[];
   progress?: number | null;
@@ -46,7 +49,7 @@ export function NDownloadRow(props: {
             <NIcon glyph={selected ? glyphs.circleCheck : glyphs.circle} size={24} />
           </span>
         ) : (
-          <NListRow kind={kind} size={iconTileSize} label={props.thumbLabel} />
+          <NListRow kind={kind} picture={props.picture} size={iconTileSize} label={props.thumbLabel} />
         )
       }
       extras={

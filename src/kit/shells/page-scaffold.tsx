@@ -6,6 +6,7 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
+import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { NPageBackdrop } from "./page-backdrop.tsx";
 import styles from "./page-scaffold.module.css";
@@ -19,23 +20,26 @@ export const PageHostKey = contextKey("page host", () => false);
  */
 export function NPageScaffold(props: {
   title: string;
+  /** Ends a mode of the page, such as the selection of rows: its cross stands where else the way back is. */
+  onClose?: PressAction | null;
   /** Controls at the end of the title bar. */
   actions?: ReactNode;
   /** Stays under the title: tabs, a search field. */
   bottom?: ReactNode;
   children: ReactNode;
 }) {
-  const { title, actions, bottom, children } = props;
+  const { title, onClose, actions, bottom, children } = props;
   const context = useUiContext();
   const { centersTitles, tokens } = useTheme();
   const { route } = context;
   const embedded = context.read(PageHostKey);
   const canGoBack = route !== null && !route.isFirst;
-  const back = canGoBack && (
+  const closes = Boolean(onClose) || route?.fullscreenDialog;
+  const back = (canGoBack || onClose) && (
     <NToolbarButton
-      icon={route.fullscreenDialog ? glyphs.x : glyphs.arrowLeft}
-      label={route.fullscreenDialog ? controlLabelsOf(context).close : controlLabelsOf(context).back}
-      onPressed={() => context.navigator.maybePop()}
+      icon={closes ? glyphs.x : glyphs.arrowLeft}
+      label={closes ? controlLabelsOf(context).close : controlLabelsOf(context).back}
+      onPressed={onClose ?? (() => context.navigator.maybePop())}
     />
   );
   const lined = tokens.borderWidth > 0 && !tokens.paintsBackdrop;
@@ -45,10 +49,10 @@ export function NPageScaffold(props: {
   return (
     <NPageBackdrop>
       <main className={`${styles.page} ${form}`} style={{ background: tint }}>
-        {(!embedded || canGoBack || actions) && (
+        {(!embedded || back || actions) && (
           <header className={styles.bar}>
             <div className={styles.leading}>{back}</div>
-            <h1 className={styles.title}>{(!embedded || canGoBack) && title}</h1>
+            <h1 className={styles.title}>{(!embedded || back) && title}</h1>
             <div className={styles.actions}>{actions}</div>
           </header>
         )}
