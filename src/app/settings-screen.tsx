@@ -6,6 +6,7 @@ import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { nameForLocale } from "../brand/search-engine.ts";
 import { appServices } from "../data/app-services.ts";
+import { MeteredPromptRow } from "../downloads/download-settings-page.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
@@ -155,23 +156,7 @@ function DownloadsGroup({ settings }: { settings: SettingsStore }) {
   const texts = pagesLocalizationsOf(useUiContext());
   return (
     <NListGroup title={texts.pick("下载与传输", "下載與傳輸", "Downloads")}>
-      <ChoiceRow
-        icon={glyphs.signal}
-        title={texts.pick("移动网络下载提醒", "行動網路下載提醒", "Mobile data reminder")}
-        value={settings.meteredDownloadPrompt}
-        options={[
-          [
-            true,
-            texts.pick(
-              "大文件先问要不要等 Wi-Fi",
-              "大檔案先問要不要等 Wi-Fi",
-              "Ask before large downloads on mobile data",
-            ),
-          ],
-          [false, texts.pick("不提醒, 直接下载", "不提醒, 直接下載", "Off, download right away")],
-        ]}
-        onChosen={(on) => settings.setMeteredDownloadPrompt(on)}
-      />
+      <MeteredPromptRow settings={settings} icon={glyphs.signal} />
     </NListGroup>
   );
 }

@@ -1,7 +1,7 @@
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
-import { glyphs } from "../kit/glyphs.ts";
+import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
@@ -59,7 +59,7 @@ function DownloadSettingsPage({ manager, settings, engineFeatures }: DownloadSet
             chevron
             onTap={chooseCount}
           />
-          {engineFeatures.wifiOnlyDownload && <MeteredPromptRow settings={settings} />}
+          {engineFeatures.wifiOnlyDownload && <MeteredPromptRow settings={settings} icon={glyphs.wifi} chevron />}
         </NListGroup>
         <NListGroup title={texts.pick("保存", "儲存", "Saving")}>
           <NInfoRow
@@ -88,7 +88,8 @@ function DownloadSettingsPage({ manager, settings, engineFeatures }: DownloadSet
 }
 
 /** Also stands among the app's settings. */
-export function MeteredPromptRow({ settings }: { settings: SettingsStore }) {
+export function MeteredPromptRow(props: { settings: SettingsStore; icon: Glyph; chevron?: boolean }) {
+  const { settings, ...look } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const title = texts.pick("移动网络下载提醒", "行動網路下載提醒", "Mobile data reminder");
@@ -104,7 +105,7 @@ export function MeteredPromptRow({ settings }: { settings: SettingsStore }) {
     const chosen = await showChoiceSheet<boolean>(context, options, isOn, title);
     if (chosen !== undefined) await settings.setMeteredDownloadPrompt(chosen);
   };
-  return <NInfoRow icon={glyphs.wifi} title={title} subtitle={options[isOn ? 0 : 1][1]} chevron onTap={choose} />;
+  return <NInfoRow {...look} title={title} subtitle={options[isOn ? 0 : 1][1]} onTap={choose} />;
 }
 
 /** How many downloads may run side by side. */
