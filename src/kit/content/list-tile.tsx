@@ -63,5 +63,7 @@ export function NListTile(
 }
 
 function lines(count: number | undefined): CSSProperties | undefined {
+  // A single line ends at the edge, not where a word or an address could be parted before it.
+  if (count === 1) return { whiteSpace: "nowrap", textOverflow: "ellipsis" };
   return count === undefined ? undefined : { display: "-webkit-box", WebkitLineClamp: count };
 }

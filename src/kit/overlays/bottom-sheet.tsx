@@ -10,7 +10,7 @@ import { usePull } from "../pull.tsx";
 import styles from "./bottom-sheet.module.css";
 import { takeFirstFocus } from "./first-focus.tsx";
 import { type PopupBuilder, pushPopup } from "./popup.tsx";
-import { hideToast } from "./toasts.tsx";
+import { clearToast } from "./toasts.tsx";
 
 const TRANSITION_MS = 250;
 
@@ -26,14 +26,16 @@ export function showBottomSheet<R>(
   options: { label?: string; dismissible?: boolean; maxHeight?: string } = {},
 ): Promise<R | undefined> {
   const { label, dismissible = true, maxHeight } = options;
-  hideToast(context);
+  const bringToastBack = clearToast(context);
   const barrier = { color: "var(--sheet-barrier)", dismissible, label: controlLabelsOf(context).dismiss };
   const look = { transitionMs: TRANSITION_MS, motion: () => ({}), barrier };
-  return pushPopup<R>(context, context.navigator, look, (close) => (
+  const closed = pushPopup<R>(context, context.navigator, look, (close) => (
     <BottomSheet label={label} dismissible={dismissible} maxHeight={maxHeight}>
       {builder(close)}
     </BottomSheet>
   ));
+  void closed.then(bringToastBack);
+  return closed;
 }
 
 function BottomSheet(props: {

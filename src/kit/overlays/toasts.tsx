@@ -65,7 +65,7 @@ export class NToastPresenter {
     const { action, tone = "normal", mood, route = this.#context.route } = options;
     const inset = toastBottomInset(route);
     shown.get(this.#overlays)?.remove();
-    const toast = new ShownToast(this.#overlays, (leaving) => (
+    const toast = new ShownToast(this.#overlays, Boolean(action), (leaving) => (
       <ToastPlace context={this.#context} inset={inset} leaving={leaving}>
         <NToastView
           message={message}
@@ -88,9 +88,15 @@ export class NToastPresenter {
   }
 }
 
-/** For what opens where the toast is: whoever goes on has read it. */
-export function hideToast(context: UiContext): void {
-  shown.get(context.overlays)?.hide();
+/**
+ * For what opens where the toast is: whoever goes on has read it. One that offers something only steps aside, until
+ * the returned function is called.
+ */
+export function clearToast(context: UiContext): () => void {
+  const toast = shown.get(context.overlays);
+  if (toast?.hasAction) return toast.stepAside();
+  toast?.hide();
+  return () => {};
 }
 
 /** How far toasts must rise to stay clear of the bars of this route. */
@@ -103,27 +109,44 @@ export function toastBottomInset(route: Route<unknown> | null): number {
 const shown = new WeakMap<OverlayHost, ShownToast>();
 
 class ShownToast {
+  readonly hasAction: boolean;
   readonly #leaving = new ValueNotifier(false);
   readonly #takeAway: () => void;
   #timer: Timer | null = null;
+  #stayMs = 0;
+  #isGone = false;
 
-  constructor(overlays: OverlayHost, build: (leaving: ValueNotifier<boolean>) => ReactNode) {
+  constructor(overlays: OverlayHost, hasAction: boolean, build: (leaving: ValueNotifier<boolean>) => ReactNode) {
+    this.hasAction = hasAction;
     this.#takeAway = overlays.insert(() => build(this.#leaving));
   }
 
   hideAfter(ms: number): void {
+    this.#stayMs = ms;
     this.#timer?.cancel();
     this.#timer = systemClock.after(ms, () => this.hide());
   }
 
   hide(): void {
-    if (this.#leaving.value) return;
     this.#leaving.value = true;
     this.#timer?.cancel();
     this.#timer = systemClock.after(EXIT_MS, () => this.remove());
   }
 
+  stepAside(): () => void {
+    if (this.#leaving.value) return () => {};
+    this.#timer?.cancel();
+    this.#leaving.value = true;
+    return () => {
+      // Another toast may have taken its place.
+      if (this.#isGone) return;
+      this.#leaving.value = false;
+      this.hideAfter(this.#stayMs);
+    };
+  }
+
   remove(): void {
+    this.#isGone = true;
     this.#timer?.cancel();
     this.#takeAway();
   }
@@ -141,6 +164,7 @@ function ToastPlace(props: {
     <div
       className={`${styles.place} ${leaving ? styles.leaving : ""}`}
       style={{ paddingBlockEnd: props.inset + safeArea.bottom }}
+      inert={leaving}
     >
       <ThemeOfPlace context={props.context}>{props.children}</ThemeOfPlace>
     </div>
