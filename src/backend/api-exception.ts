@@ -49,3 +49,8 @@ export function unexpectedReply(message = "unexpected response"): ApiException {
 export function isRefreshTokenRejected({ code, errorCode }: ApiException): boolean {
   return errorCode === "invalid_refresh_token" || [40104, 40105, 40106, 40107].includes(code);
 }
+
+/** Whether the server has refused something with one of these words. */
+export function hasErrorCode(error: unknown, ...codes: readonly string[]): boolean {
+  return error instanceof ApiException && error.errorCode !== null && codes.includes(error.errorCode);
+}

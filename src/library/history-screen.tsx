@@ -52,7 +52,7 @@ function HistoryRoutePage({ database }: { database: AppDatabase }) {
       title: texts.pick("清空历史记录?", "清空歷史記錄?", "Clear browsing history?"),
       confirmLabel: texts.pick("清空", "清空", "Clear"),
       countdownSeconds: 5,
-      countingLabel: (seconds) => texts.pick(`${seconds} 秒后可用`, `${seconds} 秒後可用`, `Available in ${seconds}s`),
+      countingLabel: (seconds) => texts.availableIn(seconds),
     });
     if (confirmed) await database.clearHistory();
   };

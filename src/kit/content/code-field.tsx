@@ -13,6 +13,8 @@ export function NCodeField(props: {
   controller: ValueNotifier<string>;
   label: string;
   hint?: string | null;
+  /** Stands under the field unless there is an error. */
+  note?: string | null;
   requestLabel: string;
   resendLabel: (seconds: number) => string;
   /** Sends a code; answers the seconds before the next one may be asked for. Its failure is the caller's to show. */
@@ -44,6 +46,7 @@ export function NCodeField(props: {
       controller={props.controller}
       label={props.label}
       hint={props.hint}
+      note={props.note}
       error={props.errorText}
       keyboard="number"
       autofill="one-time-code"

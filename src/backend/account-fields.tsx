@@ -1,0 +1,102 @@
+import { type ComponentProps, type ReactNode, useState } from "react";
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { NCodeField } from "../kit/content/code-field.tsx";
+import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NTextField } from "../kit/content/text-field.tsx";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useNotifier, useOwned } from "../toolkit/use-value.ts";
+import { actionErrorText, resendDelayFromError } from "./account-error-texts.ts";
+import styles from "./account-fields.module.css";
+import { AccountForm, type FormErrors } from "./account-form.ts";
+import { ApiException } from "./api-exception.ts";
+
+/** The component's own form, which it follows. */
+export function useAccountForm<Field extends string>(texts: () => Readonly<Record<Field, string>>): AccountForm<Field> {
+  return useNotifier(useOwned(() => new AccountForm(texts())));
+}
+
+/** Fields that belong together: a password manager fills them in and offers to keep them. */
+export function FieldGroup({ children }: { children: ReactNode }) {
+  return (
+    <form className={styles.group} noValidate onSubmit={(event) => event.preventDefault()}>
+      {children}
+    </form>
+  );
+}
+
+interface FieldOfForm<Field extends string> {
+  readonly form: AccountForm<Field>;
+  readonly name: Field;
+}
+
+/** An `error` takes the place of the field's own. */
+type FieldProps = Omit<ComponentProps<typeof NTextField>, "controller">;
+
+export function AccountField<Field extends string>({ form, name, ...field }: FieldOfForm<Field> & FieldProps) {
+  return <NTextField controller={form.fields[name]} error={form.errorOf(name)} enabled={!form.busy} {...field} />;
+}
+
+/** Hides what is typed, as long as the person doesn't want to see it. */
+export function PasswordField<Field extends string>(
+  props: FieldOfForm<Field> & Omit<FieldProps, "obscure" | "trailing"> & { autofill: `${"current" | "new"}-password` },
+) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const [visible, setVisible] = useState(false);
+  const label = visible
+    ? texts.pick("隐藏密码", "隱藏密碼", "Hide password")
+    : texts.pick("显示密码", "顯示密碼", "Show password");
+  const toggle = () => setVisible(!visible);
+  return (
+    <AccountField
+      {...props}
+      obscure={!visible}
+      trailing={<NToolbarButton icon={visible ? glyphs.eyeOff : glyphs.eye} label={label} onPressed={toggle} />}
+    />
+  );
+}
+
+/**
+ * Takes a code, and has one sent with `request`: it answers after how many seconds one may ask again, or null when
+ * there was nothing to send.
+ */
+export function CodeField<Field extends string>(
+  props: FieldOfForm<Field> & { request: () => Promise<number | null> } & Pick<
+      ComponentProps<typeof NCodeField>,
+      "label" | "note" | "errorText" | "onSubmitted" | "textInputAction"
+    >,
+) {
+  const { form, name, request, ...field } = props;
+  const texts = pagesLocalizationsOf(useUiContext());
+
+  async function requestCode(): Promise<number | null> {
+    try {
+      return await request();
+    } catch (error) {
+      form.show({ form: actionErrorText(texts, error) } as FormErrors<Field>);
+      return error instanceof ApiException ? resendDelayFromError(error) : null;
+    }
+  }
+  return (
+    <NCodeField
+      controller={form.fields[name]}
+      errorText={form.errorOf(name)}
+      enabled={!form.busy}
+      requestLabel={texts.pick("获取验证码", "取得驗證碼", "Get code")}
+      resendLabel={(seconds) => texts.resendIn(seconds)}
+      onRequestCode={requestCode}
+      {...field}
+    />
+  );
+}
+
+/** What no single field is to blame for. */
+export function FormError<Field extends string>({ form }: { form: AccountForm<Field> }) {
+  const error = form.errorOf("form");
+  return (
+    <div role="alert" className={styles.error}>
+      {error && <NNoticeBanner message={error} icon={glyphs.alertCircle} tone="danger" />}
+    </div>
+  );
+}

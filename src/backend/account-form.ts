@@ -1,0 +1,58 @@
+import { ChangeNotifier, ValueNotifier } from "../toolkit/change-notifier.ts";
+
+/** What is wrong, by field; "form" is for what no field is to blame for. */
+export type FormErrors<Field extends string> = Partial<Record<Field | "form", string | null>>;
+
+/**
+ * What somebody types into a form, what is wrong with it, and whether it is on its way.
+ *
+ * Editing a field takes away its error and that of the form.
+ */
+export class AccountForm<Field extends string> extends ChangeNotifier {
+  readonly fields: Readonly<Record<Field, ValueNotifier<string>>>;
+  #errors: FormErrors<Field> = {};
+  #busy = false;
+
+  constructor(texts: Readonly<Record<Field, string>>) {
+    super();
+    const names = Object.keys(texts) as Field[];
+    this.fields = Object.fromEntries(names.map((name) => [name, new ValueNotifier(texts[name])])) as typeof this.fields;
+    for (const name of names) this.fields[name].subscribe(() => this.#onEdited(name));
+  }
+
+  get busy(): boolean {
+    return this.#busy;
+  }
+
+  errorOf(name: Field | "form"): string | null {
+    return this.#errors[name] ?? null;
+  }
+
+  /** Shows these errors and no others. Answers whether there are none. */
+  show(errors: FormErrors<Field>): boolean {
+    this.#errors = errors;
+    this.notify();
+    return Object.values(errors).every((error) => !error);
+  }
+
+  /** Does the work unless some is being done already. A failure becomes the errors that `explain` makes of it. */
+  async run(work: () => Promise<unknown>, explain: (error: unknown) => FormErrors<Field>): Promise<void> {
+    if (this.#busy) return;
+    this.#busy = true;
+    this.notify();
+    try {
+      await work();
+    } catch (error) {
+      this.#errors = explain(error);
+    } finally {
+      this.#busy = false;
+      this.notify();
+    }
+  }
+
+  #onEdited(name: Field): void {
+    if (!this.#errors[name] && !this.#errors.form) return;
+    this.#errors = { ...this.#errors, [name]: null, form: null };
+    this.notify();
+  }
+}

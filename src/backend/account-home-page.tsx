@@ -1,0 +1,74 @@
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
+import { pushPage } from "../kit/shells/push-page.ts";
+import { NStatusPanel } from "../kit/shells/status-panel.tsx";
+import { NTwoPaneLayout } from "../kit/shells/two-pane-layout.tsx";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import { onNextFrame } from "../toolkit/frame-ticker.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useValue } from "../toolkit/use-value.ts";
+import { accountPage, isPageOpen } from "./account-route.tsx";
+import { accountManagerOf, useAccountManager, useAccountPane } from "./account-scope.tsx";
+import { accountText } from "./account-texts.ts";
+import { SignInPage } from "./sign-in-page.tsx";
+import { showWelcomeSheet } from "./welcome-sheet.tsx";
+
+/** Opens the account: the sign-in, or the signed-in person's home. */
+export function openAccountHome(context: UiContext): Promise<void> {
+  return pushPage(context, accountPage("account/home", <AccountHomePage />, "accountHome"));
+}
+
+function AccountHomePage() {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const user = useValue(useAccountManager().currentUser);
+  const Pane = useAccountPane();
+  const welcome = () => {
+    if (isPageOpen(context)) logFailure(showWelcomeSheet(context), "welcome: ");
+  };
+  return (
+    <NPageScaffold title={accountText(texts, "account")}>
+      {user ? (
+        <NTwoPaneLayout
+          list={<Pane key={String(user.id)} user={user} />}
+          placeholder={
+            <NStatusPanel
+              mood="curious"
+              message={texts.pick("在左侧选择一项", "在左側選擇一項", "Pick an item on the left")}
+            />
+          }
+        />
+      ) : (
+        <SignInPage onNewAccount={welcome} />
+      )}
+    </NPageScaffold>
+  );
+}
+
+/**
+ * Lets a person sign in who isn't yet, and takes them back to where they were; whether somebody is signed in then.
+ * What greets them or tells them a password stays until they have closed it.
+ */
+export async function ensureSignedIn(context: UiContext): Promise<boolean> {
+  const { currentUser } = accountManagerOf(context);
+  if (currentUser.value) return true;
+  const { navigator } = context;
+  const anchor = navigator.routes.at(-1)!;
+  const goBack = () => {
+    if (!currentUser.value || !navigator.routes.includes(anchor) || navigator.routes.at(-1)!.kind === "popup") return;
+    stopFollowing();
+    navigator.popUntil((route) => route === anchor);
+  };
+  // A frame later: one sheet may follow another.
+  const followers = [currentUser, navigator].map((source) => source.subscribe(() => onNextFrame(goBack)));
+  const stopFollowing = () => {
+    for (const stop of followers.splice(0)) stop();
+  };
+  try {
+    await openAccountHome(context);
+  } finally {
+    stopFollowing();
+  }
+  return currentUser.value !== null;
+}

@@ -1,0 +1,112 @@
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { NActionButton } from "../kit/content/action-button.tsx";
+import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { actionErrorText } from "./account-error-texts.ts";
+import { FieldGroup, FormError, PasswordField, useAccountForm } from "./account-fields.tsx";
+import pages from "./account-pages.module.css";
+import type { AccountProfileApi } from "./account-profile-api.ts";
+import { closePage } from "./account-route.tsx";
+import { accountText } from "./account-texts.ts";
+import { hasErrorCode } from "./api-exception.ts";
+import { NewPasswordFields, newPasswordErrors } from "./new-password-fields.tsx";
+import { ReauthField, reauthError } from "./reauth-field.tsx";
+import { reauthProofFrom } from "./reauth-proof.ts";
+
+interface PasswordPageProps {
+  readonly api: AccountProfileApi;
+  readonly verifierTarget: string | null;
+}
+
+/** Changes the account's password, or gives it its first. Closes with true when that is done. */
+export function PasswordPage({ hasPassword, ...props }: PasswordPageProps & { hasPassword: boolean }) {
+  return hasPassword ? <ChangePasswordPage api={props.api} /> : <SetPasswordPage {...props} />;
+}
+
+function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const form = useAccountForm(() => ({ current: "", password: "", again: "" }));
+
+  async function save() {
+    const { current, password } = form.fields;
+    const errors = newPasswordErrors(texts, form);
+    if (current.value !== "" && current.value === password.value) {
+      errors.password = texts.pick(
+        "新密码不能和当前密码相同",
+        "新密碼不能和目前的密碼相同",
+        "The new password must differ from the current one",
+      );
+    }
+    const missing = current.value === "" ? accountText(texts, "enterPassword") : null;
+    if (!form.show({ ...errors, current: missing })) return;
+    await form.run(
+      async () => {
+        await api.changePassword(password.value, current.value);
+        closePage(context, true);
+      },
+      (error) =>
+        hasErrorCode(error, "invalid_credentials")
+          ? { current: accountText(texts, "currentPasswordWrong") }
+          : { form: actionErrorText(texts, error) },
+    );
+  }
+  return (
+    <NPageScaffold title={accountText(texts, "changePassword")}>
+      <div className={pages.form}>
+        <FieldGroup>
+          <PasswordField
+            form={form}
+            name="current"
+            label={accountText(texts, "currentPassword")}
+            autofill="current-password"
+            inputAction="next"
+          />
+          <NewPasswordFields form={form} onSubmitted={save} />
+          <FormError form={form} />
+          <NActionButton label={accountText(texts, "save")} filled busy={form.busy} onPressed={save} />
+        </FieldGroup>
+      </div>
+    </NPageScaffold>
+  );
+}
+
+function SetPasswordPage({ api, verifierTarget }: PasswordPageProps) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const form = useAccountForm(() => ({ proof: "", password: "", again: "" }));
+
+  async function save() {
+    const proof = reauthProofFrom(verifierTarget, form.fields.proof.value);
+    const errors = { ...newPasswordErrors(texts, form), proof: reauthError(texts, verifierTarget, proof) };
+    if (!form.show(errors) || !proof) return;
+    await form.run(
+      async () => {
+        await api.setPassword(form.fields.password.value, proof);
+        closePage(context, true);
+      },
+      (error) =>
+        hasErrorCode(error, "invalid_credentials")
+          ? {
+              proof: texts.pick(
+                "这个账号已有密码。请返回并使用「修改密码」。",
+                "這個帳號已有密碼。請返回並使用「修改密碼」。",
+                "This account already has a password. Go back and use Change password.",
+              ),
+            }
+          : { form: actionErrorText(texts, error) },
+    );
+  }
+  return (
+    <NPageScaffold title={accountText(texts, "setPassword")}>
+      <div className={pages.form}>
+        <FieldGroup>
+          <ReauthField api={api} verifierTarget={verifierTarget} form={form} purpose="reauth" />
+          <NewPasswordFields form={form} onSubmitted={save} />
+          <FormError form={form} />
+          <NActionButton label={accountText(texts, "save")} filled busy={form.busy} onPressed={save} />
+        </FieldGroup>
+      </div>
+    </NPageScaffold>
+  );
+}

@@ -1,0 +1,105 @@
+import { useEffect, useMemo, useState } from "react";
+import { AccountAvatar } from "../backend/account-avatar.tsx";
+import pages from "../backend/account-pages.module.css";
+import { AccountProfileApi } from "../backend/account-profile-api.ts";
+import { accountPage } from "../backend/account-route.tsx";
+import { useAccountManager } from "../backend/account-scope.tsx";
+import { AccountSwitchEntry } from "../backend/account-switch-page.tsx";
+import { accountText } from "../backend/account-texts.ts";
+import type { AccountUser } from "../backend/account-user.ts";
+import { AgeGate } from "../backend/age-gate.ts";
+import { DevicesPage } from "../backend/devices-page.tsx";
+import { LinkedAccountsPage } from "../backend/linked-accounts-page.tsx";
+import { openProfilePage } from "../backend/profile-page.tsx";
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { NActionButton } from "../kit/content/action-button.tsx";
+import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NListGroup } from "../kit/content/list-group.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
+import { runAction } from "../kit/press.tsx";
+import { pushPage } from "../kit/shells/push-page.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import styles from "./account-home-pane.module.css";
+import { MemberApi } from "./member-api.ts";
+
+/** What a signed-in person finds under "Account". */
+export function AccountHomePane({ user }: { user: AccountUser }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const manager = useAccountManager();
+  const { client } = manager;
+  const [leaving, setLeaving] = useState(false);
+  const profileApi = useMemo(() => new AccountProfileApi(client), [client]);
+  useEffect(() => {
+    logFailure(AgeGate.instance.reconcileWithServer(new MemberApi(client)), "age gate: ");
+  }, [client]);
+
+  async function confirmSignOut() {
+    const question = texts.pick("确定退出登录?", "確定退出登入?", "Sign out?");
+    const confirmed = await showConfirmDialog(context, question, { confirmLabel: accountText(texts, "signOut") });
+    if (!confirmed) return;
+    setLeaving(true);
+    try {
+      await manager.signOut();
+    } finally {
+      if (context.mounted) setLeaving(false);
+    }
+  }
+  return (
+    <div className={pages.page}>
+      <div className={styles.head}>
+        <button
+          type="button"
+          className={styles.avatar}
+          aria-label={accountText(texts, "profile")}
+          onClick={() => openProfilePage(context)}
+        >
+          <AccountAvatar name={user.displayName || "?"} size={72} />
+        </button>
+        <h2 className={styles.name}>{user.displayName || texts.pick("我的", "我的", "Account")}</h2>
+      </div>
+      <NListGroup>
+        <NInfoRow
+          title={accountText(texts, "profile")}
+          subtitle={user.displayName}
+          icon={glyphs.user}
+          hue="purple"
+          chevron
+          onTap={() => openProfilePage(context)}
+        />
+        <NInfoRow
+          title={accountText(texts, "security")}
+          icon={glyphs.shield}
+          hue="pink"
+          chevron
+          onTap={() => pushPage(context, accountPage("account/settings", <LinkedAccountsPage />, "requiresLogin"))}
+        />
+        <NInfoRow
+          title={accountText(texts, "switchAccount")}
+          icon={glyphs.arrowLeftRight}
+          hue="blue"
+          chevron
+          onTap={() => pushPage(context, accountPage("account/switch", <AccountSwitchEntry />))}
+        />
+        <NInfoRow
+          title={accountText(texts, "devices")}
+          icon={glyphs.monitorSmartphone}
+          hue="cyan"
+          chevron
+          onTap={() =>
+            pushPage(context, accountPage("account/devices", <DevicesPage api={profileApi} />, "requiresLogin"))
+          }
+        />
+      </NListGroup>
+      <div className={pages.action}>
+        <NActionButton
+          label={accountText(texts, "signOut")}
+          busy={leaving}
+          onPressed={() => runAction(confirmSignOut)}
+        />
+      </div>
+    </div>
+  );
+}
