@@ -109,13 +109,15 @@ test("an address that arrives later closes whatever lies over the page", async (
   const { state, shown, shell, launchUrls, navigator } = await openPage(t, { session: ["a"] });
   state.onAddressFocusChanged(true);
   state.openFindBar();
+  state.setFullscreen(true);
   state.switcherOpen.value = true;
   void navigator.push({ build: () => null, transitionMs: 0 });
   launchUrls.push(page("x"));
   await shell.invoke("launchUrlArrived");
   await settle();
   assert.equal(shown(), `${page("a")} [${page("x")}]`);
-  assert.deepEqual([state.editing.value, state.find.value, state.switcherOpen.value], [null, null, false]);
+  const { editing, find, switcherOpen, fullscreen } = state;
+  assert.deepEqual([editing.value, find.value, switcherOpen.value, fullscreen.value], [null, null, false, false]);
   assert.equal(navigator.canPop, false);
 });
 
@@ -173,7 +175,7 @@ test("the Escape key ends what one is doing, and never leaves a page", async (t)
 });
 
 test("what is typed opens a search, an address or a page of the app; a chosen engine counts once", async (t) => {
-  const { state, engine, shown } = await openPage(t);
+  const { state, engine, shown, toasts } = await openPage(t);
   const tab = state.tabs.current!;
   const loads = async (text: string) => {
     await state.submitAddress(tab, text);
@@ -184,6 +186,8 @@ test("what is typed opens a search, an address or a page of the app; a chosen en
   assert.equal(shown(), `[${page("two")}?q=two+words%2A]`);
   assert.deepEqual(await loads("~"), [`1.loadUrl(${page("one")}?q=~)`]);
   assert.deepEqual(await loads("a.example"), ["1.loadUrl(https://a.example)"]);
+  assert.deepEqual(await loads("page:feed"), []);
+  assert.deepEqual(toasts, ["This page isn't available yet"]);
   await engine.show(tab.id, { url: page("a") });
   await state.pasteAndGo(tab);
   assert.equal(shown(), `${page("a")} [-]`);

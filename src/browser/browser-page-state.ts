@@ -334,6 +334,7 @@ export class BrowserPageState implements BrowserPageLink {
     const section = this.services.sections.find(({ id }) => id === target.slice(0, end));
     const request = { part: target.slice(end + 1), query: "", report: true, ...details };
     if (section) await this.openRouteResult(section.open(this, request));
+    else this.#screen.showToast(this.#pick("这个页面还打不开", "This page isn't available yet"));
   }
 
   async ensureSignedIn(): Promise<boolean> {
@@ -432,6 +433,12 @@ export class BrowserPageState implements BrowserPageLink {
     if (current === this.#lastTab) return;
     // The bar belongs to the page that was searched.
     if (this.#lastTab) this.find.value = null;
+    if (this.fullscreen.value) {
+      this.setFullscreen(false);
+      if (this.#lastTab && !this.#lastTab.closed) {
+        logFailure(this.#lastTab.exitFullscreen(), "a hidden page stays in fullscreen: ");
+      }
+    }
     this.#lastTab = current;
     this.#reloadIfOfflineError();
   }

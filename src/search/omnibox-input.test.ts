@@ -14,6 +14,8 @@ const cases: [typed: string, opened: string][] = [
   [" Foo.BAR/path ", "https://Foo.BAR/path"],
   ["1.5", "https://1.5"],
   ["localhost:8080/x", "http://localhost:8080/x"],
+  ["news.localhost:7507", "http://news.localhost:7507"],
+  ["printer.local/jobs", "http://printer.local/jobs"],
   ["172.31.255.1", "http://172.31.255.1"],
   ["172.32.0.1", "https://172.32.0.1"],
   ["LOCALHOST", search("LOCALHOST")],

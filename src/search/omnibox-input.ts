@@ -1,4 +1,5 @@
 import type { SearchEngine } from "../brand/search-engine.ts";
+import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { encodeFormComponent } from "../formats/uri.ts";
 
 const schemePrefixPattern = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;
@@ -21,7 +22,8 @@ export function resolveOmniboxInput(typed: string, engine: SearchEngine | null):
 
 function addressOf(text: string): string {
   if (schemePrefixPattern.test(text) || specialSchemePattern.test(text)) return text;
-  return localHostPattern.test(text) ? `http://${text}` : `https://${text}`;
+  const isLocal = localHostPattern.test(text) || isLocalNetworkHost(hostPattern.exec(text)![1]!);
+  return isLocal ? `http://${text}` : `https://${text}`;
 }
 
 /** The terms of a search, perhaps none; null when the trimmed text is an address. "?" in front forces a search. */

@@ -29,7 +29,7 @@ export function startDomAgent(tellHost: (news: string) => void) {
     if (document.designMode === "on") return document.body;
     if (!(element instanceof HTMLElement)) return null;
     // Such an editor draws its text itself, and takes what is typed without being editable.
-    if ((element as HTMLElement & { editContext?: unknown }).editContext) return element;
+    if ("editContext" in element && element.editContext) return element;
     if (!element.isContentEditable) return null;
     let root = element;
     while (root.parentElement?.isContentEditable) root = root.parentElement;

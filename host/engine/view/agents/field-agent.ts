@@ -26,6 +26,8 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
 
   /** The paragraph around the caret of an editable element: its texts, and where the selection lies in them. */
   function paragraphAtCaret(root: HTMLElement) {
+    // Only the page knows what such an editor holds, and where.
+    if ("editContext" in root && root.editContext) return null;
     const selection = (root.getRootNode() as Document).getSelection?.() ?? getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
     if (!range || !root.contains(range.startContainer)) return null;
