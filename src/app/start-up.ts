@@ -18,6 +18,7 @@ import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
+import { keepSiteIcons } from "../tabs/site-icons.ts";
 import { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
@@ -87,6 +88,7 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
     const options = { platform, netWorker, clock: systemClock, isDecodableImage: isIcon };
     return initFaviconStore(fileInDir(filesDir, "favicons"), options);
   });
+  if (favicons) keepSiteIcons(engine, favicons);
   installAppServices(new AppServices(database, favicons));
   const settings = await needed("data", "settings", () => storedSettings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");

@@ -113,6 +113,21 @@ test("live queries follow the writes that change them", async (t) => {
   assert.deepEqual(await nextHistory(), []);
 });
 
+test("a visited site is named by its front page or its host, not by what was visited there most", async (t) => {
+  const { database } = openDatabase(t);
+  const visits = ["https://shop.example/thanks", "https://www.bank.example/thanks", "https://shop.example/thanks"];
+  for (const url of visits) await database.recordVisit(url, "Thank you");
+  await database.recordVisit("https://shop.example/", "The Shop");
+  const sites = await database.loadSpeedDial();
+  assert.deepEqual(
+    sites.map(({ title, url }) => [title, url]),
+    [
+      ["The Shop", "https://shop.example/thanks"],
+      ["bank.example", "https://www.bank.example/thanks"],
+    ],
+  );
+});
+
 test("server versions beyond 2^53 come back unchanged", async (t) => {
   const { database } = openDatabase(t);
   const times = { createdAt: 1000, updatedAt: 2000 };

@@ -55,14 +55,19 @@ test("an icon is fetched once, from the first place that has a picture", async (
   await store.fetchIcon("https://fresh.example/");
   for (let i = 0; i < 2; i++) await store.fetchIcon("https://none.example/");
   await store.fetchIcon("http://printer.local/");
+  // What a page has shown itself needs no request, also in a local network.
+  for (const icon of ["no icon", "its own picture", "another picture"]) {
+    await store.keepIcon("http://router.local/", Buffer.from(icon));
+  }
+  assert.equal(readFileSync(`${directory}/router.local`, "utf8"), "its own picture");
   assert.deepEqual(asked, [
     "https://cdn.example/page.html",
     "https://Site.example:8443/favicon.ico",
     "https://stale.example/favicon.ico",
     "https://none.example/favicon.ico",
   ]);
-  assert.equal(told, 2);
-  assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "site.example", "stale.example"]);
+  assert.equal(told, 3);
+  assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "router.local", "site.example", "stale.example"]);
 });
 
 const keys: [url: string, key: string | null][] = [

@@ -52,8 +52,8 @@ export class FaviconStore extends ChangeNotifier {
     const key = faviconKeyForUrl(pageUrl);
     if (key === null || this.#attempted.has(key)) return;
     this.#attempted.add(key);
-    const { clock, netWorker, isDecodableImage } = this.#options;
-    if (clock.now() - (this.#icons.get(key) ?? Number.NEGATIVE_INFINITY) < FRESH_MS) return;
+    const { netWorker, isDecodableImage } = this.#options;
+    if (this.#isFresh(key)) return;
     const { scheme, authority } = parseUri(pageUrl)!;
     for (const candidate of [iconUrl, `${scheme}://${authority}/favicon.ico`]) {
       const origin = candidate && parseOrigin(candidate);
@@ -62,6 +62,17 @@ export class FaviconStore extends ChangeNotifier {
       if (!bytes || bytes.length > MAX_ICON_BYTES || !(await isDecodableImage(bytes))) continue;
       return this.#store(key, bytes);
     }
+  }
+
+  /** Keeps the icon that a page has shown itself, unless its site has one already. */
+  async keepIcon(pageUrl: string, icon: Uint8Array): Promise<void> {
+    const key = faviconKeyForUrl(pageUrl);
+    if (key === null || this.#isFresh(key) || !(await this.#options.isDecodableImage(icon))) return;
+    await this.#store(key, icon);
+  }
+
+  #isFresh(key: string): boolean {
+    return this.#options.clock.now() - (this.#icons.get(key) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
   }
 
   async #store(key: string, bytes: Uint8Array): Promise<void> {

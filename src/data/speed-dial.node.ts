@@ -40,10 +40,12 @@ export class SpeedDial implements SpeedDialCalls {
     const rows = this.#sql.all<[string, string]>(
       "SELECT url, title FROM history_entries ORDER BY visit_count DESC, last_visited_at DESC LIMIT 2000",
     );
+    // Pages deep inside of a site have titles like "Thank you", by which nobody knows the site.
+    const titles = new Map(rows.filter(([url]) => isFrontPage(url)).map(([url, title]) => [hostKeyOf(url), title]));
     const sites = new Map<string, SpeedDialSite>();
-    for (const [url, title] of rows) {
+    for (const [url] of rows) {
       const host = hostKeyOf(url);
-      if (!sites.has(host)) sites.set(host, { url, title, pinned: false });
+      if (!sites.has(host)) sites.set(host, { url, title: titles.get(host) || host, pinned: false });
     }
     return sites;
   }
@@ -91,6 +93,11 @@ export class SpeedDial implements SpeedDialCalls {
 function hostKeyOf(url: string): string {
   const host = parseUri(url)?.host;
   return (host || url).toLowerCase().replace(/^www\./, "");
+}
+
+function isFrontPage(url: string): boolean {
+  const uri = parseUri(url);
+  return uri !== null && uri.path.replace("/", "") === "" && uri.query === null;
 }
 
 function pageKeyOf(url: string): string {
