@@ -1,5 +1,3 @@
-import { readFile } from "node:fs/promises";
-import path from "node:path";
 import type { Page } from "@playwright/test";
 import { expect, pageViewOf, test } from "./app.ts";
 
@@ -74,22 +72,6 @@ test("who signs in through a window that a page opens is led back to the page", 
   await tapUntilAt("127.0.0.1");
   await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("1");
   await expect.poll(() => site.requests).toContain("/welcome?Ada");
-});
-
-test("a file that a page hands out is kept when the person wants it", async ({ app, host, site }) => {
-  site.page("/file", (_, response) => {
-    response.setHeader("Content-Disposition", 'attachment; filename="notes.txt"').end("Some notes");
-  });
-  await open(app, site.page("/files", `${head}<a href="/file" style="position: fixed; inset: 0">The file</a>`));
-  const question = app.getByRole("alertdialog", { name: "Download file" });
-  await expect(async () => {
-    await pageViewOf(app).tap();
-    await expect(question).toContainText("from 127.0.0.1", { timeout: 1000 });
-  }).toPass();
-  await press(app, "Download");
-  await expect(app.getByText("Downloading notes.txt")).toBeVisible();
-  const file = path.join(host.dataFolder, "support", "downloads", "notes.txt");
-  await expect.poll(() => readFile(file, "utf8").catch(() => null)).toBe("Some notes");
 });
 
 test("a page that can't be opened says why and loads when its site is back", async ({ app, site }) => {

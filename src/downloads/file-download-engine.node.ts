@@ -42,8 +42,10 @@ export class FileDownloadEngine implements DownloadEngine {
       const received = await writeBody(outputFile, response, rest.start, (length) =>
         runner.reportProgress(length, rest.total),
       );
-      if (rest.total === null || received === rest.total) return;
-      if (received > rest.total) await discard(job, runner);
+      // Somebody else may have written to it: a browser that was killed takes its time.
+      const isSpoilt = received !== (await lengthOf(outputFile));
+      if (!isSpoilt && (rest.total === null || received === rest.total)) return;
+      if (isSpoilt || received > rest.total!) await discard(job, runner);
       throw new DownloadFailure("network", true, `${received} of ${rest.total} bytes came`);
     } finally {
       response.close();

@@ -19,6 +19,7 @@ export class ChromiumDownload {
   #length = 0;
   #received = 0;
   #hasEnded = false;
+  #isSecured = false;
 
   /** `contextId` names the storage that the page uses, null for the ordinary one. */
   constructor(browser: Browser, id: string, contextId: string | null, folder: DownloadFolder) {
@@ -69,9 +70,19 @@ export class ChromiumDownload {
     if (state !== "inProgress") this.#end.resolve(state === "completed");
   }
 
-  /** Ends the transfer early. Chromium would delete what has come: a second name keeps it. */
+  /** Chromium deletes what has come when it ends, and it ends when the host is killed: a second name keeps it. */
+  async secure(): Promise<void> {
+    if (this.#isSecured || this.#hasEnded) return;
+    this.#isSecured = await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).then(
+      () => true,
+      // It has no file yet, or none any more.
+      () => false,
+    );
+  }
+
+  /** Ends the transfer early. */
   async leave(): Promise<boolean> {
-    await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).catch(() => {});
+    await this.secure();
     const { session } = this.#browser;
     session
       .send("Browser.cancelDownload", {

@@ -45,6 +45,7 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
 
   async follow(id: string): Promise<BegunProgress | null> {
     const chromium = this.#kept.get(id)?.chromium;
+    await chromium?.secure();
     if (chromium) await Promise.race([chromium.ended, sleep(REPORT_MS, null, { ref: false })]);
     return this.#progress(id);
   }

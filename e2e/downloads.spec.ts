@@ -1,0 +1,118 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import type { Page } from "@playwright/test";
+import { type AppHost, expect, pageViewOf, test } from "./app.ts";
+
+test.use({ hasTouch: true });
+
+const head = '<meta name="viewport" content="width=device-width"><body>';
+
+async function open(app: Page, url: string): Promise<void> {
+  await app.getByRole("button", { name: /^(Search or type URL|Address bar: .*)$/ }).tap();
+  await expect(app.getByLabel("Address bar", { exact: true })).toBeFocused();
+  await app.keyboard.type(url);
+  await app.keyboard.press("Enter");
+}
+
+/** A dialog that has been answered is still on its way out when the next one opens. */
+const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).last().tap();
+
+/** Taps the page until it offers a file, and takes it. */
+async function downloadFrom(app: Page): Promise<void> {
+  await expect(async () => {
+    await pageViewOf(app).tap();
+    await expect(app.getByRole("alertdialog", { name: "Download file" })).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await press(app, "Download");
+}
+
+async function openDownloads(app: Page): Promise<void> {
+  await press(app, "Menu");
+  await press(app, "Downloads");
+}
+
+const fileOf = (host: AppHost, name: string) =>
+  readFile(path.join(host.dataFolder, "support/downloads/state", name), "utf8").catch(() => null);
+
+test("a file that its site gives only once is loaded, opened, and deleted when the person wants that", async ({
+  app,
+  host,
+  site,
+}) => {
+  let wasGiven = false;
+  site.page("/file", (_, response) => {
+    if (wasGiven) response.writeHead(410).end();
+    else response.setHeader("Content-Disposition", 'attachment; filename="notes.txt"').end("Some notes");
+    wasGiven = true;
+  });
+  await open(app, site.page("/files", `${head}<a href="/file" style="position: fixed; inset: 0">The file</a>`));
+  await downloadFrom(app);
+  await expect(app.getByText("Downloading notes.txt")).toBeVisible();
+  await expect.poll(() => fileOf(host, "notes.txt")).toBe("Some notes");
+
+  await openDownloads(app);
+  await expect(app.getByText(/^10 B · Today/)).toBeVisible();
+  await host.takeShellCalls();
+  await host.recordShell("openFile", { result: true });
+  await app.getByRole("button", { name: "notes.txt" }).tap();
+  await expect.poll(async () => (await host.takeShellCalls()).map(({ method }) => method)).toContain("openFile");
+  await press(app, "More");
+  await app.getByRole("button", { name: "Delete file" }).tap();
+  await expect(app.getByText('"notes.txt" (10 B) will be deleted')).toBeVisible();
+  await press(app, "Delete file");
+  await expect(app.getByText("No downloads yet")).toBeVisible();
+  await expect.poll(() => fileOf(host, "notes.txt")).toBe(null);
+});
+
+test("a download that a kill of everything cuts off goes on where it was", async ({ app, host, site }) => {
+  const ranges: (string | undefined)[] = [];
+  let isWhole = false;
+  site.page("/film", (request, response) => {
+    const { range } = request.headers;
+    ranges.push(range);
+    const start = Number(/\d+/.exec(range ?? "")?.[0] ?? 0);
+    response.writeHead(range ? 206 : 200, {
+      "Content-Type": "text/x-film",
+      "Content-Disposition": 'attachment; filename="film.txt"',
+      "Content-Length": 10 - start,
+      ETag: '"1"',
+      ...(range && { "Content-Range": `bytes ${start}-9/10` }),
+    });
+    if (isWhole) response.end("0123456789".slice(start));
+    else response.write("0123");
+  });
+  await open(app, site.page("/films", `${head}<a href="/film" style="position: fixed; inset: 0">The film</a>`));
+  await downloadFrom(app);
+  await openDownloads(app);
+  await expect(app.getByText("10 B · Connecting")).toBeVisible();
+  await host.stop("SIGKILL");
+  isWhole = true;
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect.poll(() => fileOf(host, "film.txt")).toBe("0123456789");
+  expect(ranges).toEqual([undefined, "bytes=4-"]);
+  await openDownloads(app);
+  await expect(app.getByText(/^10 B · Today/)).toBeVisible();
+});
+
+test("what was downloaded in incognito is in no list of later, and its files go when the person wants that", async ({
+  app,
+  host,
+  site,
+}) => {
+  site.page("/file", (_, response) => {
+    response.setHeader("Content-Disposition", 'attachment; filename="secret.txt"').end("A secret");
+  });
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByRole("tab", { name: /^Incognito/ }).tap();
+  await press(app, "New incognito tab");
+  await open(app, site.page("/files", `${head}<a href="/file" style="position: fixed; inset: 0">The file</a>`));
+  await downloadFrom(app);
+  await expect.poll(() => fileOf(host, "secret.txt")).toBe("A secret");
+  expect(await fileOf(host, "downloads.json")).not.toContain("secret");
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByRole("button", { name: /^Close: / }).tap();
+  await expect(app.getByText("All incognito tabs are closed. Delete the 1 files")).toBeVisible();
+  await press(app, "Delete files");
+  await expect.poll(() => fileOf(host, "secret.txt")).toBe(null);
+});
