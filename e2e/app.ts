@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { test as base, type Locator, type Page } from "@playwright/test";
+import { TestCloud } from "../cloud/test-cloud.node.ts";
 import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
 import { askRunningHost } from "../host/control-socket.node.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
@@ -16,12 +17,19 @@ const root = path.dirname(import.meta.dirname);
 
 /**
  * The real app: `app` is a page with the app open on a host and a data folder of its own; `site` serves web
- * pages for it to visit. The first run lies behind its person, unless the test wants a `newcomer`.
+ * pages for it to visit, and `cloud` plays the app's own servers. The first run lies behind its person, unless the
+ * test wants a `newcomer`.
  */
-export const test = base.extend<{ newcomer: boolean; host: AppHost; app: Page; site: FakeSite }>({
+export const test = base.extend<{ newcomer: boolean; cloud: TestCloud; host: AppHost; app: Page; site: FakeSite }>({
   newcomer: [false, { option: true }],
-  host: async ({ newcomer }, use, testInfo) => {
-    const host = await AppHost.start({}, { newcomer });
+  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads the names from the pattern.
+  cloud: async ({}, use) => {
+    const cloud = await TestCloud.start();
+    await use(cloud);
+    await cloud.dispose();
+  },
+  host: async ({ newcomer, cloud }, use, testInfo) => {
+    const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder }, { newcomer });
     await use(host);
     await host.dispose();
     if (testInfo.status !== testInfo.expectedStatus) await testInfo.attach("host.log", { body: host.log });
@@ -141,6 +149,7 @@ export class AppHost {
         NIMBREL_DATA: this.dataFolder,
         NIMBREL_KEYS: path.join(this.folder, "keys"),
         NIMBREL_WINDOW: "off",
+        NIMBREL_CLOUD: "off",
         ...this.#settings,
       },
       stdio: ["ignore", "pipe", "pipe"],

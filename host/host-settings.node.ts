@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
 import type { NodeHttpOptions } from "../src/platform/http.node.ts";
 import { hasDisplay } from "./app-shell/system-opener.node.ts";
 
@@ -22,7 +23,7 @@ export interface HostSettings {
 
 /**
  * Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS, NIMBREL_ENGINE_PROFILE, NIMBREL_WINDOW ("off"),
- * NIMBREL_NAMES ("api.test=127.0.0.1:8000,…") and NIMBREL_CERTIFICATES (a PEM file).
+ * NIMBREL_CLOUD (a folder or "off"), NIMBREL_NAMES ("api.test=127.0.0.1:8000,…") and NIMBREL_CERTIFICATES (a PEM file).
  */
 export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
   const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : null;
@@ -30,10 +31,10 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
     throw new Error(`NIMBREL_PORT must be a port number, not "${environment.NIMBREL_PORT}"`);
   }
   const folder = (name: string, fallback: string) => path.resolve(environment[name] || fallback);
-  const dataFolder = folder(
-    "NIMBREL_DATA",
-    path.join(xdgFolder(environment, "XDG_DATA_HOME", ".local/share"), "nimbrel"),
-  );
+  const dataHome = xdgFolder(environment, "XDG_DATA_HOME", ".local/share");
+  const dataFolder = folder("NIMBREL_DATA", path.join(dataHome, "nimbrel"));
+  // All copies of the app share it, whatever their data folders are.
+  const cloudFolder = folder("NIMBREL_CLOUD", path.join(dataHome, "nimbrel-cloud"));
   return {
     port,
     dataFolder,
@@ -44,6 +45,7 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
       certificateAuthorities: environment.NIMBREL_CERTIFICATES
         ? [readFileSync(environment.NIMBREL_CERTIFICATES, "utf8")]
         : [],
+      cloud: environment.NIMBREL_CLOUD === "off" ? null : cloudPlaceIn(cloudFolder),
     },
     window: environment.NIMBREL_WINDOW !== "off" && hasDisplay(environment),
   };

@@ -1,6 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { appWorkers } from "../src/app/workers.node.ts";
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
+import { keepCloud } from "./cloud-link.node.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
 import { lockFolder } from "./folder-lock.node.ts";
 import { type ControlRequest, startHost } from "./host.node.ts";
@@ -28,6 +29,7 @@ async function main(urls: readonly string[]): Promise<void> {
 
   // Web pages cause errors in many ways, and none of them may take the whole app with it.
   process.on("uncaughtException", (error) => reportError(error, "host"));
+  if (settings.http.cloud) void keepCloud(settings.http.cloud.folder);
   const host = await startHost(settings, appWorkers);
   void host.engineFailure.then(async (error) => {
     // The window goes, too. That the engine can't be stopped either is known.

@@ -27,7 +27,7 @@ await Promise.all([
 // They drive real browsers and servers, and a busy machine can upset one: what failed gets a second chance, and is named.
 const scratch = mkdtempSync(path.join(os.tmpdir(), "nimbrel-check-"));
 const rerun = `--test-rerun-failures=${path.join(scratch, "node.json")}`;
-const nodeTests = [nodePath, "--test", "--test-reporter=spec", rerun, "{src,host,tools}/**/*.test.ts"];
+const nodeTests = [nodePath, "--test", "--test-reporter=spec", rerun, "{src,host,cloud,tools}/**/*.test.ts"];
 await check("Tests on Node", nodeTests, { tries: 2 });
 await check("Tests in the browser", program("playwright", "test", "--retries=1"));
 rmSync(scratch, { recursive: true });

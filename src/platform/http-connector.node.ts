@@ -2,6 +2,7 @@ import { isIP, type Socket } from "node:net";
 import { constants } from "node:os";
 import { createSecureContext, getCACertificates, type SecureContext } from "node:tls";
 import { buildConnector } from "undici";
+import { type CloudAddress, type CloudPlace, findCloud } from "./cloud-place.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 import { ReadBlocks } from "./read-blocks.node.ts";
 
@@ -17,40 +18,53 @@ interface Place {
   readonly port: string;
 }
 
+export interface ConnectorOptions {
+  readonly names?: HttpNames;
+  /** Certificates (PEM) that are trusted beside those of the public authorities. */
+  readonly certificateAuthorities?: readonly string[];
+  /** Plays the servers of its names, unless `names` leads them elsewhere. */
+  readonly cloud?: CloudPlace | null;
+}
+
 /** Opens the connections of an HTTP client. */
 export class HttpConnector {
   readonly #names: ReadonlyMap<string, string>;
   readonly #certificateAuthorities: readonly string[];
+  readonly #cloud: CloudPlace | null;
   #secureContext: SecureContext | null = null;
 
-  constructor(names: HttpNames, certificateAuthorities: readonly string[]) {
+  constructor({ names = {}, certificateAuthorities = [], cloud = null }: ConnectorOptions) {
     this.#names = new Map(Object.entries(names));
     this.#certificateAuthorities = certificateAuthorities;
+    this.#cloud = cloud;
   }
 
   /** Connects to the given address whatever the name is, or to where the name leads. */
   to(address: string | null): buildConnector.connector {
     return (target, callback) => {
-      const place = this.#follow({ hostname: address ?? target.hostname, port: target.port || defaultPort(target) });
-      const blocks = new ReadBlocks();
-      let socket: Socket | null = null;
-      const connect = buildConnector({
-        timeout: LIMIT_MS,
-        onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
-        ...(target.protocol === "https:" && { secureContext: this.#trust(), maxCachedSessions: 0 }),
-      });
-      connect({ ...target, ...place }, (...[error, connected]) => {
-        if (error) return callback(connectionError(error), null);
-        socket = connected;
-        callback(null, connected);
-      });
+      const port = target.port || defaultPort(target);
+      if (this.#isPlayedByCloud(target.hostname)) {
+        if (port !== "443") return callback(new PlatformCallError("unreachable", "the cloud speaks HTTPS only"), null);
+        findCloud(this.#cloud!).then(
+          (cloud) => connect(target, { hostname: "127.0.0.1", port: String(cloud.port) }, trustOnly(cloud), callback),
+          (error: Error) => callback(error, null),
+        );
+        return;
+      }
+      const place = this.#follow({ hostname: address ?? target.hostname, port });
+      connect(target, place, target.protocol === "https:" ? this.#trust() : null, callback);
     };
   }
 
   /** The address that the table has for a host; null when the name service must be asked. */
   addressOf(host: string): string | null {
+    if (this.#isPlayedByCloud(host)) return "127.0.0.1";
     const known = this.#names.get(host);
     return known === undefined ? null : splitPlace(known).hostname;
+  }
+
+  #isPlayedByCloud(host: string): boolean {
+    return this.#cloud?.names.includes(host.toLowerCase()) === true && !this.#names.has(host);
   }
 
   #trust(): SecureContext {
@@ -74,6 +88,31 @@ export class HttpConnector {
 }
 
 const LIMIT_MS = 60_000;
+
+function connect(
+  target: buildConnector.Options,
+  place: Place,
+  secureContext: SecureContext | null,
+  callback: buildConnector.Callback,
+): void {
+  const blocks = new ReadBlocks();
+  let socket: Socket | null = null;
+  const open = buildConnector({
+    timeout: LIMIT_MS,
+    onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
+    ...(secureContext && { secureContext, maxCachedSessions: 0 }),
+  });
+  open({ ...target, ...place }, (...[error, connected]) => {
+    if (error) return callback(connectionError(error), null);
+    socket = connected;
+    callback(null, connected);
+  });
+}
+
+/** The cloud's names have no other certificate, and it has none for other names. */
+function trustOnly({ certificate }: CloudAddress): SecureContext {
+  return createSecureContext({ ca: [certificate] });
+}
 
 function defaultPort({ protocol }: { protocol: string }): string {
   return protocol === "https:" ? "443" : "80";

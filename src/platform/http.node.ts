@@ -3,15 +3,12 @@ import { isIP } from "node:net";
 import { Agent, type Dispatcher, Pool } from "undici";
 import { parseUri, type Uri } from "../formats/uri.ts";
 import type { HttpClient, HttpRequest } from "./http.ts";
-import { HttpConnector, type HttpNames } from "./http-connector.node.ts";
+import { type ConnectorOptions, HttpConnector } from "./http-connector.node.ts";
 import { HttpExchange, type NodeHttpResponse } from "./http-exchange.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
-export interface NodeHttpOptions {
-  readonly names?: HttpNames;
-  /** Certificates (PEM) that are trusted beside those of the public authorities. */
-  readonly certificateAuthorities?: readonly string[];
-}
+/** Where names lead, and who vouches for servers. */
+export type NodeHttpOptions = ConnectorOptions;
 
 /** HTTP/1.1 from this thread. Connections are used again for up to a minute. */
 export class NodeHttpClient implements HttpClient {
@@ -19,7 +16,7 @@ export class NodeHttpClient implements HttpClient {
   readonly #agent: Agent;
 
   constructor(options: NodeHttpOptions = {}) {
-    this.#connector = new HttpConnector(options.names ?? {}, options.certificateAuthorities ?? []);
+    this.#connector = new HttpConnector(options);
     this.#agent = new Agent({
       // Every request brings limits of its own.
       headersTimeout: 0,

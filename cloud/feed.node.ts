@@ -1,0 +1,78 @@
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { CloudError } from "./cloud-error.ts";
+import type { CloudRequest } from "./cloud-request.node.ts";
+import { adultChannels, type CatalogueTitle, catalogue, type FeedLanguage } from "./feed-catalogue.ts";
+import { FeedReplies } from "./feed-replies.ts";
+import { CloudReply, type Subject } from "./subject.node.ts";
+
+const folder = path.join(import.meta.dirname, "feed");
+
+const contentTypes: Readonly<Record<string, string>> = {
+  ".webp": "image/webp",
+  ".mp4": "video/mp4",
+  ".m3u8": "application/vnd.apple.mpegurl",
+  ".mpegts": "video/mp2t",
+};
+
+/** The content feed: what there is to watch and to read, with its pictures and clips. */
+export const feed: Subject = (cloud) => {
+  const inLanguage = (language: FeedLanguage) => new FeedReplies(language, (file) => cloud.mediaAddress(file));
+  const [inChinese, inEnglish] = [inLanguage("zh"), inLanguage("en")];
+  const replies = ({ query }: CloudRequest) => (query.get("lang")?.startsWith("zh") ? inChinese : inEnglish);
+  return {
+    "GET /feed/channels": (request) => ({
+      channels: replies(request).channels(),
+      first_page: { channel: "picks", ...replies(request).page("picks", null, 18) },
+    }),
+    "GET /feed/adult-channels": (request) => ({ channels: replies(request).channels(adultChannels) }),
+    "GET /feed/items": (request) => {
+      const { query } = request;
+      const page = replies(request).page(query.get("channel") ?? "", query.get("cursor"), limitOf(request, 18));
+      if (!page) throw new CloudError("bad_request");
+      return page;
+    },
+    "GET /feed/search": (request) => replies(request).search(request.query.get("q") ?? "", limitOf(request, 10)),
+    "GET /feed/related": (request) => replies(request).related(titleOf(request)),
+    "GET /feed/preview": (request) => ({ preview: replies(request).preview(titleOf(request)) }),
+    "GET /feed/episodes": (request) =>
+      replies(request).episodes(titleOf(request), request.query.get("cursor"), limitOf(request, 30)),
+    "GET /feed/resolve": (request) => ({ action: replies(request).action(titleOf(request)) }),
+    // Nobody looks at them.
+    "POST /feed/events": async (request) => void (await request.json()),
+    "GET /media/feed/:folder/:file": (request) => sendFile(request, request.params.folder!, request.params.file!),
+    "GET /media/feed/streams/:name/:file": (request) =>
+      sendFile(request, "streams", request.params.name!, request.params.file!),
+  };
+};
+
+function titleOf({ query }: CloudRequest): CatalogueTitle {
+  const title = catalogue.find(({ id }) => id === query.get("id"));
+  if (!title) throw new CloudError("not_found");
+  return title;
+}
+
+function limitOf({ query }: CloudRequest, usual: number): number {
+  const limit = Number(query.get("limit") ?? usual);
+  if (!Number.isInteger(limit) || limit < 1 || limit > 100) throw new CloudError("bad_request");
+  return limit;
+}
+
+/** The whole file, or the range that a player asks for. */
+async function sendFile({ headers }: CloudRequest, ...names: readonly string[]): Promise<CloudReply> {
+  const type = contentTypes[path.extname(names.at(-1)!)];
+  if (!type || !names.every((name) => /^[\w-]+(\.\w+)?$/.test(name))) throw new CloudError("not_found");
+  const bytes = await readFile(path.join(folder, ...names)).catch(() => {
+    throw new CloudError("not_found");
+  });
+  const common = { "Content-Type": type, "Accept-Ranges": "bytes", "Cache-Control": "max-age=86400" };
+  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(headers.range ?? "") ?? [];
+  if (from === "" && to === "") return new CloudReply(200, { headers: common, body: bytes });
+  const start = from === "" ? Math.max(bytes.length - Number(to), 0) : Number(from);
+  const end = from === "" || to === "" ? bytes.length - 1 : Math.min(Number(to), bytes.length - 1);
+  if (start > end) {
+    return new CloudReply(416, { headers: { ...common, "Content-Range": `bytes */${bytes.length}` }, body: "" });
+  }
+  const range = `bytes ${start}-${end}/${bytes.length}`;
+  return new CloudReply(206, { headers: { ...common, "Content-Range": range }, body: bytes.subarray(start, end + 1) });
+}

@@ -1,0 +1,4 @@
+import type { Subject } from "./subject.node.ts";
+
+/** Everything that the cloud answers for. `subject.node.ts` tells how to add a subject. */
+export const subjects: readonly Subject[] = [];

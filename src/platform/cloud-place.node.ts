@@ -1,0 +1,84 @@
+import { readFileSync } from "node:fs";
+import { readFile, rename, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { parseUri } from "../formats/uri.ts";
+import { PlatformCallError } from "./platform-call-error.ts";
+
+/**
+ * Where to find the cloud: the program of this machine that plays the app's servers.
+ *
+ * It tells its port and its certificate in a file of its folder. So clients can be made before it runs, and they find
+ * it again after a restart.
+ */
+export interface CloudPlace {
+  readonly folder: string;
+  /** The names of the servers that it plays, all of them on the usual port of HTTPS. */
+  readonly names: readonly string[];
+}
+
+export interface CloudAddress {
+  readonly port: number;
+  /** It vouches for the cloud's names, and nothing else does. */
+  readonly certificate: string;
+}
+
+/** How long a request waits for a cloud that is still starting. */
+const START_LIMIT_MS = 5000;
+
+export function cloudPlaceIn(folder: string): CloudPlace {
+  const { services, media } = readServerNames();
+  return { folder, names: [...services, media] };
+}
+
+/**
+ * The names of the servers in the brand pack. What players and web pages may load has a name of its own, so that they
+ * never learn those of the services.
+ */
+export function readServerNames(): { services: readonly string[]; media: string } {
+  const pack = JSON.parse(readFileSync(path.resolve(import.meta.dirname, "../../assets/brand/brand.json"), "utf8")) as {
+    servers: Record<string, { api: string; download: string }>;
+    search?: { hot_url?: string };
+    feed?: { endpoint?: string };
+  };
+  const servers = Object.values(pack.servers);
+  const hosts = (...addresses: (string | undefined)[]) =>
+    new Set(addresses.flatMap((address) => parseUri(address ?? "")?.host || []));
+  const services = hosts(...servers.map(({ api }) => api), pack.search?.hot_url, pack.feed?.endpoint);
+  const [media = "", ...others] = hosts(...servers.map(({ download }) => download));
+  if (media === "" || others.length > 0 || services.has(media)) {
+    throw new Error("The brand pack must name one server for downloads, apart from the others.");
+  }
+  return { services: [...services], media };
+}
+
+export async function findCloud({ folder }: CloudPlace): Promise<CloudAddress> {
+  const giveUpAt = performance.now() + START_LIMIT_MS;
+  for (;;) {
+    try {
+      return JSON.parse(await readFile(addressFileIn(folder), "utf8")) as CloudAddress;
+    } catch {
+      if (performance.now() > giveUpAt) throw new PlatformCallError("unreachable", "the cloud doesn't run");
+      await wait(50);
+    }
+  }
+}
+
+export async function announceCloud(folder: string, address: CloudAddress): Promise<void> {
+  const file = addressFileIn(folder);
+  // Nobody may read half of it.
+  await writeFile(`${file}.new`, JSON.stringify(address));
+  await rename(`${file}.new`, file);
+}
+
+export function addressFileIn(folder: string): string {
+  return path.join(folder, "address.json");
+}
+
+/** The socket on which copies of the app tell the cloud that they need it, and hear what it has to say. */
+export function lifelineIn(folder: string): string {
+  const socketPath = path.join(folder, "cloud.sock");
+  // A limit of the system; a longer path would be cut short without a word.
+  if (Buffer.byteLength(socketPath) > 103) throw new Error(`The path of the cloud's folder is too long: ${folder}`);
+  return socketPath;
+}
