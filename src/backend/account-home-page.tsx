@@ -4,13 +4,13 @@ import { pushPage } from "../kit/shells/push-page.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { NTwoPaneLayout } from "../kit/shells/two-pane-layout.tsx";
 import { logFailure } from "../toolkit/error-reporter.ts";
-import { onNextFrame } from "../toolkit/frame-ticker.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import { accountPage, isPageOpen } from "./account-route.tsx";
 import { accountManagerOf, useAccountManager, useAccountPane } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
+import { signInAndReturn } from "./sign-in-and-return.ts";
 import { SignInPage } from "./sign-in-page.tsx";
 import { showWelcomeSheet } from "./welcome-sheet.tsx";
 
@@ -46,29 +46,7 @@ function AccountHomePage() {
   );
 }
 
-/**
- * Lets a person sign in who isn't yet, and takes them back to where they were; whether somebody is signed in then.
- * What greets them or tells them a password stays until they have closed it.
- */
-export async function ensureSignedIn(context: UiContext): Promise<boolean> {
-  const { currentUser } = accountManagerOf(context);
-  if (currentUser.value) return true;
-  const { navigator } = context;
-  const anchor = navigator.routes.at(-1)!;
-  const goBack = () => {
-    if (!currentUser.value || !navigator.routes.includes(anchor) || navigator.routes.at(-1)!.kind === "popup") return;
-    stopFollowing();
-    navigator.popUntil((route) => route === anchor);
-  };
-  // A frame later: one sheet may follow another.
-  const followers = [currentUser, navigator].map((source) => source.subscribe(() => onNextFrame(goBack)));
-  const stopFollowing = () => {
-    for (const stop of followers.splice(0)) stop();
-  };
-  try {
-    await openAccountHome(context);
-  } finally {
-    stopFollowing();
-  }
-  return currentUser.value !== null;
+/** See `signInAndReturn`. */
+export function ensureSignedIn(context: UiContext): Promise<boolean> {
+  return signInAndReturn(context.navigator, accountManagerOf(context).currentUser, () => openAccountHome(context));
 }

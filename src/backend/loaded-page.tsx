@@ -19,18 +19,20 @@ export function LoadedPage<T>(props: {
   const texts = pagesLocalizationsOf(useUiContext());
   return (
     <NPageScaffold title={title}>
-      <NLoadStateView
-        padded
-        loading={load.loading}
-        error={load.error ? loadErrorText(texts, load.error) : null}
-        errorIcon={glyphs.cloudOff}
-        retryHint={accountText(texts, "tapToRetry")}
-        onRetry={load.reload}
-        empty={false}
-        emptyIcon={glyphs.cloudOff}
-        emptyText=""
-        builder={() => <div className={pages.page}>{children(load.value!)}</div>}
-      />
+      <div className={`${pages.page} ${load.value ? "" : pages.waiting}`}>
+        <NLoadStateView
+          padded
+          loading={load.loading}
+          error={load.error ? loadErrorText(texts, load.error) : null}
+          errorIcon={glyphs.cloudOff}
+          retryHint={accountText(texts, "tapToRetry")}
+          onRetry={load.reload}
+          empty={false}
+          emptyIcon={glyphs.cloudOff}
+          emptyText=""
+          builder={() => children(load.value!)}
+        />
+      </div>
     </NPageScaffold>
   );
 }
