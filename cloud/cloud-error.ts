@@ -2,10 +2,30 @@
 const refusals = {
   bad_request: [400, "The request can't be read", "请求有误"],
   unauthorized: [401, "Please sign in again", "请重新登录"],
-  not_found: [404, "There is no such thing", "未找到相关内容"],
+  invalid_refresh_token: [401, "Please sign in again", "请重新登录"],
+  not_found: [404, "That isn't there any more", "内容已不存在"],
   too_large: [413, "That is too large", "内容过大"],
   wrong_server: [421, "This server doesn't answer for that name", "请求了错误的服务器"],
   internal_error: [500, "Something went wrong. Please try again", "服务出错了, 请稍后重试"],
+
+  invalid_credentials: [400, "Wrong username or password", "用户名或密码错误"],
+  login_locked: [429, "Too many wrong passwords. Try again later", "密码错误次数过多, 请稍后再试"],
+  method_disabled: [400, "This way to sign in isn't available", "暂不支持该登录方式"],
+  invalid_code: [400, "The code is wrong or has expired", "验证码错误或已过期"],
+  too_many_attempts: [400, "Too many wrong codes. Request a new one", "验证码错误次数过多, 请重新获取"],
+  send_too_frequent: [429, "Please wait before you request another code", "验证码发送过于频繁, 请稍后再试"],
+  weak_password: [400, "A password has 8 to 128 characters", "密码长度须为 8 到 128 个字符"],
+  invalid_username: [
+    400,
+    "A username has 4 to 24 letters, digits or underscores and starts with a letter",
+    "用户名须为 4 到 24 位字母、数字或下划线, 且以字母开头",
+  ],
+  username_taken: [409, "This username is taken", "用户名已被占用"],
+  identity_taken: [409, "Another account uses this email or phone number", "该邮箱或手机号已被其他账号使用"],
+  signup_too_frequent: [429, "Too many new accounts. Try again later", "注册过于频繁, 请稍后再试"],
+  last_identity: [409, "This is the only way to sign in to the account", "这是该账号唯一的登录方式"],
+  reauth_required: [400, "Please confirm that it is you", "请先验证身份"],
+  underage: [409, "Only adults can confirm that", "仅限成年人确认"],
 } as const satisfies Record<string, readonly [status: number, english: string, chinese: string]>;
 
 export type RefusalCode = keyof typeof refusals;

@@ -4,6 +4,7 @@ import path from "node:path";
 import { selfSignedCertificate } from "../src/platform/certificate.node.ts";
 import { addressFileIn, announceCloud, readServerNames } from "../src/platform/cloud-place.node.ts";
 import { reportError } from "../src/toolkit/error-reporter.ts";
+import { Sessions } from "./accounts/sessions.node.ts";
 import { CloudDatabase } from "./cloud-database.node.ts";
 import { CloudServer, type CloudServerOptions } from "./cloud-server.node.ts";
 import { Lifeline } from "./lifeline.node.ts";
@@ -20,6 +21,7 @@ export interface CloudOptions extends Pick<CloudServerOptions, "interfere"> {
 export class Cloud implements CloudServices {
   readonly database: CloudDatabase;
   readonly now: () => number;
+  readonly sessions: Sessions;
   readonly #folder: string;
   readonly #names = readServerNames();
   readonly #lifeline: Lifeline;
@@ -50,12 +52,13 @@ export class Cloud implements CloudServices {
     this.database = database;
     this.#lifeline = lifeline;
     this.now = now;
+    this.sessions = new Sessions(database, now);
     this.#onLine = onLine;
     this.#server = new CloudServer({
       certificate,
       names: this.#names,
       routes: subjects.map((subject) => subject(this)),
-      findSession: () => null,
+      findSession: (token) => this.sessions.find(token),
       now,
       ...(interfere && { interfere }),
     });

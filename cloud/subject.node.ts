@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import type { Sessions } from "./accounts/sessions.node.ts";
 import type { CloudDatabase } from "./cloud-database.node.ts";
 import type { CloudRequest } from "./cloud-request.node.ts";
 
@@ -44,6 +45,7 @@ export type Route = (request: CloudRequest) => unknown;
 
 export interface CloudServices {
   readonly database: CloudDatabase;
+  readonly sessions: Sessions;
   /** A folder of its own for a subject that keeps files. It is created when it is missing. */
   folder(name: string): string;
   /** The cloud's clock, in milliseconds since 1970. Everything that expires does so by it. */

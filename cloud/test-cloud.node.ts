@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { type CloudPlace, cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
+import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { Cloud } from "./cloud.node.ts";
 import { CloudReply } from "./subject.node.ts";
 
@@ -31,10 +32,12 @@ export class TestCloud {
   /** How far its clock is off. */
   clockOffsetMs = 0;
   readonly #faults = new Map<string, { fault: Fault; left: number }>();
+  readonly #http: NodeHttpClient;
   #cloud: Cloud | null = null;
 
   private constructor(folder: string) {
     this.place = cloudPlaceIn(folder);
+    this.#http = new NodeHttpClient({ cloud: this.place });
   }
 
   static async start(test?: { after(release: () => Promise<void>): void }): Promise<TestCloud> {
@@ -67,6 +70,32 @@ export class TestCloud {
     });
   }
 
+  /** A request as another device would send it: status and JSON of the answer. */
+  async call(
+    method: string,
+    path: string,
+    { token, body, headers = {} }: { token?: string; body?: unknown; headers?: Record<string, string> } = {},
+    // biome-ignore lint/suspicious/noExplicitAny: a test looks for what it expects.
+  ): Promise<{ status: number; json: any }> {
+    const response = await this.#http.send({
+      method,
+      url: `https://api.nimbrel.example${path}`,
+      headers: Object.entries({ ...headers, ...(token !== undefined && { authorization: `Bearer ${token}` }) }),
+      body: body === undefined ? null : JSON.stringify(body),
+    });
+    const text = await response.text();
+    return { status: response.status, json: text === "" ? null : JSON.parse(text) };
+  }
+
+  /** The last code that was sent to an email or phone. */
+  codeFor(address: string): string {
+    const codes = this.lines.flatMap(
+      (line) => new RegExp(`${RegExp.escape(address)} is (\\d{6})$`).exec(line)?.[1] ?? [],
+    );
+    if (codes.length === 0) throw new Error(`no code was sent to ${address}`);
+    return codes.at(-1)!;
+  }
+
   /** Has requests of a path fail, the next `times` of them; null ends that. */
   fail(path: string, fault: Fault | null, times = Number.POSITIVE_INFINITY): void {
     if (fault) this.#faults.set(path, { fault, left: times });
@@ -82,6 +111,7 @@ export class TestCloud {
 
   async dispose(): Promise<void> {
     await this.stop();
+    await this.#http.close();
     await rm(this.place.folder, { recursive: true, force: true });
   }
 
