@@ -5,6 +5,7 @@ import { BackendClient } from "../backend/backend-client.ts";
 import { SecureAccountStore } from "../backend/secure-account-store.ts";
 import { publishAppForeground } from "../base/app-foreground.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
+import { apiLanguageCode, localeForLanguageTag } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { loadBrandPack } from "../brand/brand-pack-reader.ts";
 import { AppDatabase } from "../data/app-database.ts";
@@ -13,18 +14,26 @@ import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import { openDownloads } from "../downloads/open-downloads.ts";
+import { startFeed } from "../feed/feed.ts";
+import { FeedCollections } from "../feed/feed-collections.ts";
+import { HomeChannels } from "../feed/home-channels.ts";
+import { HomeFeeds } from "../home/home-feed.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
+import type { SettingsTable } from "../settings/settings-table.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { keepSiteIcons } from "../tabs/site-icons.ts";
 import { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { RouteStack } from "../toolkit/route-stack.ts";
+import { resolveLocale } from "./app-locale.ts";
 import { firstTouchAttribution, reportInstallOnce } from "./install-attribution.ts";
 
 /** What lives as long as the app and is handed to its screens. */
@@ -40,6 +49,8 @@ export interface AppParts {
   readonly owner: ValueNotifier<bigint>;
   /** The screens, from the browser page up: observers join it before the first one is shown. */
   readonly routes: RouteStack;
+  /** Null when the brand has no content feed. */
+  readonly feeds: HomeFeeds | null;
   /** The app's own files lie in here; null where the shell has no place for them. */
   readonly filesDir: string | null;
 }
@@ -74,7 +85,11 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   // their failures where they wait for them.
   const connection = openAppDatabaseConnection(platform);
   const database = new AppDatabase(connection);
-  const storedSettings = SettingsStore.load(database, [loadAgeGate]);
+  const smallStores = [WatchProgressStore.instance, FeedCollections.shared, HomeChannels.shared];
+  const storedSettings = SettingsStore.load(database, [
+    loadAgeGate,
+    ...smallStores.map((store) => (table: SettingsTable) => store.load(table)),
+  ]);
   storedSettings.catch(() => {});
   const engine = EngineHost.start(platform.messenger);
   engine.capabilities().catch(() => {});
@@ -91,6 +106,7 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   if (favicons) keepSiteIcons(engine, favicons);
   installAppServices(new AppServices(database, favicons));
   const settings = await needed("data", "settings", () => storedSettings);
+  const feeds = startHomeFeeds(platform, netWorker, filesDir, settings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
   const endpoint = await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
   const accounts = new AccountManager({
@@ -108,7 +124,16 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const owner = ownerOf(accounts, database);
   const routes = new RouteStack();
-  return { platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes };
+  return { platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes, feeds };
+}
+
+/** The content feed begins to load in the language in which the first screen will ask for it. */
+function startHomeFeeds(platform: Platform, netWorker: NetWorker, filesDir: string | null, settings: SettingsStore) {
+  const { effectiveLanguage } = settings;
+  const locale = resolveLocale(effectiveLanguage && localeForLanguageTag(effectiveLanguage), deviceFacts.value.locales);
+  const language = apiLanguageCode(locale.language);
+  const feed = startFeed({ platform, netWorker, clock: systemClock, lifecycle: appLifecycle, filesDir, language });
+  return feed && new HomeFeeds(feed, systemClock);
 }
 
 /** Whoever signs in takes along what was bookmarked before. */

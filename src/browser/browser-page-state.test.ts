@@ -67,6 +67,7 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       companions: [],
       owner: new ValueNotifier(0n),
       signIn: null,
+      feeds: null,
       leaveApp() {},
     },
     screen,

@@ -8,6 +8,7 @@ import { reportingSuppression } from "../base/reporting-suppression.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
+import type { HomeFeeds } from "../home/home-feed.ts";
 import {
   installAppShellHandler,
   moveToBackground,
@@ -46,6 +47,8 @@ export interface BrowserPageServices {
   readonly companions: readonly PageCompanion[];
   /** Whose bookmarks the page shows; 0 while nobody is signed in. */
   readonly owner: ValueListenable<bigint>;
+  /** Null when the brand has no content feed. */
+  readonly feeds: HomeFeeds | null;
   /** Lets a person sign in, and tells whether they have; null where nobody can. */
   readonly signIn: ((page: BrowserPageLink) => Promise<boolean>) | null;
   /** Ends the app, on a device where it can't be put into the background. */

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { flushSync } from "react-dom";
 import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
@@ -7,6 +7,8 @@ import { appServices } from "../data/app-services.ts";
 import type { SpeedDialSite } from "../data/speed-dial-site.ts";
 import { useLiveQuery } from "../data/use-live-query.tsx";
 import { hostOrSelf } from "../formats/web-addresses.ts";
+import { HomeFeedSection } from "../home/home-feed-section.tsx";
+import { openTitle } from "../home/open-title.tsx";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
 import { NIconTile } from "../kit/content/icon-tile.tsx";
 import { glyphs } from "../kit/glyphs.ts";
@@ -26,14 +28,20 @@ import styles from "./new-tab-page.module.css";
 
 /** What a tab without a page shows: who the browser is, where to type, and the person's own sites. */
 export function NewTabPage({ page, incognito }: { page: BrowserPageState; incognito: boolean }) {
+  const feeds = incognito ? null : page.services.feeds;
+  // The page is made anew for each tab.
+  const [tab] = useState(page.tabs.current);
   return (
     <NPageBackdrop quiet={incognito}>
       <div className={styles.scroll}>
-        <main className={styles.page}>
+        <main className={`${styles.page} ${feeds ? "" : styles.alone}`}>
           {incognito ? <IncognitoHeader /> : <BrandHeader />}
           <SearchButton page={page} />
           {!incognito && <Sites page={page} />}
         </main>
+        {feeds && tab && (
+          <HomeFeedSection feeds={feeds} tab={tab} onOpen={(item) => openTitle(page, feeds.feed, item)} />
+        )}
       </div>
     </NPageBackdrop>
   );

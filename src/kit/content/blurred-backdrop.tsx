@@ -4,14 +4,13 @@ import { pictures } from "../../toolkit/pictures.tsx";
 import styles from "./blurred-backdrop.module.css";
 
 const BACKDROP_WIDTH = 64;
-/** Of the blur, at the full size of the box. */
-const SIGMA = 24;
 
 /**
  * A blurred copy of a picture that fills its parent. Blurred once at the size of a stamp and then stretched, it costs
- * nothing while it is shown or moved.
+ * nothing while it is shown or moved. `sigma` is that of the blur, at the full size of the box.
  */
-export function BlurredBackdrop({ source, box }: { source: PictureSource; box: PictureSize }) {
+export function BlurredBackdrop(props: { source: PictureSource; box: PictureSize; sigma?: number }) {
+  const { source, box, sigma = 24 } = props;
   const canvas = useRef<HTMLCanvasElement>(null);
   const height = Math.round((BACKDROP_WIDTH * box.height) / box.width);
   const latest = useRef(source);
@@ -23,13 +22,13 @@ export function BlurredBackdrop({ source, box }: { source: PictureSource; box: P
     let release = () => {};
     let done = false;
     release = pictures.hold(latest.current, { width: BACKDROP_WIDTH, height: 1 }, (picture) => {
-      if (picture) drawBlurred(canvas.current!, picture, height, (SIGMA * BACKDROP_WIDTH) / box.width);
+      if (picture) drawBlurred(canvas.current!, picture, height, (sigma * BACKDROP_WIDTH) / box.width);
       done = true;
       release();
     });
     if (done) release();
     return release;
-  }, [source.key, height, box.width]);
+  }, [source.key, height, box.width, sigma]);
   return <canvas ref={canvas} className={styles.backdrop} />;
 }
 

@@ -13,7 +13,8 @@ export interface NNumberCellItem {
 /** One of many numbered items, such as the episodes of a series. */
 export function NNumberCell(props: {
   item: NNumberCellItem;
-  onTap: PressAction;
+  /** Without one the cell only shows what there is. */
+  onTap: PressAction | null;
   /** Several can be chosen: `picked` tells whether this is one of them. */
   selectable?: boolean;
   picked?: boolean;
@@ -30,9 +31,10 @@ export function NNumberCell(props: {
       aria-label={badge ? `${label} ${badge}` : label}
       aria-pressed={selectable ? picked : undefined}
       aria-current={(!selectable && current) || undefined}
-      onClick={() => runAction(onTap)}
+      disabled={!onTap}
+      onClick={() => onTap && runAction(onTap)}
     >
-      <Ink />
+      {onTap && <Ink />}
       <span className={styles.label}>{label}</span>
       {!selectable && current && <span className={styles.underline} />}
       {badge && <span className={styles.badge}>{badge}</span>}

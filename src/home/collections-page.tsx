@@ -1,0 +1,78 @@
+import { useState } from "react";
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import type { Feed } from "../feed/feed.ts";
+import { FeedCollections } from "../feed/feed-collections.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
+import { glyphs } from "../kit/glyphs.ts";
+import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
+import { pushPage } from "../kit/shells/push-page.ts";
+import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
+import { NStatusPanel } from "../kit/shells/status-panel.tsx";
+import { TrackedPage } from "../reporting/tracked-page.tsx";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useNotifier, useValue } from "../toolkit/use-value.ts";
+import styles from "./collections-page.module.css";
+import { FeedList } from "./feed-list.tsx";
+
+interface CollectionsProps {
+  readonly feed: Feed;
+  readonly onOpen: (item: FeedItem) => unknown;
+}
+
+/** Shows the titles that a person has kept. */
+export async function openCollectionsPage(context: UiContext, props: CollectionsProps): Promise<void> {
+  await pushPage(context, {
+    name: "feed/collections",
+    build: () => (
+      <TrackedPage pageName="feed/collections">
+        <CollectionsPage {...props} />
+      </TrackedPage>
+    ),
+  });
+}
+
+function CollectionsPage({ feed, onOpen }: CollectionsProps) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const collections = useNotifier(FeedCollections.shared);
+  const adultAllowed = useValue(feed.adultAllowed);
+  const [selected, setSelected] = useState(0);
+  const name = selected === 0 ? "favorite" : "later";
+  const all = collections.items(name);
+  const items = adultAllowed ? all : all.filter(({ adult }) => !adult);
+  return (
+    <NPageScaffold
+      title={texts.pick("收藏", "收藏", "Favorites")}
+      bottom={
+        <div className={styles.tabs}>
+          <NSegmentedTabs
+            labels={[texts.pick("收藏", "收藏", "Favorites"), texts.pick("稍后再看", "稍後再看", "Watch later")]}
+            selectedIndex={selected}
+            onChanged={setSelected}
+          />
+        </div>
+      }
+    >
+      {items.length === 0 ? (
+        <NStatusPanel
+          icon={selected === 0 ? glyphs.heart : glyphs.clock}
+          message={
+            selected === 0
+              ? texts.pick(
+                  "喜欢的影片, 点一下心形就会在这里",
+                  "喜歡的影片, 點一下心形就會在這裡",
+                  "Tap the heart of a title you like, and you find it here",
+                )
+              : texts.pick("想留着看的影片会在这里", "想留著看的影片會在這裡", "What you keep for later is here")
+          }
+        />
+      ) : (
+        <div className={styles.scroll}>
+          <div className={styles.titles}>
+            <FeedList key={name} items={items} complete feed={feed} onOpen={onOpen} />
+          </div>
+        </div>
+      )}
+    </NPageScaffold>
+  );
+}

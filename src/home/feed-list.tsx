@@ -1,0 +1,172 @@
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { Feed } from "../feed/feed.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
+import { useWidth } from "../kit/shells/use-width.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import type { AppTheme } from "../theme/app-theme.ts";
+import { systemClock, type Timer } from "../toolkit/clock.ts";
+import styles from "./feed-list.module.css";
+import { arrangeRows, type CardForm, columnsFor, type FeedRow } from "./feed-rows.ts";
+import { scrollerOf } from "./scroller-of.tsx";
+import { aspectRatios, TitleCard } from "./title-card.tsx";
+
+const COLUMN_GAP = 12;
+const ROW_GAP = 20;
+const ARTICLE_HEIGHT = 80;
+/** In screens: what is drawn above and below what can be seen, and how much may be left when more is asked for. */
+const DRAWN_ABOVE = 0.75;
+const DRAWN_BELOW = 1.5;
+const LEFT_BELOW = 1.5;
+/** What one only passes by hasn't been shown. */
+const REST_MS = 300;
+
+/**
+ * Titles in rows, as many as there are: only those around what can be seen are in the document. It lies anywhere inside
+ * of an element that scrolls.
+ */
+export function FeedList(props: {
+  items: readonly FeedItem[];
+  /** No more will come. */
+  complete: boolean;
+  feed: Feed;
+  onOpen: (item: FeedItem, position: number) => unknown;
+  /** The end is near. It may be told again and again. */
+  onNearEnd?: () => void;
+  /** Titles that stay in sight, with the place of the first one. */
+  onShown?: (items: readonly FeedItem[]) => void;
+}) {
+  const { items, complete, feed, onOpen, onNearEnd, onShown } = props;
+  const theme = useTheme();
+  const list = useRef<HTMLUListElement>(null);
+  const [width, setWidth] = useState(0);
+  useWidth(list, setWidth);
+  const columns = useMemo(() => columnsFor(width), [width]);
+  const rows = useMemo(() => arrangeRows(items, columns, complete), [items, columns, complete]);
+  const tops = useMemo(() => {
+    const heights: Record<CardForm, number> = {
+      poster: heightOf("poster", width, columns.poster, theme),
+      clip: heightOf("clip", width, columns.clip, theme),
+      article: ARTICLE_HEIGHT,
+    };
+    let top = 0;
+    return [0, ...rows.map(({ form }) => (top += heights[form] + ROW_GAP))];
+  }, [rows, columns, width, theme]);
+  const height = Math.max(tops.at(-1)! - ROW_GAP, 0);
+
+  const [drawn, setDrawn] = useState({ first: 0, last: -1 });
+  const latest = useRef({ rows, tops, onNearEnd, onShown });
+  useLayoutEffect(() => {
+    latest.current = { rows, tops, onNearEnd, onShown };
+  });
+  const rest = useRef<Timer | null>(null);
+  const follow = useRef(() => {
+    const frame = list.current!;
+    const view = scrollerOf(frame);
+    const screen = view.clientHeight;
+    // Hidden, it has no height, and would ask for page after page.
+    if (screen === 0) return;
+    const { tops: places, onNearEnd: tellNearEnd } = latest.current;
+    const top = view.getBoundingClientRect().top - frame.getBoundingClientRect().top;
+    const first = rowAt(places, top - DRAWN_ABOVE * screen);
+    const last = rowAt(places, top + (1 + DRAWN_BELOW) * screen);
+    setDrawn((old) => (old.first === first && old.last === last ? old : { first, last }));
+    if (places.at(-1)! - top - screen < LEFT_BELOW * screen) tellNearEnd?.();
+    rest.current?.cancel();
+    rest.current = systemClock.after(REST_MS, () => {
+      const seen = latest.current.rows.slice(rowAt(places, top + ROW_GAP), rowAt(places, top + screen) + 1);
+      if (top + screen > 0) latest.current.onShown?.(seen.flatMap((row) => row.items));
+    });
+  });
+  useEffect(() => {
+    const view = scrollerOf(list.current!);
+    const update = follow.current;
+    view.addEventListener("scroll", update, { passive: true });
+    // What stands above the list may grow and push it down.
+    const sizes = new ResizeObserver(update);
+    for (const element of [view, ...view.children]) sizes.observe(element);
+    return () => {
+      view.removeEventListener("scroll", update);
+      sizes.disconnect();
+      rest.current?.cancel();
+    };
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with other rows there is something else to see.
+  useLayoutEffect(() => follow.current(), [tops]);
+
+  const [focused, setFocused] = useState<number | null>(null);
+  const positions = useMemo(() => new Map(items.map((item, i) => [item.id, i])), [items]);
+  const open = useRef(onOpen);
+  useLayoutEffect(() => {
+    open.current = onOpen;
+  });
+  const openItem = useMemo(() => (item: FeedItem) => open.current(item, positions.get(item.id) ?? 0), [positions]);
+  return (
+    <ul
+      ref={list}
+      className={styles.list}
+      style={{ height }}
+      onFocus={({ target }) => setFocused(Number(target.closest<HTMLElement>("[data-row]")?.dataset.row))}
+      onBlur={() => setFocused(null)}
+    >
+      {width > 0 &&
+        rows.map((row, i) =>
+          // The focus would be lost with the row that has it.
+          (i >= drawn.first && i <= drawn.last) || i === focused ? (
+            <Row
+              key={row.items[0]!.id}
+              row={row}
+              index={i}
+              top={tops[i]!}
+              columns={columns[row.form]}
+              feed={feed}
+              onOpen={openItem}
+            />
+          ) : null,
+        )}
+    </ul>
+  );
+}
+
+interface RowProps {
+  readonly row: FeedRow;
+  readonly index: number;
+  readonly top: number;
+  readonly columns: number;
+  readonly feed: Feed;
+  readonly onOpen: (item: FeedItem) => unknown;
+}
+
+/** Drawn again only when something of its own changes: more titles make new rows of all. */
+const Row = memo(
+  function Row({ row, index, top, columns, feed, onOpen }: RowProps) {
+    return (
+      <li data-row={index} className={styles.row} style={{ top, gridTemplateColumns: `repeat(${columns}, 1fr)` }}>
+        {row.items.map((item) => (
+          <TitleCard key={item.id} item={item} feed={feed} onOpen={() => onOpen(item)} />
+        ))}
+      </li>
+    );
+  },
+  (old, next) =>
+    old.top === next.top &&
+    old.columns === next.columns &&
+    old.feed === next.feed &&
+    old.row.items.length === next.row.items.length &&
+    old.row.items.every((item, i) => item === next.row.items[i]),
+);
+
+function heightOf(form: Exclude<CardForm, "article">, width: number, columns: number, { tokens, text }: AppTheme) {
+  const cover = (width - (columns - 1) * COLUMN_GAP) / columns / aspectRatios[form];
+  return cover + tokens.spaceS + text.bodyMedium.lineHeight + text.bodySmall.lineHeight;
+}
+
+/** The row that lies at a height, or the nearest one. `tops` has one place more than there are rows: the end. */
+function rowAt(tops: readonly number[], height: number): number {
+  let [low, high] = [0, Math.max(tops.length - 2, 0)];
+  while (low < high) {
+    const middle = (low + high + 1) >> 1;
+    if (tops[middle]! <= height) low = middle;
+    else high = middle - 1;
+  }
+  return low;
+}

@@ -1,0 +1,89 @@
+import { type ReactNode, useRef } from "react";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { BlurredBackdrop } from "../kit/content/blurred-backdrop.tsx";
+import { NCoverImage } from "../kit/content/cover-image.tsx";
+import { NTitleCover } from "../kit/content/title-cover.tsx";
+import { controlLabelsOf } from "../kit/control-labels.ts";
+import { glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
+import { Ink } from "../kit/ink.tsx";
+import { useBox } from "../kit/use-box.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import { darkThemeFor } from "../theme/app-theme.ts";
+import { NAppearance } from "../theme/appearance.ts";
+import { ThemedArea } from "../theme/theme-provider.tsx";
+import type { PictureSource } from "../toolkit/picture-cache.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import styles from "./title-hero.module.css";
+
+const COMPACT = 480;
+const BLUR = 28;
+
+/** The head of a title's page: its poster, what it is, and what can be done with it. Always dark. */
+export function FeedVideoDetailBody(props: {
+  title: string;
+  poster: PictureSource | null;
+  /** A wide picture, which fills the head, blurred. The poster takes its place. */
+  backdrop: PictureSource | null;
+  /** A few words each. */
+  meta: readonly string[];
+  score: string | null;
+  badge: string | null;
+  tags: readonly string[];
+  actions: ReactNode;
+  onBack: () => void;
+}) {
+  const { title, poster, backdrop, meta, score, badge, tags, actions, onBack } = props;
+  const around = useTheme();
+  const theme =
+    around.brightness === "dark" ? null : darkThemeFor(NAppearance.ofBrand(BrandPack.current), around.family);
+  const frame = useRef<HTMLDivElement>(null);
+  const box = useBox(frame);
+  const picture = backdrop ?? poster;
+  const isCompact = (box?.width ?? 0) < COMPACT;
+  const back = controlLabelsOf(useUiContext()).back;
+  return (
+    <ThemedArea theme={theme}>
+      <header ref={frame} className={`${styles.hero} ${isCompact ? styles.compact : ""}`}>
+        <div className={styles.backdrop}>
+          <NTitleCover title={title} showText={false} />
+          {picture && box && <BlurredBackdrop source={picture} box={box} sigma={BLUR} />}
+        </div>
+        <div className={styles.shade} />
+        <button type="button" className={styles.back} title={back} aria-label={back} onClick={onBack}>
+          <Ink />
+          <NIcon glyph={glyphs.arrowLeft} size={24} />
+        </button>
+        <div className={styles.content}>
+          <div className={styles.poster}>
+            {poster ? (
+              <NCoverImage source={poster} fallback={<NTitleCover title={title} />} />
+            ) : (
+              <NTitleCover title={title} />
+            )}
+          </div>
+          <div className={styles.texts}>
+            <h1 className={styles.title}>{title}</h1>
+            {(meta.length > 0 || score) && (
+              <p className={styles.meta}>
+                {meta.map((part) => (
+                  <span key={part}>{part}</span>
+                ))}
+                {score && <span className={styles.score}>{score}</span>}
+              </p>
+            )}
+            {badge && <p className={styles.badge}>{badge}</p>}
+            {tags.length > 0 && (
+              <ul className={styles.tags}>
+                {tags.map((tag) => (
+                  <li key={tag}>{tag}</li>
+                ))}
+              </ul>
+            )}
+          </div>
+          <div className={styles.actions}>{actions}</div>
+        </div>
+      </header>
+    </ThemedArea>
+  );
+}
