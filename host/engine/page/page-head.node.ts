@@ -39,9 +39,13 @@ export function followHead(frames: PageFrames, navigation: PageNavigation, tab: 
 
 /** The page loads the picture, with its own rights, and Chromium hands over the bytes. */
 async function loadIcon(frames: PageFrames, frame: PageFrame, url: string): Promise<Uint8Array | null> {
-  if (!(await frames.ask(frame, `head.load(${JSON.stringify(url)})`))) return null;
-  const resource = await frame.session.send("Page.getResourceContent", { frameId: frame.id, url }).catch(() => null);
-  return resource && new Uint8Array(Buffer.from(resource.content, resource.base64Encoded ? "base64" : "utf8"));
+  // Chromium loads the icon for itself at the same time, and may then know nothing of the page's own picture.
+  for (let tries = 0; tries < 3; tries++) {
+    if (!(await frames.ask(frame, `head.load(${JSON.stringify(url)})`))) return null;
+    const resource = await frame.session.send("Page.getResourceContent", { frameId: frame.id, url }).catch(() => null);
+    if (resource) return new Uint8Array(Buffer.from(resource.content, resource.base64Encoded ? "base64" : "utf8"));
+  }
+  return null;
 }
 
 /** The smallest that is large enough, else the largest. */
