@@ -26,6 +26,10 @@ const refusals = {
   last_identity: [409, "This is the only way to sign in to the account", "这是该账号唯一的登录方式"],
   reauth_required: [400, "Please confirm that it is you", "请先验证身份"],
   underage: [409, "Only adults can confirm that", "仅限成年人确认"],
+
+  bookmark_limit: [409, "There is no room for more bookmarks", "书签数量已达上限"],
+  stale_version: [409, "There is a newer state already", "服务器上已有更新的内容"],
+  version_conflict: [409, "Another device has changed that, too", "其他设备也修改了此内容"],
 } as const satisfies Record<string, readonly [status: number, english: string, chinese: string]>;
 
 export type RefusalCode = keyof typeof refusals;

@@ -1,6 +1,9 @@
 import { accounts } from "./accounts/account-routes.node.ts";
 import { feed } from "./feed.node.ts";
 import type { Subject } from "./subject.node.ts";
+import { bookmarks } from "./sync/bookmarks.node.ts";
+import { openTabs } from "./sync/open-tabs.node.ts";
+import { settings } from "./sync/settings.node.ts";
 
 /** Everything that the cloud answers for. `subject.node.ts` tells how to add a subject. */
-export const subjects: readonly Subject[] = [accounts, feed];
+export const subjects: readonly Subject[] = [accounts, bookmarks, openTabs, settings, feed];
