@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
+import { gzipSync } from "node:zlib";
 import { MediaGateway } from "../../host/engine/media/media-gateway.node.ts";
 import type { BegunDownloads, BegunProgress } from "../platform/engine/begun-downloads.ts";
 import type { Files } from "../platform/files.ts";
@@ -191,6 +192,14 @@ test("parts of two versions of a file are never put together", async (t) => {
   const view = await reached(manager, await manager.enqueue(downloads.spec()), "completed");
   assert.equal(view.restarted, true);
   assert.equal(await downloads.read("film.mp4"), "abcdefghij");
+});
+
+test("what a server packs on its way is unpacked", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  downloads.answers[0] = (_, response) => response.setHeader("content-encoding", "gzip").end(gzipSync(content));
+  const manager = await downloads.start(t);
+  await reached(manager, await manager.enqueue(downloads.spec()), "completed");
+  assert.equal(await downloads.read("film.mp4"), "0123456789");
 });
 
 test("so many run at once as the person wants, in their order, and fewer stop none", async (t) => {

@@ -17,6 +17,8 @@ import { isLoadableKind, TransferWorkers } from "./transfer-workers.ts";
 
 /** So many attempts may fail one after the other without a single new byte. */
 const MOST_ATTEMPTS = 3;
+/** How long the engine's transfer may stand still. */
+const PATIENCE_MS = 60_000;
 /** Nobody tells when a network begins to cost nothing. */
 const LOOK_AT_NETWORK_MS = 5_000;
 
@@ -450,8 +452,13 @@ export class DownloadManager extends ChangeNotifier {
     const id = task.begun!;
     const meter = new ProgressMeter(clock, (progress) => this.#progressed(task, progress));
     let progress = await begun.follow(id);
+    let movedAt = clock.elapsed();
     try {
       while (toItsEnd && progress?.end === null && !signal.aborted) {
+        if (progress.received > task.received) movedAt = clock.elapsed();
+        // A new connection may have more luck.
+        if (task.canPause && clock.elapsed() - movedAt > PATIENCE_MS) break;
+        task.received = progress.received;
         meter.report(progress.received, progress.total ?? task.total);
         progress = await begun.follow(id);
       }

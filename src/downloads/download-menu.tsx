@@ -34,7 +34,7 @@ export function mainActionOf(texts: NimbrelPagesLocalizations, view: DownloadTas
   if (state === "paused") return entry("resume");
   if (state === "canceled") return entry("redownload");
   if (state !== "failed" || error === "unsupported") return null;
-  if (error === "sourceExpired" && pageUrl !== null) return entry("openSource");
+  if (error === "sourceExpired" && isWeb(pageUrl)) return entry("openSource");
   return entry(error === "fileMissing" ? "redownload" : "retry");
 }
 
@@ -50,8 +50,8 @@ function actionsFor(view: DownloadTaskView, canPlay: boolean): [using: DownloadA
     isUnderWay(view) && canPause && "pause",
     state === "paused" && "resume",
     canRetry && (error === "fileMissing" || state === "canceled" ? "redownload" : "retry"),
-    pageUrl !== null && "openSource",
-    /^https?:/i.test(url) && "copyLink",
+    isWeb(pageUrl) && "openSource",
+    isWeb(url) && "copyLink",
   ];
   const isOver = state === "completed" || state === "failed" || state === "canceled";
   const removing: (DownloadAction | false)[] = [
@@ -60,6 +60,11 @@ function actionsFor(view: DownloadTaskView, canPlay: boolean): [using: DownloadA
     isFinished && "deleteFile",
   ];
   return [using.filter((one) => one !== false), removing.filter((one) => one !== false)];
+}
+
+/** Pages of the app itself, and what a page has made, have no address that is worth anything elsewhere. */
+function isWeb(url: string | null): boolean {
+  return /^https?:/i.test(url ?? "");
 }
 
 function entryOf(texts: NimbrelPagesLocalizations, action: DownloadAction, isFinished = false): Entry {

@@ -1,4 +1,7 @@
 import { type FileHandle, open, rm, stat } from "node:fs/promises";
+import type { Transform } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { createBrotliDecompress, createGunzip, createInflate, createZstdDecompress } from "node:zlib";
 import { headerOf } from "../platform/http.ts";
 import { readRestAnswer, validatorOf } from "../platform/http-ranges.ts";
 import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
@@ -36,17 +39,21 @@ export class FileDownloadEngine implements DownloadEngine {
       if (rest === "complete") return syncFile(outputFile);
       refuseSignInPage(response, known.contentType ?? textOrNull(job.hints.mimeType));
       if (rest.start < have) await discard(job, runner);
-      await runner.saveMemo({ ...memoOf(response), ...(rest.total !== null && { total: rest.total }) });
-      runner.reportProgress(rest.start, rest.total);
-      if (rest.total !== null) await runner.ensureFreeSpace(rest.total - rest.start);
-      const received = await writeBody(outputFile, response, rest.start, (length) =>
-        runner.reportProgress(length, rest.total),
+      const decoder = decoderFor(response, url);
+      // The length of what is packed says nothing, and its parts don't fit together.
+      const total = decoder ? null : rest.total;
+      await runner.saveMemo(decoder ? {} : { ...memoOf(response), ...(total !== null && { total }) });
+      runner.reportProgress(rest.start, total);
+      if (total !== null) await runner.ensureFreeSpace(total - rest.start);
+      const pieces = decoder ? unpacked(response, decoder) : response;
+      const received = await writeBody(outputFile, pieces, rest.start, (length) =>
+        runner.reportProgress(length, total),
       );
       // Somebody else may have written to it: a browser that was killed takes its time.
       const isSpoilt = received !== (await lengthOf(outputFile));
-      if (!isSpoilt && (rest.total === null || received === rest.total)) return;
-      if (isSpoilt || received > rest.total!) await discard(job, runner);
-      throw new DownloadFailure("network", true, `${received} of ${rest.total} bytes came`);
+      if (!isSpoilt && (total === null || received === total)) return;
+      if (isSpoilt || received > total!) await discard(job, runner);
+      throw new DownloadFailure("network", true, `${received} of ${total} bytes came`);
     } finally {
       response.close();
     }
@@ -102,10 +109,37 @@ function failureFor(status: number): DownloadFailure {
   return new DownloadFailure(isBusy ? "network" : "http", isBusy, `HTTP ${status}`);
 }
 
+const decoders: Readonly<Record<string, () => Transform>> = {
+  gzip: createGunzip,
+  "x-gzip": createGunzip,
+  deflate: createInflate,
+  br: createBrotliDecompress,
+  zstd: createZstdDecompress,
+};
+
+/** For a server that packs what it sends although it was asked not to; null for what is packed as a file. */
+function decoderFor({ headers }: TransferResponse, url: string): Transform | null {
+  const encoding = headerOf(headers, "content-encoding")?.trim().toLowerCase() ?? "";
+  const isPackedFile = /\.(t?gz|svgz|br|zst)$/i.test(url.replace(/[?#].*$/, ""));
+  return Object.hasOwn(decoders, encoding) && !isPackedFile ? decoders[encoding]!() : null;
+}
+
+function unpacked(response: TransferResponse, decoder: Transform): Pick<TransferResponse, "forEachPiece"> {
+  const packed = async function* () {
+    for (let piece = await response.read(); piece !== null; piece = await response.read()) yield piece;
+  };
+  return {
+    forEachPiece: (use) =>
+      pipeline(packed, decoder, async (pieces: AsyncIterable<Uint8Array>) => {
+        for await (const piece of pieces) await use(piece);
+      }),
+  };
+}
+
 /** Answers how long the file is then. */
 async function writeBody(
   file: string,
-  response: TransferResponse,
+  response: Pick<TransferResponse, "forEachPiece">,
   start: number,
   onLength: (length: number) => void,
 ): Promise<number> {

@@ -7,6 +7,7 @@ import type { SettingsStore } from "../settings/settings-store.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { sanitizeDownloadFileName } from "./download-file-name.ts";
 import { enqueueDownload } from "./enqueue-download.ts";
 import { downloadManager } from "./open-downloads.ts";
 
@@ -27,20 +28,23 @@ export async function confirmPageDownload(
 ): Promise<void> {
   const { engine } = services;
   const isMetered = await needsMeteredConfirmation(services, request);
-  const wifiOnly = screen.context.mounted ? await askHow(screen, request, isMetered) : undefined;
+  // As it will be called: the person is asked about that, not about what a site makes of it.
+  const fileName = sanitizeDownloadFileName(request.fileName, request.url);
+  const wifiOnly = screen.context.mounted ? await askHow(screen, request, fileName, isMetered) : undefined;
   if (wifiOnly === undefined || !screen.context.mounted) {
     logFailure(engine.cancelDownload(request), "download not dropped: ");
     return;
   }
   const texts = appLocalizationsOf(screen.context);
-  const { fileName } = request;
   const started =
     (await enqueuePageDownload(request, tab, wifiOnly)) ||
     (await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
       debugPrint(`download not started: ${errorText(error)}`);
       return false;
     }));
-  const waits = started && wifiOnly && (await engine.isMeteredNetwork());
+  // What a page has made or sent can't come later.
+  const canWait = /^https?:/i.test(request.url);
+  const waits = started && wifiOnly && canWait && (await engine.isMeteredNetwork());
   if (!screen.context.mounted) return;
   if (!started) screen.showToast(texts.pick(`无法下载 ${fileName}`, `Couldn't download ${fileName}`), "error");
   else if (waits) {
@@ -79,7 +83,8 @@ async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wi
 /** Whether the download is to wait for Wi-Fi; undefined when it isn't wanted. */
 async function askHow(
   screen: PromptScreen,
-  { url, fileName, contentLength }: DownloadRequest,
+  { url, contentLength }: DownloadRequest,
+  fileName: string,
   isMetered: boolean,
 ): Promise<boolean | undefined> {
   const texts = appLocalizationsOf(screen.context);

@@ -26,6 +26,8 @@ import type { UnfinishedDownload } from "./unfinished-download.ts";
 
 /** So much may come before the app has answered, when it can be left and fetched later. */
 const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
+/** Where bytes cost money: so much of what the address may not give a second time. */
+const MOST_UNASKED_METERED_BYTES = 8 * 1024 * 1024;
 const HEAD_PATIENCE_MS = 5000;
 
 export interface DownloadsOptions {
@@ -259,14 +261,13 @@ export class Downloads {
     void tab.engineEvents.onDownloadRequested(tab.id, announced.request);
   }
 
-  /** Nothing large comes before the app has agreed, and where bytes cost money nothing at all. */
+  /** Nothing large comes before the app has agreed, and where bytes cost money only what could be lost. */
   async #saveBytes(announced: Announced): Promise<void> {
     const { chromium, download } = announced;
-    const limit = (await this.#options.network.isMetered())
-      ? 0
-      : download.validator
-        ? MOST_UNASKED_BYTES
-        : Number.POSITIVE_INFINITY;
+    const [limitAnywhere, limitOnMetered] = download.validator
+      ? [MOST_UNASKED_BYTES, 0]
+      : [Number.POSITIVE_INFINITY, MOST_UNASKED_METERED_BYTES];
+    const limit = (await this.#options.network.isMetered()) ? limitOnMetered : limitAnywhere;
     chromium?.onProgress((received) => {
       if (received > limit && this.#announced.has(announced)) void chromium.leave();
     });
