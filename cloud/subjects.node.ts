@@ -1,9 +1,10 @@
 import { accounts } from "./accounts/account-routes.node.ts";
 import { feed } from "./feed.node.ts";
+import { hotSearches } from "./hot-searches.node.ts";
 import type { Subject } from "./subject.node.ts";
 import { bookmarks } from "./sync/bookmarks.node.ts";
 import { openTabs } from "./sync/open-tabs.node.ts";
 import { settings } from "./sync/settings.node.ts";
 
 /** Everything that the cloud answers for. `subject.node.ts` tells how to add a subject. */
-export const subjects: readonly Subject[] = [accounts, bookmarks, openTabs, settings, feed];
+export const subjects: readonly Subject[] = [accounts, bookmarks, openTabs, settings, feed, hotSearches];
