@@ -9,6 +9,23 @@ test("integers and reals stay apart and exact", () => {
   assert.equal(stringifyJson(parseTypedJson('{"id":9007199254740993}')), '{"id":9007199254740993}');
 });
 
+test("a number is read alike wherever it stands", () => {
+  const numbers: [text: string, value: unknown][] = [
+    ["3", 3n],
+    ["-0", 0n],
+    ["3.0", 3],
+    ["3.00", 3],
+    ["1E+2", 100],
+    ["2.5", 2.5],
+    ["1234567890123456", 1234567890123456n],
+    ["-9007199254740993", -9007199254740993n],
+  ];
+  for (const [text, value] of numbers) {
+    assert.deepEqual(parseTypedJson(text), value);
+    assert.deepEqual(parseTypedJson(`[ 1, {"a" : [${text} ] , "b":"x"}, null ]`), [1n, { a: [value], b: "x" }, null]);
+  }
+});
+
 test("members keep the order of the file and repeated names are reported", () => {
   const repeated: string[] = [];
   const text = ' { "192" : {"a":"\\"}\\\\" , "a":[ true,{} , null ]} , "48":-1, "\\u0031\\u0039\\u0032" : 2.0 } ';

@@ -1,6 +1,26 @@
 /** Like `JSON.parse`, but `3` becomes `3n` and `3.0` becomes `3`, and no integer loses digits. */
 export function parseTypedJson(text: string): unknown {
+  // The built-in parser is many times faster. It tells only these forms wrong, and integers of 16 digits and more.
+  if (!/(?<=(?:\d[eE][-+]?\d+|\.0+)\s*)[,\]}]/.test(text)) {
+    const value: unknown = JSON.parse(text);
+    if (typeof value !== "number" && takeIntegers(value)) return value;
+  }
   return JSON.parse(text, (_name, value, context) => (typeof value === "number" ? numberOf(context.source!) : value));
+}
+
+/** Makes bigints of the integers in an object or a list; false when one may have lost digits. */
+function takeIntegers(value: unknown): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  const container = value as Record<string, unknown>;
+  for (const name of Object.keys(container)) {
+    const item = container[name];
+    if (typeof item === "number") {
+      if (!Number.isInteger(item)) continue;
+      if (Math.abs(item) >= 1e15) return false;
+      container[name] = BigInt(item);
+    } else if (typeof item === "object" && !takeIntegers(item)) return false;
+  }
+  return true;
 }
 
 /** An integer beyond 64 bits counts as a real: neither the channels nor the database could take it. */
