@@ -43,7 +43,7 @@ export class HttpConnector {
   to(address: string | null): buildConnector.connector {
     return (target, callback) => {
       const port = target.port || defaultPort(target);
-      if (this.#isPlayedByCloud(target.hostname)) {
+      if (this.isCloud(target.hostname)) {
         if (port !== "443") return callback(new PlatformCallError("unreachable", "the cloud speaks HTTPS only"), null);
         findCloud(this.#cloud!).then(
           (cloud) => connect(target, { hostname: "127.0.0.1", port: String(cloud.port) }, trustOnly(cloud), callback),
@@ -58,12 +58,13 @@ export class HttpConnector {
 
   /** The address that the table has for a host; null when the name service must be asked. */
   addressOf(host: string): string | null {
-    if (this.#isPlayedByCloud(host)) return "127.0.0.1";
+    if (this.isCloud(host)) return "127.0.0.1";
     const known = this.#names.get(host);
     return known === undefined ? null : splitPlace(known).hostname;
   }
 
-  #isPlayedByCloud(host: string): boolean {
+  /** Whether the cloud plays the server of that name. */
+  isCloud(host: string): boolean {
     return this.#cloud?.names.includes(host.toLowerCase()) === true && !this.#names.has(host);
   }
 

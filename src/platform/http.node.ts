@@ -61,6 +61,11 @@ export class NodeHttpClient implements HttpClient {
     }
   }
 
+  /** Whether a name belongs to the app's own servers, although they are on this machine. */
+  isCloud(host: string): boolean {
+    return this.#connector.isCloud(host);
+  }
+
   /** Ends all requests and connections. */
   async close(): Promise<void> {
     await this.#agent.destroy();

@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
+import { TestCloud } from "../../../cloud/test-cloud.node.ts";
 import { gatewayFailureOf, headersForTarget, reachedUrlOf } from "../../../src/platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
@@ -33,7 +34,8 @@ const { port } = server.address() as AddressInfo;
 
 // Public names, so that the rules for local addresses apply.
 const names = { "media.example": `127.0.0.1:${port}` };
-const http = new NodeHttpClient({ names });
+const cloud = await TestCloud.start();
+const http = new NodeHttpClient({ names, cloud: cloud.place });
 const ranges: unknown[] = [];
 const gateway = new MediaGateway(http, {
   cookies: async () => [{ name: "id", value: "7", domain: "127.0.0.1", path: "/" } as Protocol.Network.Cookie],
@@ -43,6 +45,7 @@ after(async () => {
   await gateway.stop();
   await http.close();
   server.close();
+  await cloud.dispose();
 });
 
 function open(url: string) {
@@ -86,9 +89,12 @@ async function failureFor(address: string, target: string): Promise<string | nul
 }
 
 const local = `http://127.0.0.1:${port}`;
+const films = "https://media.nimbrel.example/media";
 const failures: [what: string, source: string, target: string, expected: string | null][] = [
   ["a redirect into this network", "http://media.example/to-local", "http://media.example/to-local", "private"],
   ["what a public playlist names in this network", "http://media.example/live.m3u8", `${local}/key`, "private"],
+  ["what a public playlist names in the cloud", "http://media.example/live.m3u8", `${films}/b`, "private"],
+  ["what the cloud's own playlist names there", `${films}/a`, `${films}/b`, null],
   ["what a local playlist names there", `${local}/live.m3u8`, `${local}/key`, null],
   ["a redirect that leads to itself", `${local}/circle`, `${local}/circle`, "redirects"],
   ["a redirect to another kind of address", `${local}/to-file`, `${local}/to-file`, "notWeb"],

@@ -36,9 +36,12 @@ export async function askUpstream(
   const { method, patienceMs, origin = originOfUrl(request.url), maxRedirects = MAX_REDIRECTS } = request;
   const limits = patienceMs === undefined ? {} : { headTimeoutMs: patienceMs, idleTimeoutMs: patienceMs };
   let { url, publicOnly } = request;
+  // The app's own servers are on this machine. They may name each other, and nobody else may.
+  let isFromCloud = http.isCloud(parseUri(origin ?? "")?.host ?? "");
   for (let redirects = 0; ; redirects++) {
     const host = parseUri(url)?.host ?? "";
-    const address = publicOnly ? await publicAddressOf(http, host) : undefined;
+    isFromCloud &&= http.isCloud(host);
+    const address = publicOnly && !isFromCloud ? await publicAddressOf(http, host) : undefined;
     const cookies = await request.cookiesFor(url);
     const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
