@@ -1,0 +1,48 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { TestCloud } from "../../cloud/test-cloud.node.ts";
+import type { AccountManager } from "../backend/account-manager.ts";
+import { AgeGate, isAgeAttestationValid } from "../backend/age-gate.ts";
+import { openTestDevice } from "../backend/test-device.node.ts";
+import { systemClock } from "../toolkit/clock.ts";
+import { BenefitApi, Entitlements } from "./benefit-api.ts";
+import { MemberApi } from "./member-api.ts";
+
+test("a member who has confirmed their age has done so for their other devices", async (t) => {
+  const cloud = await TestCloud.start(t);
+  async function openGate(name: string, signIn: (accounts: AccountManager) => Promise<unknown>) {
+    const accounts = openTestDevice(t, cloud.place, name);
+    await signIn(accounts);
+    const gate = new AgeGate(systemClock);
+    gate.followAccount(accounts.currentUser);
+    await gate.reconcileWithServer(new MemberApi(accounts.client));
+    return { gate, benefits: new BenefitApi(accounts.client) };
+  }
+  const phone = await openGate("Phone", (accounts) => accounts.register("mira", "a long password"));
+  await phone.gate.attest("1990-07-04");
+  await phone.gate.pushToServer();
+  const signIn = (accounts: AccountManager) => accounts.signInWithPassword("mira", "a long password");
+  const { gate, benefits } = await openGate("Tablet", signIn);
+  assert.deepEqual([gate.birthday, isAgeAttestationValid(gate)], ["1990-07-04", true]);
+  await gate.withdraw();
+  await gate.pushToServer();
+  assert.equal(isAgeAttestationValid((await openGate("Computer", signIn)).gate), false);
+  assert.equal((await benefits.entitlements()).flag("no_ads"), false);
+});
+
+test("the first value of an entitlement counts, and only true ones and numbers are a yes", () => {
+  const entry = (key: string, value: unknown) => ({ entitlement_key: key, value });
+  const effective = [
+    entry("no_ads", 1n),
+    entry("no_ads", false),
+    entry("text", "1"),
+    entry("zero", 0n),
+    null,
+    entry("half", 0.5),
+  ];
+  const entitlements = new Entitlements({ effective });
+  assert.deepEqual(
+    ["no_ads", "text", "zero", "half", "none"].filter((key) => entitlements.flag(key)),
+    ["no_ads", "half"],
+  );
+});
