@@ -65,13 +65,13 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
     <div ref={all} className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
       {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} area={all} />)}
       <div className={styles.middle}>
-        <div className={styles.content} inert={isEditing}>
+        <main className={styles.content} inert={isEditing}>
           <TickerMode enabled={!isEditing && !switcherOpen}>
             <CurrentPageView page={page} />
             <TabContent page={page} />
             <PageErrorOverlay page={page} />
           </TickerMode>
-        </div>
+        </main>
         {isEditing && <AddressBarSuggestions page={page} />}
       </div>
       {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
@@ -94,7 +94,7 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
     return () => cancelAnimationFrame(frame);
   }, [takesKeys]);
   return (
-    <div ref={view} className={styles.content}>
+    <div ref={view} className={styles.content} inert={showsNewTabPage}>
       <PageView tab={tab} />
     </div>
   );

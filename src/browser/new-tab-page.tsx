@@ -34,11 +34,11 @@ export function NewTabPage({ page, incognito }: { page: BrowserPageState; incogn
   return (
     <NPageBackdrop quiet={incognito}>
       <div className={styles.scroll}>
-        <main className={`${styles.page} ${feeds ? "" : styles.alone}`}>
+        <div className={`${styles.page} ${feeds ? "" : styles.alone}`}>
           {incognito ? <IncognitoHeader /> : <BrandHeader />}
           <SearchButton page={page} />
           {!incognito && <Sites page={page} />}
-        </main>
+        </div>
         {feeds && tab && (
           <HomeFeedSection feeds={feeds} tab={tab} onOpen={(item) => openTitle(page, feeds.feed, item)} />
         )}

@@ -20,7 +20,7 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
   return (
     <NBottomBar>
       <NBarSurface>
-        <div className={styles.buttons}>
+        <nav className={styles.buttons} aria-label={texts.pick("浏览器", "Browser")}>
           <NToolbarButton
             icon={glyphs.arrowLeft}
             label={texts.pick("后退", "Back")}
@@ -38,7 +38,7 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
             label={texts.pick("菜单", "Menu")}
             onPressed={() => showBrowserMenu(page, tab)}
           />
-        </div>
+        </nav>
       </NBarSurface>
     </NBottomBar>
   );

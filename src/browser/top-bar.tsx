@@ -31,7 +31,7 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
   return (
     <>
       <NBarSurface atTop>
-        <div className={styles.bar}>
+        <search className={styles.bar}>
           <div className={styles.address}>
             <AddressField page={page} current={current} area={area} />
           </div>
@@ -43,7 +43,7 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
               onPressed={() => page.endAddressEditing()}
             />
           )}
-        </div>
+        </search>
       </NBarSurface>
       <LoadProgressBar value={state.loading && !isEditing ? state.progress : null} />
     </>

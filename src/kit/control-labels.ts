@@ -12,6 +12,8 @@ interface ControlLabels {
   readonly refresh: string;
   readonly previousPage: string;
   readonly nextPage: string;
+  /** What people who can't see it hear of a sheet without a title. */
+  readonly options: string;
 }
 
 const simplified: ControlLabels = {
@@ -24,6 +26,7 @@ const simplified: ControlLabels = {
   refresh: "刷新",
   previousPage: "上一页",
   nextPage: "下一页",
+  options: "选项",
 };
 const traditional: ControlLabels = {
   ok: "確定",
@@ -35,6 +38,7 @@ const traditional: ControlLabels = {
   refresh: "重新整理",
   previousPage: "上一頁",
   nextPage: "下一頁",
+  options: "選項",
 };
 const english: ControlLabels = {
   ok: "OK",
@@ -46,6 +50,7 @@ const english: ControlLabels = {
   refresh: "Refresh",
   previousPage: "Previous page",
   nextPage: "Next page",
+  options: "Options",
 };
 
 export function controlLabelsOf(context: UiContext): ControlLabels {

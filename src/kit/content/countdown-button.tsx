@@ -38,6 +38,7 @@ export function NCountdownButton(props: {
     setWasCounting(counting);
     setFading(!counting && !calm);
   }
+  const text = counting ? `${label} (${remaining})` : label;
   const look = {
     filled: true,
     danger: tone === "danger",
@@ -50,8 +51,8 @@ export function NCountdownButton(props: {
       <NCountdownShinePainter celebration={fuse.celebration}>
         <NActionButton
           {...look}
-          label={counting ? `${label} (${remaining})` : label}
-          semanticLabel={counting ? countingLabel?.(remaining) : undefined}
+          label={text}
+          semanticLabel={counting && countingLabel ? `${text}, ${countingLabel(remaining)}` : undefined}
           onPressed={counting ? null : onPressed}
           busy={busy && !counting}
         />

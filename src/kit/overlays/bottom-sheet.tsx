@@ -25,7 +25,7 @@ export function showBottomSheet<R>(
   builder: PopupBuilder<R>,
   options: { label?: string; dismissible?: boolean; maxHeight?: string } = {},
 ): Promise<R | undefined> {
-  const { label, dismissible = true, maxHeight } = options;
+  const { label = controlLabelsOf(context).options, dismissible = true, maxHeight } = options;
   const bringToastBack = clearToast(context);
   const barrier = { color: "var(--sheet-barrier)", dismissible, label: controlLabelsOf(context).dismiss };
   const look = { transitionMs: TRANSITION_MS, motion: () => ({}), barrier };
@@ -39,7 +39,7 @@ export function showBottomSheet<R>(
 }
 
 function BottomSheet(props: {
-  label: string | undefined;
+  label: string;
   dismissible: boolean;
   maxHeight: string | undefined;
   children: ReactNode;

@@ -32,7 +32,8 @@ export function showDraggableSheet<R = void>(context: UiContext, builder: PopupB
 const overshoot = cubicBezier(0.2, 0.9, 0.25, 1.15);
 
 function NTallSheetPanel({ children }: { children: ReactNode }) {
-  const { route } = useUiContext();
+  const context = useUiContext();
+  const { route } = context;
   const blur = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => takeFirstFocus(panel.current), []);
@@ -44,7 +45,14 @@ function NTallSheetPanel({ children }: { children: ReactNode }) {
   return (
     <div className={styles.center}>
       <div ref={blur} className={styles.blur} />
-      <div ref={panel} className={styles.panel} role="dialog" aria-modal="true" tabIndex={-1}>
+      <div
+        ref={panel}
+        className={styles.panel}
+        role="dialog"
+        aria-modal="true"
+        aria-label={controlLabelsOf(context).options}
+        tabIndex={-1}
+      >
         {children}
       </div>
     </div>
@@ -57,7 +65,8 @@ const LOWEST = 0.4;
 const HIGHEST = 0.92;
 
 function TallBottomSheet({ children }: { children: ReactNode }) {
-  const { navigator, route } = useUiContext();
+  const context = useUiContext();
+  const { navigator, route } = context;
   const place = useRef<HTMLDivElement>(null);
   const sheet = useRef<HTMLDivElement>(null);
   const share = useAnimation({ durationMs: 250, value: START });
@@ -94,7 +103,14 @@ function TallBottomSheet({ children }: { children: ReactNode }) {
   });
   return (
     <div ref={place} className={styles.bottom} style={{ marginBlockStart: safeArea.top } as CSSProperties}>
-      <div ref={sheet} className={styles.sheet} role="dialog" aria-modal="true" tabIndex={-1}>
+      <div
+        ref={sheet}
+        className={styles.sheet}
+        role="dialog"
+        aria-modal="true"
+        aria-label={controlLabelsOf(context).options}
+        tabIndex={-1}
+      >
         {children}
         <span className={styles.pill} />
       </div>

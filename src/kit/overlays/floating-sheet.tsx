@@ -47,6 +47,7 @@ function NDesktopSheet({ title, children }: { title: string | null; children: Re
         role="dialog"
         aria-modal="true"
         aria-labelledby={title ? titleId : undefined}
+        aria-label={title ? undefined : controlLabelsOf(context).options}
         tabIndex={-1}
       >
         <div className={styles.header}>
