@@ -1,4 +1,6 @@
 import { createRoot } from "react-dom/client";
+import { AccountScope } from "../backend/account-scope.tsx";
+import { AccountHomePane } from "../member/account-home-pane.tsx";
 import { connectPageView } from "../platform/engine/view/view-link.ts";
 import { connectToHost } from "../platform/host-connection.ts";
 import type { ConnectionEnd } from "../platform/host-protocol.ts";
@@ -35,7 +37,13 @@ try {
     apiEnvironment: import.meta.env.NIMBREL_API_ENV ?? "prod",
     isIcon: (bytes) => isPictureWithin(MAX_ICON_PIXELS, bytes),
   });
-  if (!hasEnded) root.render(<RootApp parts={parts} />);
+  if (!hasEnded) {
+    root.render(
+      <AccountScope manager={parts.accounts} Pane={AccountHomePane} lifecycle={appLifecycle}>
+        <RootApp parts={parts} />
+      </AccountScope>,
+    );
+  }
 } catch (error) {
   console.error(error);
   // Without the host nothing else could have succeeded.

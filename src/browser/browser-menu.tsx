@@ -1,7 +1,11 @@
 import { isInternalPageUrl, isWebPageUrl } from "../addresses/page-kinds.ts";
+import { AccountAvatar } from "../backend/account-avatar.tsx";
+import { openAccountHome } from "../backend/account-home-page.tsx";
+import { accountManagerOf } from "../backend/account-scope.tsx";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import {
+  type NAccountHeader,
   type NActionSheetHeader,
   type NMenuEntry,
   type NStepperRow,
@@ -46,6 +50,7 @@ export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | 
     toggles: capabilities ? pageSettings(menu, capabilities) : [],
     links: page.services.sections.filter(({ id }) => id === "settings").map((section) => sectionEntry(page, section)),
     stepper: capabilities?.textZoom ? textSize(menu) : null,
+    account: accountRow(menu),
   });
 }
 
@@ -146,5 +151,16 @@ function textSize({ page, pick }: MenuPage): NStepperRow {
     decreaseLabel: pick("字号减小", "Smaller text"),
     increaseLabel: pick("字号增大", "Larger text"),
     onChanged: (index) => store.setTextZoom(textZooms[index]!),
+  };
+}
+
+function accountRow({ page: { context }, pick }: MenuPage): NAccountHeader {
+  const user = accountManagerOf(context).currentUser.value;
+  const name = user?.displayName ?? "";
+  return {
+    text: user ? name || pick("我的", "Account") : pick("登录后同步书签与标签", "Sign in to sync bookmarks and tabs"),
+    avatar: <AccountAvatar name={name} size={36} />,
+    label: pick("我的", "Me"),
+    onTap: () => openAccountHome(context),
   };
 }
