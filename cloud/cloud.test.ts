@@ -48,9 +48,7 @@ test("its faults are those of real networks, and it is found again after a resta
   assert.equal(cloud.requests.length, 3);
 
   await cloud.stop();
-  const laterClient = new NodeHttpClient({ cloud: cloud.place });
-  t.after(() => laterClient.close());
-  const early = laterClient.send({ method: "GET", url });
+  await assert.rejects(get(url), { code: "unreachable" });
   await cloud.startAgain();
-  assert.equal((await early).status, 404);
+  assert.equal((await get(url))[0], 404);
 });

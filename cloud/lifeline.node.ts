@@ -12,7 +12,7 @@ export class Lifeline {
   readonly #copies = new Set<Socket>();
   #onUnused: () => void = () => {};
 
-  private constructor() {
+  constructor() {
     this.#server = createServer((socket) => {
       this.#copies.add(socket);
       // The first line tells that there is a cloud.
@@ -26,13 +26,11 @@ export class Lifeline {
     });
   }
 
-  static async open(folder: string): Promise<Lifeline> {
-    const lifeline = new Lifeline();
+  async open(folder: string): Promise<void> {
     const socketPath = lifelineIn(folder);
     await rm(socketPath, { force: true });
-    lifeline.#server.listen(socketPath);
-    await once(lifeline.#server, "listening");
-    return lifeline;
+    this.#server.listen(socketPath);
+    await once(this.#server, "listening");
   }
 
   /** Settles when the last copy has ended, or when none came within the time. */

@@ -1,18 +1,25 @@
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 import { Cloud } from "./cloud.node.ts";
+import { Lifeline } from "./lifeline.node.ts";
 
 /** How long a new cloud waits for the copy of the app that has started it. */
 const PATIENCE_MS = 20_000;
 
 /** Runs the cloud on a folder until no copy of the app needs it any more. */
 async function main(folder: string): Promise<void> {
-  const cloud = await Cloud.start(folder);
+  // Its files are nobody else's business, wherever they are.
+  process.umask(0o077);
+  const lifeline = new Lifeline();
+  const cloud = await Cloud.start(folder, { tell: (line) => lifeline.tell(line) });
+  await lifeline.open(folder);
   // One request that fails must not take the others with it.
   process.on("uncaughtException", (error) => reportError(error, "cloud"));
   const told = new Promise<void>((resolve) => {
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => resolve());
   });
-  await Promise.race([cloud.unused(PATIENCE_MS), told]);
+  await Promise.race([lifeline.unused(PATIENCE_MS), told]);
+  // Copies that start now must find nobody here.
+  lifeline.close();
   await cloud.stop();
   process.exit(0);
 }

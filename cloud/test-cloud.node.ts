@@ -2,9 +2,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { type CloudPlace, cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
+import { announceCloud, type CloudPlace, cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { Cloud } from "./cloud.node.ts";
+import { Lifeline } from "./lifeline.node.ts";
 import { CloudReply } from "./subject.node.ts";
 
 export type Fault =
@@ -33,6 +34,8 @@ export class TestCloud {
   clockOffsetMs = 0;
   readonly #faults = new Map<string, { fault: Fault; left: number }>();
   readonly #http: NodeHttpClient;
+  /** Goes on without the servers, or the app would start some of its own. */
+  readonly #lifeline = new Lifeline();
   #cloud: Cloud | null = null;
 
   private constructor(folder: string) {
@@ -43,6 +46,7 @@ export class TestCloud {
   static async start(test?: { after(release: () => Promise<void>): void }): Promise<TestCloud> {
     const cloud = new TestCloud(await mkdtemp(path.join(os.tmpdir(), "nimbrel-cloud-")));
     await cloud.startAgain();
+    await cloud.#lifeline.open(cloud.place.folder);
     test?.after(() => cloud.dispose());
     return cloud;
   }
@@ -51,7 +55,10 @@ export class TestCloud {
   async startAgain(): Promise<void> {
     this.#cloud = await Cloud.start(this.place.folder, {
       now: () => Date.now() + this.clockOffsetMs,
-      onLine: (line) => this.lines.push(line),
+      tell: (line) => {
+        this.lines.push(line);
+        this.#lifeline.tell(line);
+      },
       interfere: async (request, path, answer) => {
         this.requests.push(`${request.method} ${path}`);
         const fault = this.#take(path);
@@ -106,11 +113,15 @@ export class TestCloud {
   async stop(): Promise<void> {
     const cloud = this.#cloud;
     this.#cloud = null;
-    await cloud?.stop();
+    if (!cloud) return;
+    await cloud.stop();
+    // Whoever looks for it is turned away at once.
+    await announceCloud(this.place.folder, { port: 1, certificate: "" });
   }
 
   async dispose(): Promise<void> {
     await this.stop();
+    this.#lifeline.close();
     await this.#http.close();
     await rm(this.place.folder, { recursive: true, force: true });
   }

@@ -28,28 +28,39 @@ const START_LIMIT_MS = 5000;
 
 export function cloudPlaceIn(folder: string): CloudPlace {
   const { services, media } = readServerNames();
-  return { folder, names: [...services, media] };
+  return { folder, names: [...services, ...media] };
 }
 
 /**
- * The names of the servers in the brand pack. What players and web pages may load has a name of its own, so that they
- * never learn those of the services.
+ * The names of the servers in the brand pack. What players and web pages may load comes from a server apart, so that
+ * they never learn the names of the services.
  */
-export function readServerNames(): { services: readonly string[]; media: string } {
-  const pack = JSON.parse(readFileSync(path.resolve(import.meta.dirname, "../../assets/brand/brand.json"), "utf8")) as {
-    servers: Record<string, { api: string; download: string }>;
-    search?: { hot_url?: string };
-    feed?: { endpoint?: string };
+export function readServerNames(): { services: readonly string[]; media: readonly string[] } {
+  const { servers = {}, search, feed } = readBrandPack();
+  const hosts = (addresses: readonly (string | undefined)[]) => [
+    ...new Set(addresses.flatMap((address) => parseUri(address ?? "")?.host.toLowerCase() || [])),
+  ];
+  const all = Object.values(servers);
+  return {
+    services: hosts([...all.map(({ api }) => api), search?.hot_url, feed?.endpoint]),
+    media: hosts(all.map(({ download }) => download)),
   };
-  const servers = Object.values(pack.servers);
-  const hosts = (...addresses: (string | undefined)[]) =>
-    new Set(addresses.flatMap((address) => parseUri(address ?? "")?.host || []));
-  const services = hosts(...servers.map(({ api }) => api), pack.search?.hot_url, pack.feed?.endpoint);
-  const [media = "", ...others] = hosts(...servers.map(({ download }) => download));
-  if (media === "" || others.length > 0 || services.has(media)) {
-    throw new Error("The brand pack must name one server for downloads, apart from the others.");
+}
+
+interface BrandServers {
+  readonly servers?: Readonly<Record<string, { api?: string; download?: string }>>;
+  readonly search?: { readonly hot_url?: string };
+  readonly feed?: { readonly endpoint?: string };
+}
+
+function readBrandPack(): BrandServers {
+  try {
+    const file = path.resolve(import.meta.dirname, "../../assets/brand/brand.json");
+    return JSON.parse(readFileSync(file, "utf8")) as BrandServers;
+  } catch {
+    // The app itself tells what is wrong with its pack.
+    return {};
   }
-  return { services: [...services], media };
 }
 
 export async function findCloud({ folder }: CloudPlace): Promise<CloudAddress> {
