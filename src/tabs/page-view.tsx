@@ -9,16 +9,16 @@ import { EngineHost } from "./engine-host.ts";
 /** Shows the page of a tab, or nothing; it fills its parent. */
 export function PageView({ tab }: { tab: BrowserTab | null }) {
   const context = useUiContext();
-  const [created, setCreated] = useState(false);
+  const [isCurrent, setIsCurrent] = useState(false);
 
-  // The engine draws into one view and must be told whose page it shall hold, but not before the view exists.
+  // The engine draws into one view, and must be told whose page it shall hold.
   useEffect(() => {
-    if (created) logFailure(EngineHost.instance.showTab(tab), "show tab failed: ");
-  }, [created, tab]);
+    if (isCurrent) logFailure(EngineHost.instance.showTab(tab), "show tab failed: ");
+  }, [isCurrent, tab]);
 
   return (
     <NativePageView
-      onCreated={() => setCreated(true)}
+      onCurrentChanged={setIsCurrent}
       dress={(content) => <ThemeOfPlace context={context}>{content}</ThemeOfPlace>}
     />
   );

@@ -10,13 +10,11 @@ import { SurfaceController } from "./surface-controller.tsx";
 import type { Cursor } from "./view-link.ts";
 import type { PageSelection } from "./view-messages.ts";
 
-let lastViewId = 0;
-
 /**
  * The surface on which the engine shows a tab's page. Everything that a person does on it reaches the page, and
  * what the page's picture can't show (lists, pickers, menus) opens over it.
  */
-export function NativePageView({ onCreated, dress }: NativePageViewProps) {
+export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps) {
   const context = useUiContext();
   const isInSight = useValue(context.tickersEnabled);
   const { pixelRatio } = useValue(deviceFacts);
@@ -27,9 +25,9 @@ export function NativePageView({ onCreated, dress }: NativePageViewProps) {
   const [controller, setController] = useState<SurfaceController | null>(null);
   const [{ cursor, title }, setCursor] = useState<Cursor>({ cursor: "default", title: "" });
   const [selection, setSelection] = useState<PageSelection | null>(null);
-  const latest = useRef({ context, onCreated, dress });
+  const latest = useRef({ context, onCurrentChanged, dress });
   useEffect(() => {
-    latest.current = { context, onCreated, dress };
+    latest.current = { context, onCurrentChanged, dress };
   });
 
   useEffect(() => {
@@ -43,9 +41,9 @@ export function NativePageView({ onCreated, dress }: NativePageViewProps) {
       cursor: setCursor,
       selection: setSelection,
       dress: (content) => latest.current.dress(content),
+      current: (isCurrent) => latest.current.onCurrentChanged(isCurrent),
     });
     setController(created);
-    latest.current.onCreated(++lastViewId);
     return () => created.dispose();
   }, []);
 

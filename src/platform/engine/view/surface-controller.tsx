@@ -24,6 +24,7 @@ export interface ShownOver {
   cursor(cursor: Cursor): void;
   selection(selection: PageSelection | null): void;
   readonly dress: AskContext["dress"];
+  current(isCurrent: boolean): void;
 }
 
 /** Joins the elements of the view with the engine. */
@@ -60,6 +61,7 @@ export class SurfaceController {
       copy: (content) => void writeClipboard(content),
       ask: (picker, withdrawn) => this.#ask(picker, withdrawn),
       leave,
+      currentChanged: shown.current,
     });
     this.#releases = [
       () => this.#link.dispose(),

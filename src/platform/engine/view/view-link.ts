@@ -53,14 +53,21 @@ export interface ViewListener {
   ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null>;
   copy(content: ClipboardContent): void;
   leave(backwards: boolean): void;
+  /** See `NativePageViewProps`. */
+  currentChanged(isCurrent: boolean): void;
 }
 
 /** How many texts for fields the app's page has sent, from whichever view. The engine counts them, too. */
 let textsSent = 0;
 
+/** One for each view that is there, the newest last. The others neither hear of the engine nor speak to it. */
+const links: ViewLink[] = [];
+
 /** The app's end of the view. */
 export class ViewLink {
   readonly #frames: FrameSocket;
+  /** Where and how the view shows pages, for when it becomes the current one again. */
+  #view: ViewRequest | null = null;
   readonly #listener: ViewListener;
   readonly #questions = new Map<number, AbortController>();
   readonly #endListening: () => void;
@@ -68,17 +75,41 @@ export class ViewLink {
   constructor(frames: FrameSocket, listener: ViewListener) {
     this.#frames = frames;
     this.#listener = listener;
-    this.#endListening = frames.listen((message) => this.#receive(message));
+    this.#endListening = frames.listen((message) => this.#isCurrent && this.#receive(message));
+    const before = links.at(-1);
+    if (before) before.#stepBack();
+    links.push(this);
+    listener.currentChanged(true);
+  }
+
+  get #isCurrent(): boolean {
+    return links.at(-1) === this;
   }
 
   send(request: ViewRequest): void {
+    if (request.type === "view") this.#view = request;
+    if (!this.#isCurrent) return;
     if (request.type === "text") textsSent++;
     this.#frames.send(encodeViewMessage(request));
   }
 
   dispose(): void {
     this.#endListening();
+    const wasCurrent = this.#isCurrent;
+    links.splice(links.indexOf(this), 1);
     for (const question of this.#questions.values()) question.abort();
+    const next = links.at(-1);
+    if (wasCurrent && next) next.#comeBack();
+  }
+
+  #stepBack(): void {
+    for (const question of this.#questions.values()) question.abort();
+    this.#listener.currentChanged(false);
+  }
+
+  #comeBack(): void {
+    if (this.#view) this.send(this.#view);
+    this.#listener.currentChanged(true);
   }
 
   #receive(message: Uint8Array): void {
