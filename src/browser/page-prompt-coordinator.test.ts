@@ -103,6 +103,7 @@ interface DownloadCase {
 const MIB = 1024 * 1024;
 const small = "Download file | a.zip (400 MB)\nfrom files.example | Download";
 const large = `"a.zip" is 600 MB and you are on mobile data | Wait for Wi-Fi (recommended) | Download now using mobile data`;
+const unknown = large.replace("is 600 MB", "has an unknown size");
 const downloads: [what: string, options: DownloadCase, call: string, asked: string[]][] = [
   ["wanted", { answer: true }, "startDownload false", [small, "normal: Downloading a.zip"]],
   ["not wanted", { answer: false }, "cancelDownload", [small]],
@@ -123,6 +124,12 @@ const downloads: [what: string, options: DownloadCase, call: string, asked: stri
     { size: 600 * MIB, answer: true, metered: true },
     "startDownload true",
     [large, `normal: "a.zip" will start downloading once you are on Wi-Fi`],
+  ],
+  [
+    "without a size, on mobile data",
+    { size: -1, answer: true, metered: true },
+    "startDownload true",
+    [unknown, `normal: "a.zip" will start downloading once you are on Wi-Fi`],
   ],
   ["large, dismissed", { size: 600 * MIB, answer: undefined, metered: true }, "cancelDownload", [large]],
   [

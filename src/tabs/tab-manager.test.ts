@@ -242,6 +242,23 @@ test("restored tabs load when they are shown, and are saved as they were until t
   assert.deepEqual(engine.takeCalls("captureThumbnail"), [`5.loadUrl(${page("a")})`]);
 });
 
+test("an app that is paused while it restores its tabs, and ended then, still has them all", async (t) => {
+  const { engine, open, database, saved } = openTabs(t);
+  const session = { active: 1, tabs: ["a", "b", "c"].map((name) => ({ url: page(name), title: name })) };
+  database.settings.set("session", JSON.stringify(session));
+  const usual = engine.host.createTab.bind(engine.host);
+  const kept: unknown[] = [];
+  engine.host.createTab = async (options) => {
+    const tab = await usual(options);
+    await tabs.saveSession();
+    kept.push(saved());
+    return tab;
+  };
+  const tabs = open();
+  await tabs.restoreSession();
+  assert.deepEqual(kept, [session, session, session]);
+});
+
 test("tabs that can't be restored now aren't lost with the next save", async (t) => {
   const { engine, open, database, shown, saved } = openTabs(t);
   const pages = ["a", "b", "c"].map((name) => ({ url: page(name), title: name }));
