@@ -4,9 +4,13 @@ import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo, Server } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setTimeout } from "node:timers/promises";
 import { TestAuthority } from "../src/platform/test-authority.node.ts";
 
-/** A process of its own that serves files of any size: "1000" has a thousand bytes. It tells its parent where. */
+/**
+ * A process of its own that serves files of any size: "1000" has a thousand bytes, and "1000?200" comes with 200 MB a
+ * second at most. It tells its parent where.
+ */
 export interface FileServer {
   readonly plain: string;
   readonly secure: string;
@@ -16,15 +20,20 @@ export interface FileServer {
 
 const block = Buffer.alloc(1024 * 1024, "0123456789abcdef");
 
-function* blocks(size: number) {
-  for (let left = size; left > 0; left -= block.length) yield left < block.length ? block.subarray(0, left) : block;
+async function* blocks(size: number, bytesPerSecond: number) {
+  const start = performance.now();
+  for (let sent = 0; sent < size; sent += block.length) {
+    const early = start + (sent * 1000) / bytesPerSecond - performance.now();
+    if (early > 1) await setTimeout(early);
+    yield size - sent < block.length ? block.subarray(0, size - sent) : block;
+  }
 }
 
 const answer: RequestListener = (request, response) => {
-  const size = Number(request.url?.slice(1));
-  response.writeHead(200, { "Content-Length": size });
+  const [size, rate] = request.url!.slice(1).split("?").map(Number);
+  response.writeHead(200, { "Content-Length": size, ETag: '"1"' });
   // Whoever has enough hangs up.
-  pipeline(Readable.from(blocks(size)), response).catch(() => {});
+  pipeline(Readable.from(blocks(size!, rate ? rate * 1e6 : Number.POSITIVE_INFINITY)), response).catch(() => {});
 };
 
 async function listen(server: Server): Promise<string> {

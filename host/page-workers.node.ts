@@ -22,7 +22,14 @@ export class PageWorkers implements WorkerRelay {
     const id = ++this.#lastId;
     const prefix = workerPrefix(id);
     this.#running.set(id, worker);
-    worker.messenger.relay("", (channel, message) => this.#page.send(prefix + channel, message));
+    worker.messenger.relay("", async (channel, message) => {
+      try {
+        return await this.#page.send(prefix + channel, message);
+      } catch {
+        // The page has ended, and its workers do so right now.
+        return null;
+      }
+    });
     return id;
   }
 

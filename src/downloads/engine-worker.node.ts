@@ -12,7 +12,7 @@ import type { HttpHeaders } from "../platform/http.ts";
 import type { NodeHttpResponse } from "../platform/http-exchange.node.ts";
 import { remoteService, serveService } from "../platform/remote-service.ts";
 import { systemClock } from "../toolkit/clock.ts";
-import { errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { errorText } from "../toolkit/error-reporter.ts";
 import type { DownloadEngine, FetchRange, TransferResponse, TransferRunner } from "./download-engine.ts";
 import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
 import { ProgressMeter } from "./progress-meter.ts";
@@ -78,9 +78,10 @@ class TaskRunner implements TransferRunner {
     this.#http = http;
     this.#manager = manager;
     this.#memo = request.memo;
-    const tell = (progress: Parameters<TransferNews["progress"]>[1]) =>
-      logFailure(manager.progress(request.id, progress), "download progress not told: ");
-    this.#meter = new ProgressMeter(systemClock, tell);
+    // Nobody misses it when the page is about to end.
+    this.#meter = new ProgressMeter(systemClock, (progress) => {
+      manager.progress(request.id, progress).catch(() => {});
+    });
   }
 
   get isStopped(): boolean {
