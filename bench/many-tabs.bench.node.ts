@@ -5,7 +5,7 @@
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "@playwright/test";
-import { AppHost, pageViewOf } from "../e2e/app.ts";
+import { AppHost, FakeSite, pageViewOf } from "../e2e/app.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { encodeSessionThumbs } from "../src/data/session-thumbs.ts";
 import { buildApp } from "./built-app.node.ts";
@@ -20,6 +20,7 @@ const FLING_MS = 4000;
 export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const host = await AppHost.start();
+  const site = await FakeSite.start();
   const browser = await chromium.launch({
     executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
@@ -28,7 +29,12 @@ export default async function bench(): Promise<Measure[]> {
     const context = await browser.newContext({ viewport: SCREEN, hasTouch: true });
     const plain = await context.newPage();
     await plain.setContent(plainPage());
-    await openTabs(host.dataFolder, await plain.screenshot({ clip: { x: 0, y: 0, width: 190, height: 360 } }));
+    site.page("/1", "<title>Page 1</title>The one that is in front");
+    await openTabs(
+      host.dataFolder,
+      site.address,
+      await plain.screenshot({ clip: { x: 0, y: 0, width: 190, height: 360 } }),
+    );
 
     const app = await context.newPage();
     await app.goto(host.address);
@@ -51,12 +57,13 @@ export default async function bench(): Promise<Measure[]> {
   } finally {
     await browser.close();
     await host.dispose();
+    await site.stop();
   }
 }
 
 /** Leaves a session with pictures for the app's next start. */
-async function openTabs(dataFolder: string, picture: Uint8Array): Promise<void> {
-  const urls = Array.from({ length: TABS }, (_, i) => `http://127.0.0.1:9/${i + 1}`);
+async function openTabs(dataFolder: string, site: string, picture: Uint8Array): Promise<void> {
+  const urls = Array.from({ length: TABS }, (_, i) => `${site}/${i + 1}`);
   const session = { active: 0, tabs: urls.map((url, i) => ({ url, title: `Page ${i + 1}` })) };
   const database = openDatabaseFile(
     path.join(dataFolder, "support", "nimbrel.sqlite"),
