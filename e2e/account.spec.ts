@@ -1,0 +1,94 @@
+import type { Page } from "@playwright/test";
+import type { TestCloud } from "../cloud/test-cloud.node.ts";
+import { AppHost, expect, test } from "./app.ts";
+
+// Without movement no screen is there twice.
+test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
+
+const button = (app: Page, name: string) => app.getByRole("button", { name, exact: true });
+
+async function openAccount(app: Page): Promise<void> {
+  await button(app, "Menu").tap();
+  await app.getByRole("dialog").getByRole("button").last().tap();
+}
+
+async function signIn(app: Page, username: string, password: string): Promise<void> {
+  await app.getByLabel("Username", { exact: true }).fill(username);
+  await app.getByLabel("Password", { exact: true }).fill(password);
+  await app.getByLabel("Password", { exact: true }).press("Enter");
+}
+
+const generatedPassword = /^\w{24}$/;
+const codeFrom = (cloud: TestCloud) => /\b\d{6}\b/.exec(cloud.lines.at(-1)!)![0];
+
+test("an account in one tap stays, and its password can be read until it is changed", async ({ app, host, page }) => {
+  await openAccount(app);
+  await button(app, "Create an account in one tap").tap();
+  await button(app, "Show: Password").tap();
+  const password = (await app.getByText(generatedPassword).textContent())!;
+  await button(app, "Got it").tap();
+  const username = await app.getByLabel("Nickname").inputValue();
+  await app.getByLabel("Nickname").fill("Mira");
+  await button(app, "Save and start").tap();
+  await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();
+
+  await host.stop("SIGKILL");
+  await host.startAgain();
+  await page.goto(host.address);
+  await openAccount(app);
+  await app.getByText("Account & security").tap();
+  await button(app, "Show: Password").tap();
+  await expect(app.getByText(password)).toBeVisible();
+  await button(app, "Change password").tap();
+  await app.getByLabel("Current password").fill(password);
+  await app.getByLabel("New password", { exact: true }).fill("a long password");
+  await app.getByLabel("Confirm new password").fill("a long password");
+  await button(app, "Save").tap();
+  await expect(app.getByText("Password changed")).toBeVisible();
+  await expect(button(app, "Show: Password")).toBeHidden();
+
+  await button(app, "Back").tap();
+  await button(app, "Sign out").tap();
+  await button(app, "Sign out").last().tap();
+  await signIn(app, username, password);
+  await expect(app.getByText("Wrong username or password")).toBeVisible();
+  await signIn(app, username, "a long password");
+  await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();
+});
+
+test("who is signed out on another device hears of it and can sign in again", async ({ app, cloud, browser }) => {
+  await openAccount(app);
+  await app.getByRole("tab", { name: "Email / phone" }).tap();
+  await app.getByLabel("Email or phone number").fill("mira@moonhill.example");
+  await button(app, "Get code").tap();
+  await expect(app.getByText(/^Resend in/)).toBeVisible();
+  await app.getByLabel("Code").fill(codeFrom(cloud));
+  await button(app, "Sign in").tap();
+  await button(app, "Skip for now").tap();
+  await button(app, "Back").tap();
+
+  const otherHost = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
+  const other = await browser.newPage({ hasTouch: true, reducedMotion: "reduce" });
+  try {
+    await other.goto(otherHost.address);
+    await openAccount(other);
+    await other.getByRole("tab", { name: "Email / phone" }).tap();
+    await other.getByLabel("Email or phone number").fill("mira@moonhill.example");
+    cloud.clockOffsetMs = 61_000;
+    await button(other, "Get code").tap();
+    await expect(other.getByText(/^Resend in/)).toBeVisible();
+    await other.getByLabel("Code").fill(codeFrom(cloud));
+    await button(other, "Sign in").tap();
+    await other.getByText("Signed-in devices").tap();
+    await other.getByRole("button", { name: /^Remove: / }).tap();
+    await button(other, "Remove").tap();
+    await expect(other.getByRole("button", { name: /^Remove: / })).toBeHidden();
+  } finally {
+    await other.close();
+    await otherHost.dispose();
+  }
+
+  await openAccount(app);
+  await expect(app.getByText("Your session expired. Please sign in again")).toBeVisible();
+  await expect(button(app, "Sign in")).toBeVisible();
+});
