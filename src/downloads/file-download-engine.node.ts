@@ -46,9 +46,7 @@ export class FileDownloadEngine implements DownloadEngine {
       runner.reportProgress(rest.start, total);
       if (total !== null) await runner.ensureFreeSpace(total - rest.start);
       const pieces = decoder ? unpacked(response, decoder) : response;
-      const received = await writeBody(outputFile, pieces, rest.start, (length) =>
-        runner.reportProgress(length, total),
-      );
+      const received = await writeBody(outputFile, pieces, rest.start, runner, total);
       // Somebody else may have written to it: a browser that was killed takes its time.
       const isSpoilt = received !== (await lengthOf(outputFile));
       if (!isSpoilt && (total === null || received === total)) return;
@@ -141,7 +139,8 @@ async function writeBody(
   file: string,
   response: Pick<TransferResponse, "forEachPiece">,
   start: number,
-  onLength: (length: number) => void,
+  runner: TransferRunner,
+  total: number | null,
 ): Promise<number> {
   let length = start;
   let unsynced = 0;
@@ -152,9 +151,11 @@ async function writeBody(
       await output.writeFile(piece).catch(failWriting);
       length += piece.length;
       unsynced += piece.length;
-      onLength(length);
+      runner.reportProgress(length, total);
       if (unsynced < SYNC_BYTES) return;
       unsynced = 0;
+      // A body without an end, or many at once, must leave the app room for what it saves itself.
+      await runner.ensureFreeSpace(SYNC_BYTES);
       await syncing;
       syncing = output.datasync().catch(failWriting);
       // Whoever waits for the next one hears of its failure.
