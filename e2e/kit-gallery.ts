@@ -1,7 +1,7 @@
 import { test as base } from "@playwright/test";
 import { serveGallery } from "./gallery-server.ts";
 
-/** Tests of the kit's components, on the gallery that shows them: `openDemo("Buttons", "dark&family=mono")`. */
+/** Tests of the kit's components, on the gallery that shows them: `openDemo("Buttons", "dark&skin=mono")`. */
 export const test = base.extend<
   { openDemo: (name: string, look?: string) => Promise<void> },
   { kitGalleryAddress: string }

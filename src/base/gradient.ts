@@ -13,4 +13,6 @@ export interface LinearGradient {
   readonly colors: readonly Color[];
   /** One position from 0 to 1 for each colour; null spreads them evenly. */
   readonly stops: readonly number[] | null;
+  /** The colour of texts on it, where they aren't white. */
+  readonly texts?: Color;
 }

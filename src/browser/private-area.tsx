@@ -9,8 +9,8 @@ import styles from "./private-area.module.css";
 
 /** A whole page that is dark, in light mode too, while it shows what is private: nobody shall have to wonder. */
 export function PrivateArea({ incognito, children }: { incognito: boolean; children: ReactNode }) {
-  const { family } = useTheme();
-  const theme = incognito ? darkThemeFor(NAppearance.ofBrand(BrandPack.current), family) : null;
+  const { skinId } = useTheme();
+  const theme = incognito ? darkThemeFor(NAppearance.ofBrand(BrandPack.current), skinId) : null;
   return (
     <ThemedArea className={styles.area} theme={theme}>
       <NBackdropScaffold quiet={incognito}>{children}</NBackdropScaffold>

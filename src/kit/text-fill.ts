@@ -1,22 +1,26 @@
-import { type Color, fromHsl, luminanceOf, toHsl } from "../base/color.ts";
+import { type Color, fromHsl, luminanceOf, toHsl, white } from "../base/color.ts";
 import type { LinearGradient } from "../base/gradient.ts";
-
-/** White texts on anything brighter are hard to read. */
-const BRIGHTEST = 1.05 / 4.5 - 0.05;
+import { contrastRatio } from "../theme/skins/skin-tokens.ts";
 
 const fills = new WeakMap<LinearGradient, LinearGradient>();
 
-/** The gradient with its colours dark enough for white texts: a brand may have chosen light ones. */
+/** The gradient with its colours far enough from that of the texts on it: a brand may have chosen close ones. */
 export function fillBehindTexts(gradient: LinearGradient): LinearGradient {
-  const fill = fills.get(gradient) ?? { ...gradient, colors: gradient.colors.map(darkened) };
+  const { colors, texts = white } = gradient;
+  const fill = fills.get(gradient) ?? { ...gradient, colors: colors.map((color) => movedOff(texts, color)) };
   fills.set(gradient, fill);
   return fill;
 }
 
-function darkened(color: Color): Color {
+function movedOff(text: Color, color: Color): Color {
   const hsl = toHsl(color);
+  const step = luminanceOf(text) > 0.2 ? -0.01 : 0.01;
   let result = color;
-  for (let { lightness } = hsl; luminanceOf(result) > BRIGHTEST; lightness -= 0.01) {
+  for (
+    let { lightness } = hsl;
+    contrastRatio(text, result) < 4.5 && lightness >= 0 && lightness <= 1;
+    lightness += step
+  ) {
     result = fromHsl({ ...hsl, lightness });
   }
   return result;

@@ -5,7 +5,9 @@ import type { Brightness } from "../toolkit/device-facts.ts";
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
 import { NAppearance } from "./appearance.ts";
 import { type ColorScheme, colorSchemeFor, lerpColorScheme, surfaceSetFor } from "./color-scheme.ts";
-import type { NStyle } from "./skin-id.ts";
+import { hasOwnLook, type NStyle, skinStyleFor } from "./skin-id.ts";
+import { type NSkinTokens, skinTokensFor } from "./skins/skin-tokens.ts";
+import { wearSkin } from "./skins/skinned-theme.ts";
 import { type TextTheme, textThemeFor } from "./text-theme.ts";
 import { buildTokens, type NTokens } from "./tokens.ts";
 
@@ -17,13 +19,26 @@ export interface SwitchTheme {
   readonly outlineSelected: Color;
 }
 
-/** The look of the whole app for one skin family in light or dark. Built once and shared. */
+/** Colours in which texts are written, where the skin has its own: `kit.css` makes those of the others. */
+export interface ReadableColors {
+  readonly accentText: Color;
+  readonly activeText: Color;
+  readonly dangerText: Color;
+  /** The accent below texts. */
+  readonly accentFill: Color;
+}
+
+/** The look of the whole app for one skin in light or dark. Built once and shared. */
 export interface AppTheme {
+  readonly skinId: string;
   readonly family: NStyle;
+  /** What a skin brings that isn't one of the three families themselves. */
+  readonly skin: NSkinTokens | null;
   readonly brightness: Brightness;
   readonly colors: ColorScheme;
   readonly text: TextTheme;
   readonly tokens: NTokens;
+  readonly readableColors: ReadableColors | null;
   /** Mono packs its controls closer: pixels taken from their height and width. */
   readonly visualDensity: 0 | -2;
   readonly centersTitles: boolean;
@@ -43,18 +58,24 @@ export function tokensOf(context: UiContext): NTokens {
   return themeOf(context).tokens;
 }
 
-export function lightThemeFor(appearance = NAppearance.empty, family: NStyle = "nebula"): AppTheme {
-  return cachedTheme(appearance, family, "light");
+/** The tokens of the skin around the component; where it has none, those of the built-in one. */
+export function skinTokensOf(context: UiContext): NSkinTokens {
+  const { skin, brightness } = themeOf(context);
+  return skin ?? skinTokensFor("nebula", brightness === "dark");
 }
 
-export function darkThemeFor(appearance = NAppearance.empty, family: NStyle = "nebula"): AppTheme {
-  return cachedTheme(appearance, family, "dark");
+export function lightThemeFor(appearance = NAppearance.empty, skinId = "nebula"): AppTheme {
+  return cachedTheme(appearance, skinId, "light");
+}
+
+export function darkThemeFor(appearance = NAppearance.empty, skinId = "nebula"): AppTheme {
+  return cachedTheme(appearance, skinId, "dark");
 }
 
 const themes = new Map<NAppearance, Map<string, AppTheme>>();
 let builtFor: { palette: NBrandPalette; mascot: boolean } | null = null;
 
-function cachedTheme(appearance: NAppearance, family: NStyle, brightness: Brightness): AppTheme {
+function cachedTheme(appearance: NAppearance, skinId: string, brightness: Brightness): AppTheme {
   const [palette, mascot] = [currentPalette.value, mascotEnabled.value];
   if (builtFor?.palette !== palette || builtFor.mascot !== mascot) {
     themes.clear();
@@ -63,13 +84,19 @@ function cachedTheme(appearance: NAppearance, family: NStyle, brightness: Bright
   // Appearances are shared objects: the same names always give the same one.
   const ofAppearance = themes.get(appearance) ?? new Map<string, AppTheme>();
   themes.set(appearance, ofAppearance);
-  const key = `${family} ${brightness}`;
-  const theme = ofAppearance.get(key) ?? buildAppTheme(family, brightness, appearance);
+  const key = `${skinId} ${brightness}`;
+  const theme = ofAppearance.get(key) ?? buildAppTheme(skinId, brightness, appearance);
   ofAppearance.set(key, theme);
   return theme;
 }
 
-function buildAppTheme(family: NStyle, brightness: Brightness, appearance: NAppearance): AppTheme {
+function buildAppTheme(skinId: string, brightness: Brightness, appearance: NAppearance): AppTheme {
+  const theme = buildFamilyTheme(skinId, brightness, appearance);
+  return hasOwnLook(skinId) ? wearSkin(theme, skinTokensFor(skinId, brightness === "dark")) : theme;
+}
+
+function buildFamilyTheme(skinId: string, brightness: Brightness, appearance: NAppearance): AppTheme {
+  const family = skinStyleFor(skinId);
   const surfaces = surfaceSetFor(family, brightness);
   const colors = colorSchemeFor(surfaces, brightness);
   let tokens = buildTokens(family, brightness, surfaces.card, colors, surfaces.bar);
@@ -78,11 +105,14 @@ function buildAppTheme(family: NStyle, brightness: Brightness, appearance: NAppe
   }
   const isNebula = family === "nebula";
   return {
+    skinId,
     family,
+    skin: null,
     brightness,
     colors,
     text: textThemeFor(family),
     tokens,
+    readableColors: null,
     visualDensity: family === "mono" ? -2 : 0,
     centersTitles: isNebula,
     switches: isNebula

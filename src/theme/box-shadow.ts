@@ -4,6 +4,8 @@ export interface BoxShadow {
   readonly x: number;
   readonly y: number;
   readonly blur: number;
+  /** By how much it is larger than its box. */
+  readonly spread?: number;
   readonly color: Color;
 }
 
@@ -16,7 +18,11 @@ export interface BoxShadow {
 export function cssShadows(shadows: readonly BoxShadow[]): string {
   if (shadows.length === 0) return "none";
   const blur = (value: number) => (value > 0 ? Math.round((1.1547 * value + 1) * 1000) / 1000 : 0);
-  return shadows.map(({ x, y, blur: b, color }) => `${x}px ${y}px ${blur(b)}px ${cssColor(color)}`).join(", ");
+  return shadows
+    .map(({ x, y, blur: b, spread, color }) => {
+      return `${x}px ${y}px ${blur(b)}px ${spread ? `${spread}px ` : ""}${cssColor(color)}`;
+    })
+    .join(", ");
 }
 
 /** Pairs the shadows up; those that one side has more grow out of the box or shrink into it. */
@@ -26,7 +32,9 @@ export function lerpShadows(from: readonly BoxShadow[], to: readonly BoxShadow[]
     const a = from[i] ?? nothingLike(to[i]!);
     const b = to[i] ?? nothingLike(from[i]!);
     const mix = (x: number, y: number) => x + (y - x) * t;
-    return { x: mix(a.x, b.x), y: mix(a.y, b.y), blur: mix(a.blur, b.blur), color: mixColors(a.color, b.color, t) };
+    const spread = a.spread || b.spread ? { spread: mix(a.spread ?? 0, b.spread ?? 0) } : {};
+    const color = mixColors(a.color, b.color, t);
+    return { x: mix(a.x, b.x), y: mix(a.y, b.y), blur: mix(a.blur, b.blur), ...spread, color };
   });
 }
 

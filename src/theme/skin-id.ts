@@ -1,7 +1,7 @@
 import { BrandPack } from "../brand/brand-pack.ts";
 import { deviceFacts, type TargetPlatform } from "../toolkit/device-facts.ts";
 
-/** The family of a skin: it decides shapes and colours of everything that the app draws itself. */
+/** The family of a skin: it decides the shapes of everything that the app draws itself, and mostly the colours. */
 export type NStyle = "nebula" | "aurora" | "mono";
 
 /** All skins in the order in which they are offered; some exist on certain platforms only. */
@@ -24,6 +24,11 @@ export function allowedSkinIds(): readonly string[] {
 export function resolveSkinId(chosen: string | null): string {
   const allowed = allowedSkinIds();
   return [chosen, BrandPack.current.defaultSkin].find((id) => id !== null && allowed.includes(id)) ?? allowed[0]!;
+}
+
+/** Whether the skin brings colours and surfaces that its family doesn't have. */
+export function hasOwnLook(skinId: string): boolean {
+  return ["gold", "liquid", "mica"].includes(skinId);
 }
 
 export function skinStyleFor(skinId: string): NStyle {

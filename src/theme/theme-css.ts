@@ -7,7 +7,7 @@ import { fontFamily, fontFeatures, type TextStyle } from "./text-theme.ts";
 /**
  * The theme as CSS variables, which is how style sheets read it:
  *
- * - `--color-on-surface`: the colours by their role;
+ * - `--color-on-surface`: the colours by their role, `--color-on-action` for texts on the gradient of actions;
  * - `--n-space-m`, `--n-card-color`, `--n-card-shadows` …: the tokens, lengths in px, times in ms;
  * - `--text-title-medium`: a whole `font` value, with `--text-title-medium-spacing` for `letter-spacing`;
  * - `--switch-track` …, `--sheet-barrier`, `--dialog-barrier`, `--font-family`, `--font-features`.
@@ -38,7 +38,7 @@ export function themeVariables(theme: AppTheme): Map<string, string> {
   for (const name of shadowTokens) set(`n-${kebab(name)}`, cssShadows(tokens[name]));
   set("n-short-duration", `${tokens.shortDuration}ms`);
   // `blur()` takes the sigma itself.
-  set("n-bar-blur", tokens.blurSigma > 0 ? `blur(${tokens.blurSigma}px)` : "none");
+  set("n-bar-blur", backdropFilter(tokens.blurSigma, theme.skin?.saturation));
   set("n-brand-gradient", cssGradientForAnyBox(tokens.brandGradient)!);
   const progress = tokens.progressGradient && cssGradientForAnyBox(tokens.progressGradient);
   set("n-progress-fill", progress ?? cssColor(theme.colors.primary));
@@ -47,7 +47,17 @@ export function themeVariables(theme: AppTheme): Map<string, string> {
   set("n-card-box-shadow", cssShadows(card.shadows));
   const glass = tokens.glassBorderSide(theme.colors);
   set("n-glass-border", glass ? `${glass.width}px solid ${cssColor(glass.color)}` : "0 solid transparent");
+  set("color-on-action", cssColor(tokens.actionGradient?.texts ?? theme.colors.onPrimary));
+  for (const [name, color] of Object.entries(theme.readableColors ?? {}) as [string, Color][]) {
+    set(`n-${kebab(name)}`, cssColor(color));
+  }
   return variables;
+}
+
+/** What glass does to all that lies behind it, as a value of `backdrop-filter`. */
+export function backdropFilter(sigma: number, saturation = 1): string {
+  const filters = [sigma > 0 && `blur(${sigma}px)`, Math.abs(saturation - 1) >= 0.02 && `saturate(${saturation})`];
+  return filters.filter(Boolean).join(" ") || "none";
 }
 
 const colorTokens = [

@@ -64,10 +64,16 @@ export function ThemeProvider({ theme, children }: { theme: AppTheme; children: 
   );
 }
 
+let appliedNames: readonly string[] = [];
+
 /** On the document itself, so that the page's own background and scroll bars follow too. */
 function applyVariables(theme: AppTheme): void {
   const { style } = document.documentElement;
-  for (const [name, value] of themeVariables(theme)) style.setProperty(name, value);
+  const variables = themeVariables(theme);
+  // Some skins have variables of their own.
+  for (const name of appliedNames) if (!variables.has(name)) style.removeProperty(name);
+  appliedNames = [...variables.keys()];
+  for (const [name, value] of variables) style.setProperty(name, value);
   style.colorScheme = theme.brightness;
 }
 

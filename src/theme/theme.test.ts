@@ -7,6 +7,8 @@ import { NAppearance } from "./appearance.ts";
 import { cssShadows } from "./box-shadow.ts";
 import { cssGradient } from "./gradients.ts";
 import { allowedSkinIds, resolveSkinId, skinStyleFor } from "./skin-id.ts";
+import { compositeOver } from "./skins/css-values.ts";
+import { contrastRatio, skinTokensFor, wallColors } from "./skins/skin-tokens.ts";
 
 beforeEach(() => BrandPack.install(new BrandPack()));
 
@@ -36,6 +38,28 @@ test("a theme is built once, and again for another brand", () => {
   BrandPack.install(new BrandPack({ theme: new Map([["primary", "#E53935"]]) }));
   assert.notEqual(darkThemeFor(dots, "mono"), first);
 });
+
+for (const skinId of ["gold", "liquid", "mica"]) {
+  test(`${skinId} has a look of its own, and its texts can be read wherever they stand`, () => {
+    for (const theme of [lightThemeFor(undefined, skinId), darkThemeFor(undefined, skinId)]) {
+      const { colors, tokens, skin, brightness } = theme;
+      const family = (brightness === "dark" ? darkThemeFor : lightThemeFor)(undefined, theme.family);
+      assert.equal(skinTokensFor(skinId, brightness === "dark"), skin);
+      assert.deepEqual([tokens.backdropStyle, family.skin, tokens.spaceM], ["skin", null, family.tokens.spaceM]);
+      assert.notEqual(colors.surface, family.colors.surface);
+
+      const wall = [...wallColors(skin!.wall, skin!.isDark)];
+      for (const { color } of skin!.wall.picture?.paths ?? [])
+        wall.push(...wall.map((below) => compositeOver(color, below)));
+      const cards = wall.map((below) => compositeOver(tokens.cardColor, below));
+      for (const below of [...wall, ...cards, tokens.sheetColor, colors.containerHighest]) {
+        for (const text of [colors.onSurface, colors.onSurfaceVariant]) {
+          assert.ok(contrastRatio(text, below) >= 4.5, `${brightness} ${cssColor(text)} on ${cssColor(below)}`);
+        }
+      }
+    }
+  });
+}
 
 test("on the way to another theme colours mix, and the rest changes half way", () => {
   const [nebula, mono] = [lightThemeFor(), lightThemeFor(undefined, "mono")];

@@ -44,6 +44,8 @@ interface TokenFields {
   readonly buttonHeight: number;
   readonly borderWidth: number;
   readonly surfaceStyle: NSurfaceStyle;
+  /** Where it isn't the colour of other fine lines. */
+  readonly cardBorder: Color | null;
   readonly cardShadows: readonly BoxShadow[];
   /** Progress bars, selected menu icons and section accents. */
   readonly activeColor: Color;
@@ -138,7 +140,11 @@ export class NTokens extends recordOf<TokenFields>() {
       case "outlined":
         return { ...box, border: { color: scheme.outline, width: this.borderWidth } };
       case "glass":
-        return { ...box, border: this.glassBorderSide(scheme), shadows: this.cardShadows };
+        return {
+          ...box,
+          border: { color: this.cardBorder ?? scheme.outlineVariant, width: this.borderWidth },
+          shadows: this.cardShadows,
+        };
     }
   }
 
@@ -187,6 +193,7 @@ export function buildTokens(
     sparkIntensity: dark ? 0.9 : 0.45,
     toastDuration: 4000,
     shortDuration: 200,
+    cardBorder: null,
     railStretch: noRailStretch,
     backdropGrid: NBackdropGrid.none,
   };

@@ -1,13 +1,13 @@
 import { type CSSProperties, type ReactNode, useRef } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
-import { currentPalette } from "../../brand/brand-palette.ts";
+import { useTheme } from "../use-theme.tsx";
 import { useBoundedMotion } from "./ambient-motion.tsx";
 import styles from "./breathing-logo-tile.module.css";
 
 /** The brand's mark over a glow that breathes a few times. */
 export function NBreathingLogoTile({ children }: { children: ReactNode }) {
   const element = useRef<HTMLSpanElement>(null);
-  const { primary, secondary } = currentPalette.value;
+  const { primary, secondary } = useTheme().colors;
   // The deep breath lies over the shallow one and fades in: opacity costs no painting.
   useBoundedMotion(element, {
     keyframes: { opacity: [0, 1] },

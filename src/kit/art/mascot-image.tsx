@@ -1,7 +1,6 @@
 import { type CSSProperties, useMemo } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { BrandLogo } from "../../brand/brand-logo-view.tsx";
-import { currentPalette } from "../../brand/brand-palette.ts";
 import { themeOf } from "../../theme/app-theme.ts";
 import { animationsAllowed } from "../../theme/motion.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
@@ -32,10 +31,10 @@ const pictureWords: Readonly<Record<NMascotMood, string>> = {
  */
 export function NMascotImage({ mood, size, animate = false }: { mood: NMascotMood; size: number; animate?: boolean }) {
   const context = useUiContext();
-  const { brightness, tokens } = useTheme();
+  const { brightness, colors, tokens } = useTheme();
   useSelected(deviceFacts, (facts) => facts.value.reducedMotion);
   if (!tokens.showMascot) return <BrandLogo size={size * 0.6} />;
-  const { primary, secondary } = currentPalette.value;
+  const { primary, secondary } = colors;
   const glow = brightness === "dark" ? withOpacity(secondary, 0.45) : withOpacity(primary, 0.35);
   const look = {
     width: 1.4 * size,

@@ -4,17 +4,18 @@ import type { NSkinRadialGradient } from "../../theme/skins/css-values.ts";
 import type { NSkinTokens } from "../../theme/skins/skin-tokens.ts";
 import type { NSkinBackground, NSkinPicture } from "../../theme/skins/svg-background.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
+import { useBox } from "../use-box.tsx";
 import { NBackdropGridLayer } from "./backdrop-grid.tsx";
 import styles from "./skin-backdrop.module.css";
 
 /** A skin's own backdrop: its wall, soft lights on it, a shade, a fine grid and grain. It fills its parent. */
 export function NSkinBackdrop({ skin }: { skin: NSkinTokens }) {
   const { wall, blobs, blobOpacity, shade, backdropGrid, grain } = skin;
-  const lights = blobs.map((blob) => withOpacity(blob, (alphaOf(blob) / 255) * blobOpacity));
+  const colors = blobs.map((blob) => withOpacity(blob, (alphaOf(blob) / 255) * blobOpacity));
   return (
     <div className={styles.layer}>
       {wall.picture ? <SvgBackground picture={wall.picture} /> : <CssBackground layer={wall} />}
-      {lights.some((color) => alphaOf(color) > 0) && <Lights colors={lights.map(cssColor).join(" ")} />}
+      {colors.some((color) => alphaOf(color) > 0) && <Lights colors={colors.map(cssColor).join(" ")} />}
       {shade && <CssBackground layer={shade} />}
       {backdropGrid.isVisible && <NBackdropGridLayer grid={backdropGrid} />}
       {grain > 0 && <div className={`${styles.layer} ${styles.grain}`} style={{ opacity: grain * 0.5 }} />}
@@ -57,28 +58,30 @@ function SvgBackground({ picture }: { picture: NSkinPicture }) {
   );
 }
 
-/** Left, top, right and bottom on a canvas of 720 × 450, which is then stretched over the page. */
-const ovals = [
-  [-35, -40, 170, 115],
-  [210, 30, 400, 170],
-  [90, 160, 265, 290],
+/** Centre and radii on a page of 1440 × 900. On others the lights keep their shape, and their share of the way. */
+const lights = [
+  [0.094, 0.083, 205, 155],
+  [0.424, 0.222, 190, 140],
+  [0.247, 0.5, 175, 130],
 ] as const;
 
 /** Blurred once into a small picture: the blur itself would cost every frame. */
 function Lights({ colors }: { colors: string }) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const box = useBox(canvas);
   useLayoutEffect(() => {
+    if (!box) return;
+    const { width, height } = Object.assign(canvas.current!, { width: box.width / 4, height: box.height / 4 });
     const context = canvas.current!.getContext("2d")!;
-    context.reset();
-    context.filter = "blur(17.5px)";
+    const scale = Math.max(width / 1440, height / 900);
+    context.filter = `blur(${70 * scale}px)`;
     colors.split(" ").forEach((color, i) => {
-      const [left, top, right, bottom] = ovals[i]!;
-      const [rx, ry] = [(right - left) / 2, (bottom - top) / 2];
+      const [x, y, rx, ry] = lights[i]!;
       context.fillStyle = color;
       context.beginPath();
-      context.ellipse(left + rx, top + ry, rx, ry, 0, 0, 2 * Math.PI);
+      context.ellipse(x * width, y * height, rx * scale, ry * scale, 0, 0, 2 * Math.PI);
       context.fill();
     });
-  }, [colors]);
-  return <canvas ref={canvas} width={720} height={450} className={`${styles.layer} ${styles.lights}`} />;
+  }, [colors, box]);
+  return <canvas ref={canvas} className={`${styles.layer} ${styles.lights}`} />;
 }

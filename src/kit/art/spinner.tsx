@@ -1,6 +1,5 @@
 import { useRef } from "react";
 import { type Color, cssColor } from "../../base/color.ts";
-import { currentPalette } from "../../brand/brand-palette.ts";
 import { type Paint, Painter } from "../../toolkit/painter.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { useBoundedMotion } from "./ambient-motion.tsx";
@@ -13,8 +12,8 @@ const ARC = 3.7699;
 export function NSpinner(props: { size: number; onTimeout?: (() => void) | undefined; label?: string }) {
   const { size, onTimeout, label } = props;
   const element = useRef<HTMLSpanElement>(null);
-  const track = useTheme().colors.outlineVariant;
-  const colors = currentPalette.value.gradientBrand;
+  const { colors: scheme, tokens } = useTheme();
+  const [track, { colors }] = [scheme.outlineVariant, tokens.brandGradient];
   useBoundedMotion(element, { keyframes: { rotate: ["0turn", "1turn"] }, periodMs: 2000, budgetMs: 20_000 }, onTimeout);
   return (
     <span

@@ -1,7 +1,6 @@
 import { type CSSProperties, useMemo, useRef } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
-import { currentPalette } from "../../brand/brand-palette.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
@@ -10,8 +9,8 @@ import styles from "./tab-indicator-pill.module.css";
 
 /** The glossy pill behind the selected item of a tab row. It fills its parent. */
 export function NTabIndicatorPill() {
-  const { brightness } = useTheme();
-  const { primary, secondary } = currentPalette.value;
+  const { brightness, colors } = useTheme();
+  const { primary, secondary } = colors;
   const gloss = useRef<HTMLSpanElement>(null);
   useBoundedMotion(gloss, { keyframes: { opacity: [1, 0.4] }, periodMs: 3000, budgetMs: 12_000, reverse: true });
   const gradient = useMemo<LinearGradient>(

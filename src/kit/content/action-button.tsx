@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from "react";
+import { cssColor, white } from "../../base/color.ts";
 import { tellFailure } from "../../base/failure-notice.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { type BoxShadow, cssShadows } from "../../theme/box-shadow.ts";
@@ -74,7 +75,7 @@ export function NActionButton(props: {
       ]
         .filter(Boolean)
         .join(" ")}
-      style={hasGradient ? shadowStyle(shadows) : undefined}
+      style={hasGradient ? gradientStyle(gradient, shadows) : undefined}
       // A busy button keeps the focus, which a disabled one would lose.
       disabled={onPressed === null && !busy}
       aria-disabled={busy || undefined}
@@ -98,7 +99,8 @@ export function NActionButton(props: {
 }
 
 /** Pressed, the button sinks towards its shadow. */
-function shadowStyle(shadows: readonly BoxShadow[]): CSSProperties {
+function gradientStyle({ texts = white }: LinearGradient, shadows: readonly BoxShadow[]): CSSProperties {
   const sunk = shadows.map((shadow) => ({ ...shadow, x: shadow.x * 0.4, y: shadow.y * 0.4, blur: shadow.blur * 0.4 }));
-  return { "--shadows": cssShadows(shadows), "--pressed-shadows": cssShadows(sunk) } as CSSProperties;
+  const values = { "--shadows": cssShadows(shadows), "--pressed-shadows": cssShadows(sunk) };
+  return { ...values, "--texts": cssColor(texts) } as CSSProperties;
 }

@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react";
 import { black, cssColor, white } from "../../base/color.ts";
-import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { skinTokensOf } from "../../theme/app-theme.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { Glyph } from "../glyphs.ts";

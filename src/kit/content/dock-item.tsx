@@ -1,6 +1,5 @@
 import { type CSSProperties, useRef } from "react";
 import { cssColor } from "../../base/color.ts";
-import { currentPalette } from "../../brand/brand-palette.ts";
 import { reducedMotion } from "../../theme/motion.ts";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import type { Glyph } from "../glyphs.ts";
@@ -21,7 +20,7 @@ export function NDockItem(props: { icon: Glyph; label: string; item: NIndicatorI
     const beat = reducedMotion() ? 0 : pulseOf(progress);
     return { transform: `rotate(${-0.105 * beat}rad) scale(${1 + 0.28 * beat})` };
   });
-  const active = brightness === "dark" ? currentPalette.value.primary : colors.onPrimary;
+  const active = brightness === "dark" ? colors.primary : colors.onPrimary;
   return (
     <div
       {...usePress({ onTap })}

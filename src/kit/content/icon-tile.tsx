@@ -32,7 +32,7 @@ export function NIconTile(props: {
   let gradient = null;
   if (active && tokens.actionGradient !== null) {
     gradient = tokens.actionGradient;
-    look = { borderRadius: corner, boxShadow: cssShadows(tokens.actionShadows), color: cssColor(colors.onPrimary) };
+    look = { borderRadius: corner, boxShadow: cssShadows(tokens.actionShadows), color: "var(--color-on-action)" };
   } else if (swatches === null) {
     const color = cssColor(foreground ?? colors.onSurfaceVariant);
     look = { borderRadius: tokens.radiusM, background: cssColor(colors.containerHigh), color };

@@ -4,7 +4,6 @@ import { appLocale } from "../../base/localizations.ts";
 import { BrandPack } from "../../brand/brand-pack.ts";
 import { parseBrandPack } from "../../brand/brand-pack-reader.ts";
 import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
-import type { NStyle } from "../../theme/skin-id.ts";
 import { ThemeProvider } from "../../theme/theme-provider.tsx";
 import { deviceFacts, type TargetPlatform, updateDeviceFacts } from "../../toolkit/device-facts.ts";
 import { NavigatorView } from "../../toolkit/navigator.tsx";
@@ -23,7 +22,7 @@ interface DemoFile {
  * Opened with `npx vite src/kit/gallery`.
  *
  * Every component of the kit in its states, from all files named `…-demos.tsx`. The address chooses what is
- * shown and how: `?demo=Buttons&family=aurora&dark&locale=zh&platform=windows`.
+ * shown and how: `?demo=Buttons&skin=gold&dark&locale=zh&platform=windows`.
  */
 const demos: DemoFile["demos"] = Object.assign(
   {},
@@ -34,11 +33,11 @@ const query = new URLSearchParams(location.search);
 
 function Gallery() {
   const { brightness } = useValue(deviceFacts);
-  const family = (query.get("family") ?? "nebula") as NStyle;
+  const skin = query.get("skin") ?? "nebula";
   const dark = query.has("dark") || brightness === "dark";
   const chosen = demos[query.get("demo") ?? ""];
   return (
-    <ThemeProvider theme={dark ? darkThemeFor(undefined, family) : lightThemeFor(undefined, family)}>
+    <ThemeProvider theme={dark ? darkThemeFor(undefined, skin) : lightThemeFor(undefined, skin)}>
       <Provide of={appLocale} value={new Intl.Locale(query.get("locale") ?? "en")}>
         <NavigatorView home={chosen ? chosen() : <Contents />} />
       </Provide>

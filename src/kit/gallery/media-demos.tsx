@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react";
-import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { skinTokensOf } from "../../theme/app-theme.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NSkinShadowBox } from "../art/skin-shadow-box.tsx";
 import { NActionButton } from "../content/action-button.tsx";

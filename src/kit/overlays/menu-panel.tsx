@@ -1,8 +1,8 @@
 import { type CSSProperties, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react";
 import { cssColor } from "../../base/color.ts";
-import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { skinTokensOf } from "../../theme/app-theme.ts";
+import { cssShadows } from "../../theme/box-shadow.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { cssOuterShadows } from "../art/skin-shadow.ts";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
@@ -57,7 +57,7 @@ export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: 
     borderRadius: Math.min(skin.radiusControl + 3, skin.radiusCard),
     background: cssColor(skin.opaqueSurface),
     backdropFilter: `blur(${skin.blur2 / 2}px)`,
-    boxShadow: cssOuterShadows(skin.cardShadow.shadows),
+    boxShadow: cssShadows(skin.cardShadow.shadows),
   } as CSSProperties;
   const active = highlighted && visible.includes(highlighted) ? idOf(highlighted) : undefined;
   return (

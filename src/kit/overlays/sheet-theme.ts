@@ -2,6 +2,7 @@ import { type Color, withOpacity } from "../../base/color.ts";
 import type { NHue } from "../../brand/brand-palette.ts";
 import { themeOf } from "../../theme/app-theme.ts";
 import type { BoxShadow } from "../../theme/box-shadow.ts";
+import { motionDuration } from "../../theme/motion.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 
@@ -34,8 +35,34 @@ export interface NSheetTheme {
   readonly iconColor: Color;
 }
 
+const SCRIM: Color = 0x8c000d21;
+
 export function sheetThemeOf(context: UiContext): NSheetTheme {
-  const { colors, tokens } = themeOf(context);
+  const { colors, tokens, skin } = themeOf(context);
+  const accents = tokens.accentSwatches?.textColors ?? {};
+  if (skin !== null) {
+    return {
+      text: skin.text,
+      mutedText: skin.text2,
+      surface: skin.glass,
+      hover: skin.hover,
+      border: skin.glassBorder,
+      accent: skin.accent,
+      accentSoft: skin.accentSoft,
+      onAccent: skin.onAccent,
+      danger: skin.danger,
+      warning: tokens.warning,
+      scrim: SCRIM,
+      panel: skin.derivedColor,
+      radiusSmall: skin.radiusIcon,
+      radiusMedium: skin.radiusControl,
+      radiusLarge: skin.radiusCard,
+      shadows: skin.cardShadow.shadows,
+      duration: motionDuration("--d-s"),
+      accents,
+      iconColor: skin.text2,
+    };
+  }
   return {
     text: colors.onSurface,
     mutedText: colors.onSurfaceVariant,
@@ -47,14 +74,14 @@ export function sheetThemeOf(context: UiContext): NSheetTheme {
     onAccent: colors.onPrimary,
     danger: colors.error,
     warning: tokens.warning,
-    scrim: 0x8c000d21,
+    scrim: SCRIM,
     panel: tokens.sheetColor,
     radiusSmall: tokens.radiusS,
     radiusMedium: tokens.radiusM,
     radiusLarge: tokens.radiusL,
     shadows: tokens.cardShadows,
     duration: tokens.shortDuration,
-    accents: tokens.accentSwatches?.textColors ?? {},
+    accents,
     iconColor: colors.onSurfaceVariant,
   };
 }

@@ -19,12 +19,12 @@ export function NNoticePanel(props: {
   onAction: PressAction;
 }) {
   const { title, message, points, actionLabel, onAction } = props;
-  const { tokens } = useTheme();
-  const { onDark, secondary, accent } = currentPalette.value;
+  const { colors, tokens } = useTheme();
+  const { onDark } = currentPalette.value;
   const halo = {
-    background: `radial-gradient(closest-side, ${cssColor(withOpacity(onDark, 0.1))}, ${cssColor(withOpacity(secondary, 0.28))})`,
-    borderColor: cssColor(withOpacity(accent, 0.45)),
-    boxShadow: `0 0 42.6px ${cssColor(withOpacity(secondary, 0.45))}`,
+    background: `radial-gradient(closest-side, ${cssColor(withOpacity(onDark, 0.1))}, ${cssColor(withOpacity(colors.secondary, 0.28))})`,
+    borderColor: cssColor(withOpacity(colors.tertiary, 0.45)),
+    boxShadow: `0 0 42.6px ${cssColor(withOpacity(colors.secondary, 0.45))}`,
   };
   return (
     <div className={styles.scroller}>

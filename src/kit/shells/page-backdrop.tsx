@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
+import { skinTokensOf } from "../../theme/app-theme.ts";
 import { NBackdropGrid } from "../../theme/appearance.ts";
-import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NBackdropGridLayer } from "../art/backdrop-grid.tsx";
 import { NParticleField } from "../art/particle-field.tsx";
@@ -12,13 +12,14 @@ import styles from "./page-backdrop.module.css";
 /**
  * What lies behind a whole page, as the skin wants it. It hides everything below.
  *
- * `horizon` adds a rising planet where there is a sky. `quiet` asks for a calm, dark one, in light mode too.
+ * `horizon` adds a rising planet where there is a sky. `quiet` asks for a calm, dark one, in light mode too; a
+ * skin's own wall stays, without movement.
  */
 export function NPageBackdrop(props: { horizon?: boolean; quiet?: boolean; children: ReactNode }) {
   const { horizon = false, quiet = false, children } = props;
   const skin = skinTokensOf(useUiContext());
   const { brightness, tokens } = useTheme();
-  const style = quiet && tokens.backdropStyle === "skin" ? "space" : tokens.backdropStyle;
+  const style = tokens.backdropStyle;
   const grid = quiet || style === "skin" ? NBackdropGrid.none : tokens.backdropGrid;
   return (
     <div className={styles.frame}>
@@ -27,7 +28,7 @@ export function NPageBackdrop(props: { horizon?: boolean; quiet?: boolean; child
           <NSpaceBackdropPainter dark={quiet || brightness === "dark"} horizon={horizon} quiet={quiet} />
         )}
         {style === "skin" && <NSkinBackdrop skin={skin} />}
-        {style === "skin" && <NParticleField skin={skin} />}
+        {style === "skin" && !quiet && <NParticleField skin={skin} />}
         {grid.isVisible && <NBackdropGridLayer grid={grid} />}
       </div>
       <div className={styles.content}>{children}</div>

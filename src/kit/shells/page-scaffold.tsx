@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { cssColor } from "../../base/color.ts";
-import { skinTokensOf } from "../../theme/skins/skin-tokens.ts";
+import { skinTokensOf } from "../../theme/app-theme.ts";
 import { contextKey } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";

@@ -25,7 +25,7 @@ export function NSegmentedTabs(props: {
   const look = {
     "--count": labels.length,
     "--selected": selected,
-    "--selected-color": actionGradient ? "var(--color-on-primary)" : undefined,
+    "--selected-color": actionGradient ? "var(--color-on-action)" : undefined,
     "--glow": pill && actionGradient ? cssColor(withOpacity(actionGradient.colors[0]!, 0.7)) : undefined,
     height,
   } as CSSProperties;

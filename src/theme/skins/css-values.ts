@@ -1,5 +1,6 @@
 import { alphaOf, type Color, colorOf, parseOpaqueColor, transparent, withAlphaByte } from "../../base/color.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
+import type { BoxShadow } from "../box-shadow.ts";
 
 /**
  * Readers for the small part of CSS in which skins are written. None of them fails: what lies outside that
@@ -15,17 +16,9 @@ export interface NSkinRadialGradient {
   readonly stops: readonly number[];
 }
 
-export interface SkinBoxShadow {
-  readonly x: number;
-  readonly y: number;
-  readonly blur: number;
-  readonly spread: number;
-  readonly color: Color;
-}
-
 /** Outer shadows, and what the inner ones stand for: a ring and lit edges. */
 export interface NSkinShadow {
-  readonly shadows: readonly SkinBoxShadow[];
+  readonly shadows: readonly BoxShadow[];
   readonly ringColor: Color | null;
   readonly ringWidth: number;
   readonly topEdgeColor: Color | null;
@@ -167,7 +160,7 @@ export function parseRadialGradient(text: string): NSkinRadialGradient | null {
 }
 
 export function parseBoxShadows(text: string): NSkinShadow | null {
-  const result = { ...emptySkinShadow, shadows: [] as SkinBoxShadow[] };
+  const result = { ...emptySkinShadow, shadows: [] as BoxShadow[] };
   for (const part of splitTopLevel(text)) {
     const tokens = splitTopLevelSpaces(part.trim());
     const inset = tokens.includes("inset");

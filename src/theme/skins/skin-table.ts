@@ -326,6 +326,7 @@ export const skinTable: readonly NSkinEntry[] = [
       "--acc": "#8A6416",
       "--acc-text": "#7A5710",
       "--acc-soft": "#8A64161F",
+      "--on-acc": "#1E1606",
       "--glow": "#B8892B59",
       "--ok": "#15803D",
       "--danger": "#B91C1C",
@@ -382,6 +383,7 @@ export const skinTable: readonly NSkinEntry[] = [
       "--text2": "#0B1530B8",
       "--modal": "#FFFFFF99",
       "--glass": "#FFFFFF73",
+      "--glass-brd": "#2B4FA324",
       "--acc-grad": "linear-gradient(180deg,#3A82EC,#2260C8)",
       "--lg-edge":
         "inset 0 1px 0 rgb(255 255 255/.95),inset 0 -1px 0 rgb(255 255 255/.4)," +
@@ -398,9 +400,10 @@ export const skinTable: readonly NSkinEntry[] = [
       ...nebulaDark,
       ...liquidShapes,
       "--text2": "#EBF1FDB8",
+      "--acc": "#3679E4",
       "--modal": "#0C153399",
       "--glass": "#FFFFFF14",
-      "--acc-grad": "linear-gradient(180deg,#4F98FF,#2B6FD5)",
+      "--acc-grad": "linear-gradient(180deg,#2F72DD,#2459B8)",
       "--lg-edge":
         "inset 0 1px 0 rgb(255 255 255/.3),inset 0 -1px 0 rgb(255 255 255/.08)," +
         "inset 0 0 0 1px rgb(255 255 255/.1),0 10px 30px -14px rgb(0 0 0/.7)",
@@ -443,6 +446,7 @@ export const skinTable: readonly NSkinEntry[] = [
       "--text2": "#C5C5C5",
       "--text3": "#A0A0A0",
       "--acc": "#4F98FF",
+      "--on-acc": "#06152B",
       "--ok": "#6CCB5F",
       "--danger": "#FF99A4",
       "--modal": "#2C2C2CE6",

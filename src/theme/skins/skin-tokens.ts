@@ -13,8 +13,6 @@ import {
 import type { LinearGradient } from "../../base/gradient.ts";
 import { recordOf } from "../../base/record.ts";
 import { currentPalette, defaultPalette, type NBrandPalette } from "../../brand/brand-palette.ts";
-import type { UiContext } from "../../toolkit/ui-context.ts";
-import { themeOf } from "../app-theme.ts";
 import { NBackdropGrid } from "../appearance.ts";
 import { applyBrandToSkin } from "./brand-skin.ts";
 import {
@@ -51,11 +49,6 @@ export class NSkinTokens extends recordOf<ReturnType<typeof readSkin>>() {
   get derivedColor(): Color {
     return compositeOver(this.modal, this.wallBaseColor);
   }
-}
-
-/** The tokens of the built-in skin for the brightness around the component: always the same object. */
-export function skinTokensOf(context: UiContext): NSkinTokens {
-  return skinTokensFor("nebula", themeOf(context).brightness === "dark");
 }
 
 const cache = new Map<string, NSkinTokens>();
@@ -202,10 +195,10 @@ function fitBlobs(blobs: readonly Color[], base: Color, isDark: boolean, opacity
 }
 
 /** Moves a text's lightness until it can be read on `background`, or can't move any further. */
-function ensureContrast(color: Color, background: Color, isDark: boolean): Color {
+export function ensureContrast(color: Color, background: Color, isDark: boolean, least = 5): Color {
   let hsl = toHsl(color);
   for (let step = 0; step < 100; step++) {
-    if (contrastRatio(compositeOver(fromHsl(hsl), background), background) >= 5) break;
+    if (contrastRatio(compositeOver(fromHsl(hsl), background), background) >= least) break;
     const lightness = clamp(hsl.lightness + (isDark ? 0.01 : -0.01), 0, 1);
     if (lightness === hsl.lightness) break;
     hsl = { ...hsl, lightness };
