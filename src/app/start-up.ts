@@ -96,6 +96,16 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   const deviceInfo = fetchDeviceInfo();
 
   await needed("brand", "brand pack", () => loadBrandPack(platform));
+  const endpoint = await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
+  const accounts = new AccountManager({
+    client: new BackendClient({ http: platform.http, endpoint, clock: systemClock }),
+    store: new SecureAccountStore(platform.secureStore),
+    clock: systemClock,
+    deviceInfo: await deviceInfo,
+    firstTouchSource: () => firstTouchAttribution(database, null),
+    clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
+  });
+  const session = accounts.restoreSession();
   const filesDir = await optional("files directory", appFilesDir);
   const netWorker = new NetWorker(platform.workers, systemClock);
   const favicons = await optional("site icons", async () => {
@@ -108,16 +118,7 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   const settings = await needed("data", "settings", () => storedSettings);
   const feeds = startHomeFeeds(platform, netWorker, filesDir, settings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
-  const endpoint = await needed("brand", "server", () => resolveApiEndpoint(BrandPack.current, apiEnvironment));
-  const accounts = new AccountManager({
-    client: new BackendClient({ http: platform.http, endpoint, clock: systemClock }),
-    store: new SecureAccountStore(platform.secureStore),
-    clock: systemClock,
-    deviceInfo: await deviceInfo,
-    firstTouchSource: () => firstTouchAttribution(database, null),
-    clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
-  });
-  await timed("account", () => accounts.restoreSession());
+  await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   openDownloads(platform, filesDir, settings, engine);
