@@ -1,11 +1,14 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
+import { AccountEventsListener } from "../backend/account-events-listener.tsx";
+import { ensureSignedIn } from "../backend/account-home-page.tsx";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
+import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";
 import { NAppearance } from "../theme/appearance.ts";
-import { resolveSkinId, skinStyleFor } from "../theme/skin-id.ts";
+import { resolveSkinId } from "../theme/skin-id.ts";
 import { ThemeProvider } from "../theme/theme-provider.tsx";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
@@ -27,10 +30,10 @@ export function RootApp({ parts }: { parts: AppParts }) {
   const settings = useNotifier(parts.settings);
   const { brightness, locales } = useValue(deviceFacts);
 
-  const family = skinStyleFor(resolveSkinId(settings.skin));
+  const skinId = resolveSkinId(settings.skin);
   const chosenBrightness = settings.themeMode === "system" ? null : settings.themeMode;
   const isDark = (chosenBrightness ?? brightness) === "dark";
-  const theme = (isDark ? darkThemeFor : lightThemeFor)(NAppearance.ofBrand(BrandPack.current), family);
+  const theme = (isDark ? darkThemeFor : lightThemeFor)(NAppearance.ofBrand(BrandPack.current), skinId);
 
   const language = settings.effectiveLanguage;
   const locale = useMemo(() => resolveLocale(language && localeForLanguageTag(language), locales), [language, locales]);
@@ -56,14 +59,16 @@ export function RootApp({ parts }: { parts: AppParts }) {
       lifecycle: appLifecycle,
       sections: sectionsOf(parts),
       companions: companionsOf(parts),
-      signIn: null,
+      signIn: ({ context }: BrowserPageLink) => ensureSignedIn(context),
       leaveApp,
     };
     return (
       <>
         <FailureToasts />
         <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
-          <BrowserPage services={services} />
+          <AccountEventsListener>
+            <BrowserPage services={services} />
+          </AccountEventsListener>
         </OnboardingGate>
       </>
     );
