@@ -222,6 +222,7 @@ export class BrowserPageState implements BrowserPageLink {
         await this.tabs.closeTab(tab!);
         break;
       case "goHome":
+        this.services.feeds?.expectReturn();
         await this.tabs.goHome();
         break;
       case "hintExit":

@@ -60,7 +60,8 @@ export function FeedList(props: {
   });
   const rest = useRef<Timer | null>(null);
   const follow = useRef(() => {
-    const frame = list.current!;
+    const frame = list.current;
+    if (!frame) return;
     const view = scrollerOf(frame);
     const screen = view.clientHeight;
     // Hidden, it has no height, and would ask for page after page.

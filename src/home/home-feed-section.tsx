@@ -39,14 +39,25 @@ export function HomeFeedSection(props: { feeds: HomeFeeds; tab: object; onOpen: 
 
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
+    const { style } = section.current!;
     const view = scrollerOf(section.current!);
-    view.scrollTop = home.scrollTop;
+    // The titles get their room only once the list has been measured: until then it is held for them.
+    style.minHeight = `${home.height}px`;
+    view.scrollTop = home.isWithin ? section.current!.offsetTop + home.offset : home.offset;
+    const release = requestAnimationFrame(() => style.removeProperty("min-height"));
     const follow = () => {
       // Hidden, it has no height and no place.
-      if (view.clientHeight > 0) home.scrollTop = view.scrollTop;
+      if (view.clientHeight === 0) return;
+      const { offsetTop, offsetHeight } = section.current!;
+      home.isWithin = view.scrollTop >= offsetTop;
+      home.offset = home.isWithin ? view.scrollTop - offsetTop : view.scrollTop;
+      home.height = offsetHeight;
     };
     view.addEventListener("scroll", follow, { passive: true });
-    return () => view.removeEventListener("scroll", follow);
+    return () => {
+      cancelAnimationFrame(release);
+      view.removeEventListener("scroll", follow);
+    };
   }, [home]);
 
   const visible = useVisibleChannels(controller, feed);

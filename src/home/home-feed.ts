@@ -8,8 +8,12 @@ import { joinBelow } from "./feed-rows.ts";
 /** The feed of one tab's home page: its channels, and where the person is in them. */
 export class HomeFeed extends ChangeNotifier {
   readonly controller: ChannelFeedController;
-  /** How far the page was scrolled when it was last seen. */
-  scrollTop = 0;
+  /** How far the page was scrolled when it was last seen. What stands above the feed may have grown since then. */
+  offset = 0;
+  /** Whether the offset counts from the beginning of the feed, and not from that of the page. */
+  isWithin = false;
+  /** Of all titles and channels, in pixels. */
+  height = 0;
   /** What stays in its place above the fresh titles. */
   #kept: readonly FeedItem[] = [];
   #last: { readonly channel: string | undefined; readonly cached: boolean; readonly source: readonly FeedItem[] };
@@ -34,7 +38,7 @@ export class HomeFeed extends ChangeNotifier {
     this.#last = { channel: currentChannel?.id, cached: showingCached, source: items };
     if (last.channel !== currentChannel?.id || items.length === 0) this.#kept = [];
     // Fresh titles take the place of stored ones only while nobody has begun to read.
-    else if (last.cached && !showingCached && this.scrollTop > 0) this.#kept = this.#items;
+    else if (last.cached && !showingCached && (this.isWithin || this.offset > 0)) this.#kept = this.#items;
     if (items !== last.source) {
       const seen = currentChannel?.adult ? items : items.filter(({ adult }) => !adult);
       this.#items = this.#kept.length > 0 ? joinBelow(this.#kept, seen) : seen;
@@ -48,40 +52,61 @@ const MAX_KEPT = 4;
 /** Whoever comes back later than that wants to see what is new. */
 const LONGEST_AWAY_MS = 30 * 60 * 1000;
 
+interface KeptFeed {
+  readonly feed: HomeFeed;
+  readonly language: string;
+  /** Null while it is on the screen. */
+  leftAt: number | null;
+}
+
 /** Keeps the feeds of the last tabs: going back from something that one has read leads to where one was. */
 export class HomeFeeds {
   readonly feed: Feed;
   readonly #clock: Clock;
   /** By the tab. The one that was used last is the last one. */
-  readonly #kept = new Map<object, { readonly feed: HomeFeed; readonly language: string; leftAt: number | null }>();
+  readonly #kept = new Map<object, KeptFeed>();
+  #isReturning = false;
 
   constructor(feed: Feed, clock: Clock) {
     this.feed = feed;
     this.#clock = clock;
   }
 
+  /** The next tab that shows the home page belongs to somebody who comes back to it, not to a fresh start. */
+  expectReturn(): void {
+    this.#isReturning = true;
+  }
+
   open(tab: object, language: string): HomeFeed {
-    const known = this.#kept.get(tab);
-    const isFresh = known && (known.leftAt === null || this.#clock.now() - known.leftAt < LONGEST_AWAY_MS);
-    const entry =
-      isFresh && known.language === language
-        ? known
-        : { feed: new HomeFeed(this.feed.openChannels(language)), language, leftAt: null };
-    if (known && known !== entry) known.feed.dispose();
-    entry.leftAt = null;
-    this.#kept.delete(tab);
-    this.#kept.set(tab, entry);
-    for (const [other, { feed, leftAt }] of this.#kept) {
+    const last = this.#isReturning ? [...this.#kept.keys()].at(-1) : null;
+    this.#isReturning = false;
+    const known = this.#take(last ?? tab);
+    const feed =
+      known?.language === language && this.#isFresh(known)
+        ? known.feed
+        : new HomeFeed(this.feed.openChannels(language));
+    if (known && known.feed !== feed) known.feed.dispose();
+    this.#take(tab)?.feed.dispose();
+    this.#kept.set(tab, { feed, language, leftAt: null });
+    for (const [other, { leftAt }] of this.#kept) {
       if (this.#kept.size <= MAX_KEPT) break;
-      if (leftAt === null) continue;
-      this.#kept.delete(other);
-      feed.dispose();
+      if (leftAt !== null) this.#take(other)?.feed.dispose();
     }
-    return entry.feed;
+    return feed;
   }
 
   leave(tab: object): void {
     const entry = this.#kept.get(tab);
     if (entry) entry.leftAt = this.#clock.now();
+  }
+
+  #isFresh({ leftAt }: KeptFeed): boolean {
+    return leftAt === null || this.#clock.now() - leftAt < LONGEST_AWAY_MS;
+  }
+
+  #take(tab: object): KeptFeed | null {
+    const entry = this.#kept.get(tab) ?? null;
+    this.#kept.delete(tab);
+    return entry;
   }
 }
