@@ -12,6 +12,8 @@ export interface Session {
 
 /** A full batch of bookmarks has 6 MB and more. */
 const MAX_JSON_BYTES = 16 * 1024 * 1024;
+/** What the memory may hold for those who aren't signed in. */
+const MAX_STRANGERS_BYTES = 64 * 1024;
 
 export class CloudRequest {
   /** What stands at the places of the route that begin with ":". */
@@ -41,14 +43,14 @@ export class CloudRequest {
 
   /** Who is signed in; refuses the request when nobody is. Ask before anything is changed. */
   get session(): Session {
-    const [, token] = /^Bearer (\S+)$/.exec(this.headers.authorization ?? "") ?? [];
-    const session = token === undefined ? null : this.#findSession(token);
+    const session = this.#sessionOrNull();
     if (!session) throw new CloudError("unauthorized");
     return session;
   }
 
   /** The fields of the body, which must be a JSON object; none when there is no body. */
-  async json(limit = MAX_JSON_BYTES): Promise<JsonFields> {
+  async json(): Promise<JsonFields> {
+    const limit = this.#sessionOrNull() ? MAX_JSON_BYTES : MAX_STRANGERS_BYTES;
     const pieces: Buffer[] = [];
     let length = 0;
     for await (const piece of this.incoming as AsyncIterable<Buffer>) {
@@ -63,5 +65,9 @@ export class CloudRequest {
       if (!(error instanceof SyntaxError)) throw error;
       throw new CloudError("bad_request");
     }
+  }
+  #sessionOrNull(): Session | null {
+    const [, token] = /^Bearer (\S+)$/.exec(this.headers.authorization ?? "") ?? [];
+    return token === undefined ? null : this.#findSession(token);
   }
 }

@@ -36,7 +36,8 @@ const HANDSHAKE_LIMIT_MS = 10_000;
 const SILENCE_LIMIT_MS = 120_000;
 /** Clients keep their connections for a minute. */
 const KEEP_ALIVE_MS = 65_000;
-const MAX_CONNECTIONS = 500;
+/** More than all pages of a browser can open: they must not keep the app out. */
+const MAX_CONNECTIONS = 2000;
 const STOP_LIMIT_MS = 2000;
 
 /** Speaks HTTPS on this machine alone, and hands each request to its route. */

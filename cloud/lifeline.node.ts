@@ -42,7 +42,9 @@ export class Lifeline {
   }
 
   tell(line: string): void {
-    for (const copy of this.#copies) copy.write(`${line.replaceAll("\n", " ")}\n`);
+    // What somebody typed must not give orders to a terminal.
+    const harmless = line.replace(/\p{C}/gu, "");
+    for (const copy of this.#copies) copy.write(`${harmless}\n`);
   }
 
   close(): void {
