@@ -2,12 +2,14 @@ import { type CSSProperties, type KeyboardEvent, useId, useLayoutEffect, useRef,
 import { cssColor } from "../../base/color.ts";
 import { skinTokensOf } from "../../theme/app-theme.ts";
 import { cssShadows } from "../../theme/box-shadow.ts";
+import { backdropFilter } from "../../theme/theme-css.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NScrollHints } from "../content/scroll-hints.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { runAction } from "../press.tsx";
+import { useTheme } from "../use-theme.tsx";
 import type { NSheetAction } from "./anchored-menu.tsx";
 import styles from "./menu-panel.module.css";
 
@@ -16,6 +18,7 @@ export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: 
   const { items, filterable, close } = props;
   const context = useUiContext();
   const skin = skinTokensOf(context);
+  const theme = useTheme();
   const [query, setQuery] = useState("");
   const [highlighted, setHighlighted] = useState<NSheetAction | null>(null);
   const visible = matching(items, query);
@@ -56,7 +59,7 @@ export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: 
     borderColor: cssColor(skin.glassBorder),
     borderRadius: Math.min(skin.radiusControl + 3, skin.radiusCard),
     background: cssColor(skin.opaqueSurface),
-    backdropFilter: `blur(${skin.blur2 / 2}px)`,
+    backdropFilter: backdropFilter(skin.blur2 / 2, theme.skin?.saturation),
     boxShadow: cssShadows(skin.cardShadow.shadows),
   } as CSSProperties;
   const active = highlighted && visible.includes(highlighted) ? idOf(highlighted) : undefined;
