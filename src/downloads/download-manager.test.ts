@@ -379,6 +379,8 @@ test("only sound records of an earlier run count", async (t) => {
     { ...record, id: "abc" },
     { ...record, id: "1-8", filePath: "/etc/passwd" },
     { ...record, id: "1-9", filePath: path.join(downloads.directory, "../old.zip") },
+    { ...record, id: "1-9", filePath: path.join(downloads.directory, "/") },
+    { ...record, id: "1-9", filePath: `${downloads.directory}/..` },
     { ...record, id: "1-10", url: "http://[" },
     { ...record, id: "1-11", state: "completed" },
     "text",

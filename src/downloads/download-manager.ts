@@ -231,8 +231,7 @@ export class DownloadManager extends ChangeNotifier {
     const sizes = await this.#sizes();
     for (const record of Array.isArray(records) ? records : []) {
       const task = DownloadTask.fromJson(record);
-      const isOwn = task && /^\d+-\d+$/.test(task.id) && task.filePath === this.#pathOf(nameOf(task.filePath));
-      if (!isOwn) continue;
+      if (!task || !/^\d+-\d+$/.test(task.id) || !this.#isFilePath(task.filePath)) continue;
       this.#lastSerial = Math.max(this.#lastSerial, task.serial);
       this.#settle(task, sizes);
       this.#tasks.set(task.id, task);
@@ -251,6 +250,12 @@ export class DownloadManager extends ChangeNotifier {
     for (const { abort } of runs) abort.abort();
     await Promise.all(runs.map(({ ended }) => ended));
     await Promise.all([this.#saveNow(), this.#transfers.stop()]);
+  }
+
+  /** Whether it names a file that lies directly in the folder: what is removed with it must be no other. */
+  #isFilePath(path: string): boolean {
+    const name = nameOf(path);
+    return path === this.#pathOf(name) && !/^\.{0,2}$/.test(name);
   }
 
   /** What a restored task is really like, by the files that there are. */

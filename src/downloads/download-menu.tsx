@@ -29,7 +29,8 @@ export function mainActionOf(texts: NimbrelPagesLocalizations, view: DownloadTas
   const entry = (action: DownloadAction) => entryOf(texts, action);
   if (isUnderWay(view)) {
     if (waitsFor === "wifi") return entry("loadNow");
-    return canPause && !waitingForKey ? entry("pause") : entry("cancel");
+    // Where a pause would lose the file, nobody ends it by a mere touch.
+    return canPause && !waitingForKey ? entry("pause") : null;
   }
   if (state === "paused") return entry("resume");
   if (state === "canceled") return entry("redownload");

@@ -1,6 +1,7 @@
 import { openFile } from "../platform/app-shell.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import type { DownloadManager } from "./download-manager.ts";
 import type { DownloadTaskView } from "./download-task.ts";
 import { type TransferPace, TransferPaces } from "./transfer-pace.ts";
@@ -31,6 +32,7 @@ export class DownloadsViewModel extends ChangeNotifier {
     this.#paces = new TransferPaces(clock);
     this.onDispose(manager.subscribe(() => this.#update()));
     this.#update();
+    logFailure(manager.verifyCompletedFiles(), "finished files not checked: ");
   }
 
   /** All tasks that may be seen here. */
