@@ -40,7 +40,12 @@ export function NewTabPage({ page, incognito }: { page: BrowserPageState; incogn
           {!incognito && <Sites page={page} />}
         </div>
         {feeds && tab && (
-          <HomeFeedSection feeds={feeds} tab={tab} onOpen={(item) => openTitle(page, feeds.feed, item)} />
+          <HomeFeedSection
+            feeds={feeds}
+            tab={tab}
+            onOpen={(item) => openTitle(page, feeds.feed, item)}
+            onSearch={() => openAddressBar(page)}
+          />
         )}
       </div>
     </NPageBackdrop>
@@ -76,16 +81,16 @@ function IncognitoHeader() {
   );
 }
 
+/** The field must be there before the press is over, or a phone leaves its keyboard closed. */
+function openAddressBar(page: BrowserPageState): void {
+  flushSync(() => page.onAddressFocusChanged(true));
+}
+
 /** Looks like the field that it brings up: the address bar, with all that it offers. */
 function SearchButton({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   return (
-    <button
-      type="button"
-      className={styles.search}
-      // The field must be there before the press is over, or a phone leaves its keyboard closed.
-      onClick={() => flushSync(() => page.onAddressFocusChanged(true))}
-    >
+    <button type="button" className={styles.search} onClick={() => openAddressBar(page)}>
       <Ink />
       <NIcon glyph={glyphs.search} size={20} />
       {texts.pick("搜索或输入网址", "Search or type URL")}

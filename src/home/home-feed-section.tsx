@@ -26,8 +26,14 @@ import { scrollerOf } from "./scroller-of.tsx";
  *
  * `tab` stands for whoever shows the page: coming back to it, a person finds it as they have left it.
  */
-export function HomeFeedSection(props: { feeds: HomeFeeds; tab: object; onOpen: (item: FeedItem) => unknown }) {
-  const { feeds, tab, onOpen } = props;
+export function HomeFeedSection(props: {
+  feeds: HomeFeeds;
+  tab: object;
+  onOpen: (item: FeedItem) => unknown;
+  /** Brings up the search: it is offered here once that of the page is out of sight. */
+  onSearch: () => void;
+}) {
+  const { feeds, tab, onOpen, onSearch } = props;
   const { feed } = feeds;
   const language = apiLanguageCode(useUiContext().read(appLocale).language);
   const home = useMemo(() => feeds.open(tab, language), [feeds, tab, language]);
@@ -77,6 +83,7 @@ export function HomeFeedSection(props: { feeds: HomeFeeds; tab: object; onOpen: 
           controller={controller}
           feed={feed}
           onOpen={onOpen}
+          onSearch={onSearch}
         />
       )}
       <div className={styles.titles}>
@@ -128,8 +135,9 @@ function ChannelBar(props: {
   controller: ChannelFeedController;
   feed: Feed;
   onOpen: (item: FeedItem) => unknown;
+  onSearch: () => void;
 }) {
-  const { channels, selected, onSelect, controller, feed, onOpen } = props;
+  const { channels, selected, onSelect, controller, feed, onOpen, onSearch } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { onSurfaceVariant } = useTheme().colors;
@@ -153,6 +161,14 @@ function ChannelBar(props: {
           onSelect={onSelect}
           trailing={
             <div className={styles.actions}>
+              {isStuck && (
+                <NToolbarButton
+                  icon={glyphs.search}
+                  color={onSurfaceVariant}
+                  label={texts.pick("搜索", "搜尋", "Search")}
+                  onPressed={onSearch}
+                />
+              )}
               <NToolbarButton
                 icon={glyphs.heart}
                 color={onSurfaceVariant}
