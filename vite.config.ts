@@ -6,8 +6,8 @@ export default defineConfig({
   // The host serves the page under a path that changes with every start.
   base: "./",
   publicDir: false,
-  // The servers that a build talks to.
-  envPrefix: ["VITE_", "NIMBREL_API_ENV"],
+  // The servers that a build talks to. Partner ads come from nowhere unless a build names their address.
+  envPrefix: ["VITE_", "NIMBREL_API_ENV", "NIMBREL_PARTNER_ADS"],
   build: {
     target: "esnext",
     modulePreload: { polyfill: false },

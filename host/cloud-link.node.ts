@@ -3,30 +3,40 @@ import { once } from "node:events";
 import { closeSync, mkdirSync, openSync, readFileSync } from "node:fs";
 import { createConnection, type Socket } from "node:net";
 import path from "node:path";
-import { createInterface } from "node:readline";
 import { setTimeout as wait } from "node:timers/promises";
 import { lifelineIn } from "../src/platform/cloud-place.node.ts";
 import { errorText } from "../src/toolkit/error-reporter.ts";
 
 const program = path.resolve(import.meta.dirname, "../cloud/main.node.ts");
 const START_LIMIT_MS = 20_000;
-/** A cloud that ends so soon would do it again. */
+/** Clouds that end so soon, one after the other, would go on like that. */
 const SHORT_LIFE_MS = 10_000;
+const MAX_SHORT_LIVES = 3;
 
 /**
  * Keeps the cloud running for as long as this process does: starts it, unless another copy of the app has, and prints
  * what it has to say. Without it the app is as without a network.
  */
 export async function keepCloud(folder: string): Promise<void> {
+  let shortLives = 0;
   try {
-    for (;;) {
+    while (shortLives < MAX_SHORT_LIVES) {
       const lifeline = await joinCloud(folder);
       const startedAt = performance.now();
-      for await (const line of createInterface({ input: lifeline })) if (line !== "") console.log(line);
-      if (performance.now() - startedAt < SHORT_LIFE_MS) throw new Error("it has ended at once");
+      await printUntilItEnds(lifeline);
+      shortLives = performance.now() - startedAt < SHORT_LIFE_MS ? shortLives + 1 : 0;
     }
+    throw new Error("they end at once");
   } catch (error) {
     console.error(`Accounts, sync and the feed don't work, because their servers couldn't start: ${errorText(error)}`);
+  }
+}
+
+async function printUntilItEnds(lifeline: Socket): Promise<void> {
+  try {
+    for await (const text of lifeline.setEncoding("utf8")) process.stdout.write((text as string).replace(/^\n/, ""));
+  } catch {
+    // It has ended without a good-bye.
   }
 }
 
