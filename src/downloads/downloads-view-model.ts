@@ -182,8 +182,8 @@ export class DownloadsViewModel extends ChangeNotifier {
   }
 
   #update(): void {
-    this.#paces.follow(this.manager.taskViews);
     this.#views = this.manager.taskViews.filter(({ incognito }) => this.#showsIncognito || !incognito);
+    this.#paces.follow(this.#views);
     const wanted = this.#searchText.toLowerCase();
     const found = this.#views.filter((view) => titleOf(view).toLowerCase().includes(wanted));
     this.#active = found.filter((view) => !isDone(view)).reverse();
