@@ -18,7 +18,7 @@ async function signIn(app: Page, username: string, password: string): Promise<vo
   await app.getByLabel("Password", { exact: true }).press("Enter");
 }
 
-const generatedPassword = /^\w{24}$/;
+const generatedPassword = /^[\w-]{24}$/;
 const codeFrom = (cloud: TestCloud) => /\b\d{6}\b/.exec(cloud.lines.at(-1)!)![0];
 
 test("an account in one tap stays, and its password can be read until it is changed", async ({ app, host, page }) => {
