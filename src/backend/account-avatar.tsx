@@ -1,22 +1,23 @@
 import { type ReactNode, useMemo } from "react";
 import { BrandPack } from "../brand/brand-pack.ts";
-import { currentPalette } from "../brand/brand-palette.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { fillBehindTexts } from "../kit/text-fill.ts";
+import { useTheme } from "../kit/use-theme.tsx";
 import { cssGradient } from "../theme/gradients.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { pictureOf } from "../toolkit/picture-cache.ts";
 import { Picture } from "../toolkit/pictures.tsx";
-import { useSelected, useValue } from "../toolkit/use-value.ts";
+import { useSelected } from "../toolkit/use-value.ts";
 import styles from "./account-avatar.module.css";
 
 /** An account as a circle with the first letter of its name; without a name it is the brand's picture of nobody. */
 export function AccountAvatar({ name, size }: { name: string; size: number }) {
-  const { primary, secondary } = useValue(currentPalette);
+  const { primary, secondary, onPrimary } = useTheme().colors;
   const fill = useMemo(
-    () => fillBehindTexts({ begin: [-1, -1], end: [1, 1], colors: [primary, secondary], stops: null }),
-    [primary, secondary],
+    () =>
+      fillBehindTexts({ begin: [-1, -1], end: [1, 1], colors: [primary, secondary], stops: null, texts: onPrimary }),
+    [primary, secondary, onPrimary],
   );
   const [initial] = new Intl.Segmenter().segment(name);
   const box = { width: size, height: size };

@@ -36,7 +36,7 @@ export function FeedVideoDetailBody(props: {
   const { title, poster, backdrop, meta, score, badge, tags, actions, onBack } = props;
   const around = useTheme();
   const theme =
-    around.brightness === "dark" ? null : darkThemeFor(NAppearance.ofBrand(BrandPack.current), around.family);
+    around.brightness === "dark" ? null : darkThemeFor(NAppearance.ofBrand(BrandPack.current), around.skinId);
   const frame = useRef<HTMLDivElement>(null);
   const box = useBox(frame);
   const picture = backdrop ?? poster;
