@@ -147,6 +147,16 @@ test("pages follow without repeating a title, stop at a failure, and end after a
   assert.equal(feed.hasMore, false);
 });
 
+test("a short channel stays complete while it is loaded again", async (t) => {
+  const { feed, clock, service } = await openFeed(t, { en: { ...entry("films", ["old"]), next_cursor: null } });
+  service.answers.set("items", () => feedPage(["new"]));
+  const seen = new Set<boolean>();
+  feed.subscribe(() => seen.add(feed.isComplete));
+  feed.start();
+  await clock.advance(0);
+  assert.deepEqual([feed.items[0]?.id, [...seen]], ["new", [true]]);
+});
+
 test("a channel for adults is neither restored nor kept while the age gate is closed", async (t) => {
   const { feed, ids, clock, adultAllowed } = await openFeed(t, { en: entry("late", ["for adults"]) });
   const seen: string[] = [];

@@ -49,6 +49,7 @@ export class ChannelFeedController extends ChangeNotifier {
   #nextCursor: string | null = null;
   #pagesLoaded = 0;
   #hasMore = false;
+  #isComplete = false;
   #stopped = false;
   #loadingMore = false;
   #emptyOrFailed = false;
@@ -87,6 +88,10 @@ export class ChannelFeedController extends ChangeNotifier {
   /** Whether another page can be asked for. */
   get hasMore(): boolean {
     return this.#hasMore && this.#pagesLoaded < MAX_FEED_PAGES;
+  }
+  /** Whether nothing follows the last title. While the first page is asked for again, the old one counts. */
+  get isComplete(): boolean {
+    return this.#isComplete || this.#failed || this.#pagesLoaded >= MAX_FEED_PAGES;
   }
   /** A later page has failed: the next one is asked for only when the person wants it. */
   get stopped(): boolean {
@@ -286,6 +291,7 @@ export class ChannelFeedController extends ChangeNotifier {
     this.#showingCached = page !== null;
     this.#nextCursor = page?.nextCursor ?? null;
     this.#hasMore = this.#nextCursor !== null;
+    this.#isComplete = page?.nextCursor === null;
     this.#pagesLoaded = page ? 1 : 0;
     if (page) this.#emptyOrFailed = this.#failed = false;
     this.#firstLoadDone = page !== null;
@@ -331,6 +337,7 @@ export class ChannelFeedController extends ChangeNotifier {
     this.#items = [...this.#items, ...page.items.filter(isNew)];
     this.#nextCursor = page.nextCursor;
     this.#hasMore = page.nextCursor !== null;
+    this.#isComplete = !this.#hasMore;
     this.#pagesLoaded++;
     if (!first) return;
     this.#emptyOrFailed = this.#items.length === 0 && this.#channels.length === 1;

@@ -92,7 +92,7 @@ export function HomeFeedSection(props: {
             <FeedList
               key={controller.currentChannel?.id}
               items={items}
-              complete={!controller.hasMore && !controller.loadingMore}
+              complete={controller.isComplete}
               feed={feed}
               onOpen={(item, position) => {
                 controller.reportOpened(item, position);
@@ -201,7 +201,7 @@ function FeedEnd({ controller }: { controller: ChannelFeedController }) {
       />
     );
   }
-  return controller.hasMore ? <NListFooter busy /> : null;
+  return controller.isComplete ? null : <NListFooter busy />;
 }
 
 function WithoutTitles({ controller }: { controller: ChannelFeedController }) {

@@ -3,31 +3,34 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
-import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
-import { openTitlePage, type TitleServices } from "./title-page.tsx";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { delay, systemClock } from "../toolkit/clock.ts";
+import { openTitlePage } from "./title-page.tsx";
+
+/** So long somebody waits for the newest address; then the one that came with the title must do. */
+const PATIENCE_MS = 2000;
 
 /** Opens a title of the feed from the browser page: something to read in the current tab, all others on their page. */
 export async function openTitle(page: BrowserPageLink, feed: Feed, item: FeedItem): Promise<void> {
   const language = apiLanguageCode(page.context.read(appLocale).language);
-  const services: TitleServices = {
-    feed,
-    language,
-    incognito: page.tabs.current?.incognito ?? false,
-    follow: (action) => followAction(page, action),
-    play: null,
+  const incognito = page.tabs.current?.incognito ?? false;
+  const read = async (title: FeedItem) => {
+    const tab = page.tabs.current;
+    const known = delay(systemClock, PATIENCE_MS).then(() => title.action);
+    const resolved = feed.client.resolve(title, language).catch(() => title.action);
+    const action = await Promise.race([resolved, known]);
+    // Meanwhile they may have gone elsewhere.
+    if (action && tab && tab === page.tabs.current && page.tabs.isShowingNewTabPage(tab)) {
+      await followAction(page, tab, action);
+    }
   };
-  if (item.kind !== "article" || !item.action) return openTitlePage(page.context, services, item);
-  const action = await feed.client.resolve(item, language).catch((error: unknown) => {
-    debugPrint(`feed resolve: ${errorText(error)}`);
-    return item.action;
-  });
-  if (action) await followAction(page, action);
+  if (item.kind === "article" && item.action) await read(item);
+  else await openTitlePage(page.context, { feed, language, incognito, read, play: null }, item);
 }
 
 /** Actions come from a server: of all that they may name, only web pages are opened here. */
-async function followAction({ context, tabs }: BrowserPageLink, { kind, target }: FeedAction): Promise<void> {
-  const { current } = tabs;
-  if (!context.mounted || !current || !["url", "read"].includes(kind) || !isHttpUrlWithHost(target)) return;
+async function followAction({ context, tabs }: BrowserPageLink, tab: BrowserTab, { kind, target }: FeedAction) {
+  if (!["url", "read"].includes(kind) || !isHttpUrlWithHost(target)) return;
   context.navigator.popUntil((route) => route.isFirst);
-  await tabs.load(current, target);
+  await tabs.load(tab, target);
 }

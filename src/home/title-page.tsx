@@ -3,7 +3,7 @@ import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/lo
 import { EPISODES_PER_PAGE, EpisodeList } from "../feed/episode-list.ts";
 import type { Feed } from "../feed/feed.ts";
 import { type FeedCollection, FeedCollections } from "../feed/feed-collections.ts";
-import type { FeedAction, FeedImage, FeedItem } from "../feed/feed-item.ts";
+import type { FeedImage, FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { EpisodePager } from "../kit/content/episode-pager.tsx";
@@ -28,8 +28,8 @@ export interface TitleServices {
   readonly feed: Feed;
   readonly language: string;
   readonly incognito: boolean;
-  /** Opens something to read, or a page of the web. */
-  follow(action: FeedAction): unknown;
+  /** Opens what a title leads to on the web. */
+  read(item: FeedItem): unknown;
   /** Plays a title; null while nothing can. The list is the one of the page: who goes on with it makes its own. */
   readonly play: ((item: FeedItem, episode: FeedEpisode | null) => unknown) | null;
 }
@@ -127,7 +127,7 @@ function backdropOf(banner: readonly FeedImage[]): FeedImage | null {
 function Actions({ services, item, episodes }: { services: TitleServices; item: FeedItem; episodes: EpisodeList }) {
   const texts = pagesLocalizationsOf(useUiContext());
   const collections = useNotifier(FeedCollections.shared);
-  const { play, follow } = services;
+  const { play, read } = services;
   const { action } = item;
   const toggle = (name: FeedCollection) => () =>
     collections.has(name, item.id) ? collections.remove(name, item.id) : collections.add(name, item);
@@ -142,7 +142,7 @@ function Actions({ services, item, episodes }: { services: TitleServices; item: 
           <NActionButton
             label={action.kind === "read" ? texts.pick("阅读", "閱讀", "Read") : texts.pick("打开", "開啟", "Open")}
             filled
-            onPressed={() => follow(action)}
+            onPressed={() => read(item)}
           />
         </div>
       )}
