@@ -51,6 +51,9 @@ for (const skinId of ["gold", "liquid", "mica"]) {
       const wall = [...wallColors(skin!.wall, skin!.isDark)];
       for (const { color } of skin!.wall.picture?.paths ?? [])
         wall.push(...wall.map((below) => compositeOver(color, below)));
+      const { accentText } = theme.readableColors!;
+      for (const below of wall)
+        assert.ok(contrastRatio(accentText, below) >= 4.4, `${brightness} on ${cssColor(below)}`);
       const cards = wall.map((below) => compositeOver(tokens.cardColor, below));
       for (const below of [...wall, ...cards, tokens.sheetColor, colors.containerHighest]) {
         for (const text of [colors.onSurface, colors.onSurfaceVariant]) {

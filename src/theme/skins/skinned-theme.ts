@@ -20,7 +20,8 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
   const surfaces = [...withCards(pages), panel, raised(0.1)];
   const readable = (color: Color, backgrounds = surfaces) =>
     backgrounds.reduce((result, below) => ensureContrast(result, below, isDark), compositeOver(color, panel));
-  const accentText = readable(skin.accentText);
+  // Some buttons are only a text, right on the wall.
+  const accentText = wall.reduce((text, below) => ensureContrast(text, below, isDark, 4.5), readable(skin.accentText));
   const onPrimary = textOn([skin.accent], skin.onAccent);
   const [, middle = skin.accent] = skin.accentGradient.colors;
 
@@ -84,6 +85,7 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
     skin,
     colors,
     tokens,
+    sheetBarrier: isDark ? withOpacity(black, 0.62) : withOpacity(skin.text, 0.3),
     switches: {
       ...theme.switches,
       thumb: white,
