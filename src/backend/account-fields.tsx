@@ -17,10 +17,14 @@ export function useAccountForm<Field extends string>(texts: () => Readonly<Recor
   return useNotifier(useOwned(() => new AccountForm(texts())));
 }
 
-/** Fields that belong together: a password manager fills them in and offers to keep them. */
-export function FieldGroup({ children }: { children: ReactNode }) {
+/**
+ * Fields that belong together: a password manager fills them in and offers to keep them. `username` tells it whose
+ * password they are about where no field does.
+ */
+export function FieldGroup({ username, children }: { username?: string | undefined; children: ReactNode }) {
   return (
     <form className={styles.group} noValidate onSubmit={(event) => event.preventDefault()}>
+      {username && <input hidden readOnly autoComplete="username" value={username} />}
       {children}
     </form>
   );

@@ -7,6 +7,7 @@ import { FieldGroup, FormError, PasswordField, useAccountForm } from "./account-
 import pages from "./account-pages.module.css";
 import type { AccountProfileApi } from "./account-profile-api.ts";
 import { closePage } from "./account-route.tsx";
+import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
 import { hasErrorCode } from "./api-exception.ts";
 import { NewPasswordFields, newPasswordErrors } from "./new-password-fields.tsx";
@@ -26,6 +27,7 @@ export function PasswordPage({ hasPassword, ...props }: PasswordPageProps & { ha
 function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
+  const username = useAccountManager().currentUser.value?.signInLabel;
   const form = useAccountForm(() => ({ current: "", password: "", again: "" }));
 
   async function save() {
@@ -54,7 +56,7 @@ function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
   return (
     <NPageScaffold title={accountText(texts, "changePassword")}>
       <div className={pages.form}>
-        <FieldGroup>
+        <FieldGroup username={username}>
           <PasswordField
             form={form}
             name="current"
@@ -74,6 +76,7 @@ function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
 function SetPasswordPage({ api, verifierTarget }: PasswordPageProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
+  const username = useAccountManager().currentUser.value?.signInLabel;
   const form = useAccountForm(() => ({ proof: "", password: "", again: "" }));
 
   async function save() {
@@ -100,7 +103,7 @@ function SetPasswordPage({ api, verifierTarget }: PasswordPageProps) {
   return (
     <NPageScaffold title={accountText(texts, "setPassword")}>
       <div className={pages.form}>
-        <FieldGroup>
+        <FieldGroup username={username}>
           <ReauthField api={api} verifierTarget={verifierTarget} form={form} purpose="reauth" />
           <NewPasswordFields form={form} onSubmitted={save} />
           <FormError form={form} />

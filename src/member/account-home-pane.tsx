@@ -33,8 +33,10 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
   const [leaving, setLeaving] = useState(false);
   const profileApi = useMemo(() => new AccountProfileApi(client), [client]);
   useEffect(() => {
+    // Both may have changed on another device.
+    logFailure(manager.refreshProfile(), "profile not read: ");
     logFailure(AgeGate.instance.reconcileWithServer(new MemberApi(client)), "age gate: ");
-  }, [client]);
+  }, [manager, client]);
 
   async function confirmSignOut() {
     const question = texts.pick("确定退出登录?", "確定退出登入?", "Sign out?");
