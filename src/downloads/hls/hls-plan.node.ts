@@ -12,8 +12,9 @@ import {
   type Variant,
 } from "./hls-playlist.ts";
 import { type HlsRefusal, hlsRefusalOf } from "./hls-refusal.ts";
-import { type HlsPlan, type HlsUnit, unitFingerprint, unitIdentity } from "./hls-unit.node.ts";
+import { type HlsPlan, type HlsUnit, unitFingerprint } from "./hls-unit.node.ts";
 import { PlaylistFormatError, parsePlaylist } from "./parse-playlist.ts";
+import { unitIdentity } from "./unit-identity.ts";
 
 const MAX_UNITS = 100_000;
 
