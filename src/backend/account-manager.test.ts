@@ -181,6 +181,18 @@ test("a session whose refresh token is dead ends, and says so once", async (t) =
   assert.deepEqual(errors, ["invalid_refresh_token"]);
 });
 
+test("whoever finds themselves signed out at the start is told why", async (t) => {
+  const { start, dead } = await openAccounts(t);
+  const store = new MemoryStore();
+  await (await start(store)).manager.signInWithPassword("anna", "anna");
+  dead.add("anna");
+  const { manager } = await start(store);
+  await manager.refreshProfile();
+  assert.equal(manager.currentUser.value, null);
+  const heard = await new Promise((resolve) => manager.authErrors.listen(({ errorCode }) => resolve(errorCode)));
+  assert.equal(heard, "invalid_refresh_token");
+});
+
 test("no account is lost when the app ends in the middle of a switch, a sign-in or a refresh", async (t) => {
   const { start, sessions } = await openAccounts(t);
   const store = new MemoryStore();

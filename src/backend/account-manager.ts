@@ -310,7 +310,7 @@ export class AccountManager extends AccountSession {
     } catch (error) {
       if (!(error instanceof ApiException && isRetry && isSessionGone(error, held.error !== null))) {
         if (error instanceof ApiException && error.code === NO_REPLY) this.#deletionRetryGeneration = generation;
-        if (held.error) this.authErrors.add(held.error);
+        if (held.error) this.announce(held.error);
         throw error;
       }
     } finally {

@@ -35,8 +35,8 @@ export class AccountSession implements BackendSession {
   readonly currentUser = new ValueNotifier<AccountUser | null>(null);
   /** The accounts that are a tap away; never the current one. */
   readonly savedAccounts = new ValueNotifier<readonly SavedAccount[]>([]);
-  /** Why a session has ended that nobody wanted to end. */
-  readonly authErrors = new BroadcastStream<ApiException>();
+  /** Why a session has ended that nobody wanted to end. At the start that may come before anybody listens. */
+  readonly authErrors = new BroadcastStream<ApiException>({ onFirstListener: () => this.#tellUnheard() });
   readonly client: BackendClient;
   protected readonly store: SecureAccountStore;
   protected readonly clock: Clock;
@@ -45,6 +45,7 @@ export class AccountSession implements BackendSession {
   #refreshRunning: Promise<boolean> | null = null;
   #lastRefreshFailureAt: number | null = null;
   #lastRefreshError: ApiException | null = null;
+  #unheardError: ApiException | null = null;
   /** While an account takes the place of another, no token is refreshed. */
   protected switching = false;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -134,7 +135,7 @@ export class AccountSession implements BackendSession {
     if (!this.#tokens || (token !== null && token !== this.#tokens.token)) return;
     logFailure(this.clearSession(), "session not cleared: ");
     if (this.heldAuthFailure) this.heldAuthFailure.error = error;
-    else this.authErrors.add(error);
+    else this.announce(error);
   }
 
   /** Ends the session on this device. The saved accounts stay. */
@@ -236,6 +237,17 @@ export class AccountSession implements BackendSession {
       this.#publishUser(user);
     });
     logFailure(this.refreshProfile(), "profile not read: ");
+  }
+
+  protected announce(error: ApiException): void {
+    if (this.authErrors.hasListeners) this.authErrors.add(error);
+    else this.#unheardError = error;
+  }
+
+  #tellUnheard(): void {
+    const error = this.#unheardError;
+    this.#unheardError = null;
+    if (error) this.authErrors.add(error);
   }
 
   /** Changes of the store and of what it must agree with run one after the other. */
