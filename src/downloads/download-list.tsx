@@ -76,7 +76,7 @@ const DownloadRow = memo(function DownloadRow(props: {
       <NDownloadRow
         title={titleOf(view)}
         statusText={statusTextOf(texts, view, pace)}
-        kind={fileKindOf(titleOf(view))}
+        kind={fileKindOf(view.filePath)}
         picture={pictureOf(view, handler.host)}
         progress={
           hasBar && total !== null && total > 0 ? Math.min(1, received / total) : hasBar && received === 0 ? 0 : null

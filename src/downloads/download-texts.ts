@@ -25,6 +25,10 @@ export function speedTextOf(speed: number): string {
 function newsOf(texts: Texts, view: DownloadTaskView, pace: TransferPace | null): (string | false | null)[] {
   switch (view.state) {
     case "running":
+      // All of it has come: a long film is still put together.
+      if (view.total !== null && view.total > 0 && view.received >= view.total) {
+        return [texts.pick("正在保存", "正在儲存", "Saving")];
+      }
       if (!pace?.speed) return [texts.pick("连接中", "連線中", "Connecting")];
       return [speedTextOf(pace.speed), pace.secondsLeft !== null && timeLeftText(texts, pace.secondsLeft)];
     case "queued":

@@ -29,6 +29,7 @@ export interface FetchOptions {
 /** Loads all units of a stream that aren't there yet, three at a time. */
 export class UnitFetcher {
   readonly #options: FetchOptions;
+  readonly #segments: number;
   readonly #keys = new Map<string, Uint8Array>();
   #inFlightBytes = 0;
   #reported = 0;
@@ -40,6 +41,7 @@ export class UnitFetcher {
 
   constructor(options: FetchOptions) {
     this.#options = options;
+    this.#segments = options.plan.units.filter(({ isInit }) => !isInit).length;
   }
 
   async fetchKeys(): Promise<void> {
@@ -65,11 +67,12 @@ export class UnitFetcher {
     if (this.#failure) throw this.#failure;
   }
 
+  /** How much the whole film will have is guessed from the segments that are there. */
   reportProgress(): void {
-    const { plan, state, runner } = this.#options;
-    const { doneCount, doneBytes } = state;
+    const { state, runner } = this.#options;
+    const { doneSegments, doneBytes } = state;
     this.#reported = Math.max(this.#reported, doneBytes + this.#inFlightBytes);
-    const total = doneCount === 0 ? null : Math.round((doneBytes * plan.units.length) / doneCount);
+    const total = doneSegments === 0 ? null : Math.round((doneBytes * this.#segments) / doneSegments);
     runner.reportProgress(this.#reported, total && Math.max(total, this.#reported));
   }
 

@@ -25,7 +25,8 @@ export class HlsJobState {
   /** For each unit the last place where it is needed. */
   readonly #lastUses: readonly number[];
   #log: number | null = null;
-  doneCount = 0;
+  /** Segments, without what only opens a part. */
+  doneSegments = 0;
   doneBytes = 0;
   /** The last place in the plan's order that is in the assembled file, -1 for none, and how long that file is then. */
   assembledPosition = -1;
@@ -86,8 +87,9 @@ export class HlsJobState {
   }
 
   #count(unit: number, size: number): void {
-    Object.assign(this.#plan.units[unit]!, { done: true, size });
-    this.doneCount++;
+    const known = this.#plan.units[unit]!;
+    Object.assign(known, { done: true, size });
+    if (!known.isInit) this.doneSegments++;
     this.doneBytes += size;
   }
 

@@ -66,7 +66,7 @@ for (let steps = 0; steps <= order.length; steps++) {
     if (steps < order.length) appendFileSync(test.file("assembled.log"), "4 1");
     const next = makePlan();
     const second = await test.restore(next);
-    assert.deepEqual([second.doneCount, second.isComplete], steps < order.length ? [4, false] : [0, true]);
+    assert.deepEqual([second.doneSegments, second.isComplete], steps < order.length ? [3, false] : [0, true]);
     if (!second.isComplete) await assembleOutput(next, second, test.job.outputFile, () => {});
     second.close();
     assert.equal(readFileSync(test.job.outputFile, "utf8"), film);
@@ -90,12 +90,12 @@ test("only whole segments of the same film count", async (t) => {
   test.load(second, 3);
   second.close();
   const again = await test.restore(makePlan());
-  assert.deepEqual([again.doneCount, test.restarts], [3, 0]);
+  assert.deepEqual([again.doneSegments, test.restarts], [2, 0]);
   again.close();
 
   writeFileSync(test.file("a note"), "mine");
   const other = await test.restore(makePlan("another film"));
-  assert.deepEqual([other.doneCount, other.doneBytes, test.restarts], [0, 0, 1]);
+  assert.deepEqual([other.doneSegments, other.doneBytes, test.restarts], [0, 0, 1]);
   assert.deepEqual(readdirSync(test.job.jobDirectory).sort(), ["a note", "done.log", "state.json"]);
   other.close();
 });
@@ -111,6 +111,6 @@ test("an assembled film that has gone is loaded again", async (t) => {
   first.close();
   renameSync(test.job.outputFile, `${test.job.outputFile}.elsewhere`);
   const second = await test.restore(makePlan());
-  assert.deepEqual([second.doneCount, second.isComplete, test.restarts], [0, false, 1]);
+  assert.deepEqual([second.doneSegments, second.isComplete, test.restarts], [0, false, 1]);
   second.close();
 });
