@@ -21,9 +21,17 @@ import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
 import { isPlaylist, replaceAddresses } from "./hls-addresses.ts";
 import { askUpstream } from "./upstream.node.ts";
 
+interface SourceHome {
+  readonly isLocal: boolean;
+  /** Where it is, when its name doesn't tell. */
+  readonly address: string | null;
+}
+
 interface Grant {
   readonly source: MediaSource;
   readonly cookies: GatewayCookies;
+  /** Whether the source lies in this network, once somebody has asked for it. */
+  home: Promise<SourceHome> | null;
   /** The addresses that playlists have named, by their place in the gateway's addresses, and back. */
   readonly named: string[];
   readonly places: Map<string, number>;
@@ -82,6 +90,7 @@ export class MediaGateway implements GatewayCalls {
     this.#grants.set(token, {
       source,
       cookies,
+      home: null,
       named: [source.url],
       places: new Map([[source.url, 0]]),
       requests: new Set(),
@@ -180,6 +189,8 @@ export class MediaGateway implements GatewayCalls {
         return typeof value === "string" ? [[name, value] as const] : [];
       }),
     ];
+    grant.home ??= this.#findHome(grant);
+    const home = await grant.home;
     const upstream = {
       url,
       method: request.method!,
@@ -187,7 +198,8 @@ export class MediaGateway implements GatewayCalls {
       origin: originOfUrl(source.url),
       cookiesFor: (asked: string) => grant.cookies.headerFor(asked),
       // What a public page's playlist names must not reach into this network.
-      publicOnly: url !== source.url && !isLocalNetworkHost(parseUri(source.url)!.host),
+      publicOnly: url !== source.url && !home.isLocal,
+      localAddress: url === source.url ? home.address : null,
       ...(isDownload && { patienceMs: DOWNLOAD_PATIENCE_MS, maxRedirects: DOWNLOAD_REDIRECTS }),
     };
     const giveUpAt = performance.now() + (isDownload ? 0 : MAX_WAIT_MS);
@@ -199,6 +211,24 @@ export class MediaGateway implements GatewayCalls {
         await wait(RETRY_MS, null, { signal });
       }
     }
+  }
+
+  /**
+   * Media servers at home have names that don't look like it. Such a source is always asked at the same address: else a
+   * name could lead home for this question only.
+   */
+  async #findHome(grant: Grant): Promise<SourceHome> {
+    const { host } = parseUri(grant.source.url)!;
+    if (isLocalNetworkHost(host)) return { isLocal: true, address: null };
+    const lookUp = () =>
+      this.#http.lookUp(host).catch(() => {
+        // The next request may have more luck.
+        grant.home = null;
+        return [];
+      });
+    const addresses = this.#http.isCloud(host) ? [] : await lookUp();
+    const isLocal = addresses.length > 0 && addresses.every(isLocalNetworkHost);
+    return { isLocal, address: isLocal ? addresses[0]! : null };
   }
 
   async #sendPlaylist(

@@ -33,7 +33,11 @@ await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
 const { port } = server.address() as AddressInfo;
 
 // Public names, so that the rules for local addresses apply.
-const names = { "media.example": `127.0.0.1:${port}` };
+const names = {
+  "media.example": "93.184.216.34",
+  "93.184.216.34": `127.0.0.1:${port}`,
+  "nas.home": `127.0.0.1:${port}`,
+};
 const cloud = await TestCloud.start();
 const http = new NodeHttpClient({ names, cloud: cloud.place });
 const ranges: unknown[] = [];
@@ -96,6 +100,7 @@ const failures: [what: string, source: string, target: string, expected: string 
   ["what a public playlist names in the cloud", "http://media.example/live.m3u8", `${films}/b`, "private"],
   ["what the cloud's own playlist names there", `${films}/a`, `${films}/b`, null],
   ["what a local playlist names there", `${local}/live.m3u8`, `${local}/key`, null],
+  ["what a media server at home names there", "http://nas.home/live.m3u8", `${local}/key`, null],
   ["a redirect that leads to itself", `${local}/circle`, `${local}/circle`, "redirects"],
   ["a redirect to another kind of address", `${local}/to-file`, `${local}/to-file`, "notWeb"],
   ["what isn't on the web", `${local}/live.m3u8`, "file:///etc/passwd", "notWeb"],

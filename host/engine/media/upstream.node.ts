@@ -19,6 +19,8 @@ export interface UpstreamRequest {
   cookiesFor(url: string): Promise<string>;
   /** Addresses of this machine and its network are out of reach for what a public server names. */
   readonly publicOnly: boolean;
+  /** Where in this network the host of `url` is, when its name doesn't look like it. */
+  readonly localAddress?: string | null;
   /** How long the head of an answer may take, and how long its body may stand still. */
   readonly patienceMs?: number;
   readonly maxRedirects?: number;
@@ -41,7 +43,8 @@ export async function askUpstream(
   for (let redirects = 0; ; redirects++) {
     const host = parseUri(url)?.host ?? "";
     isFromCloud &&= http.isCloud(host);
-    const address = publicOnly && !isFromCloud ? await publicAddressOf(http, host) : undefined;
+    const localAddress = redirects === 0 ? request.localAddress : null;
+    const address = publicOnly && !isFromCloud ? await publicAddressOf(http, host) : localAddress;
     const cookies = await request.cookiesFor(url);
     const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
@@ -54,7 +57,7 @@ export async function askUpstream(
     const target = resolveUri(url, location);
     if (redirects === maxRedirects) throw refusal("redirects", `too many redirects, the next one to ${location}`);
     if (!target || !/^https?$/.test(target.scheme)) throw refusal("notWeb", `can't follow the redirect to ${location}`);
-    publicOnly ||= !isLocalNetworkHost(host);
+    publicOnly ||= !isLocalNetworkHost(host) && !localAddress;
     url = target.text;
   }
 }
