@@ -37,7 +37,7 @@ const reasons = {
       "No space left on this device. Free some, then try again",
     ),
   offline: (texts: NimbrelPagesLocalizations) =>
-    texts.pick("网络异常, 请检查网络连接", "網路異常, 請檢查網路連線", "Network error. Check your connection"),
+    texts.pick("网络异常, 请检查网络", "網路異常, 請檢查網路", "Network error. Check your connection"),
   givenUp: () => null,
 };
 
