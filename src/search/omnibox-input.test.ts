@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { resolveActivityPage } from "../addresses/internal-addresses.ts";
+import { InternalPageRegistry } from "../addresses/internal-pages.ts";
 import { SearchEngine } from "../brand/search-engine.ts";
-import { resolveOmniboxInput } from "./omnibox-input.ts";
+import { resolveOmniboxInput, searchLineFor } from "./omnibox-input.ts";
 
 const engine = new SearchEngine({ id: "a", name: "A", url: "https://a.example:8443/find?q={q}&again={q}" });
 const search = (encoded: string) => `https://a.example:8443/find?q=${encoded}&again=${encoded}`;
@@ -36,4 +38,14 @@ for (const [typed, opened] of cases) {
 test("without an engine only addresses open", () => {
   assert.equal(resolveOmniboxInput("foo bar", null), null);
   assert.equal(resolveOmniboxInput("foo.bar", null), "https://foo.bar");
+});
+
+test("hot words are searched, whatever they look like", () => {
+  for (const words of ["plain words", "evil.example/x", "page:settings", "about:blank", "?why", "data:text/html,x"]) {
+    assert.equal(
+      resolveOmniboxInput(searchLineFor(words), engine),
+      search(encodeURIComponent(words).replace("%20", "+")),
+    );
+    assert.equal(resolveActivityPage(InternalPageRegistry.shared, searchLineFor(words)), null);
+  }
 });

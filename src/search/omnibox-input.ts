@@ -1,3 +1,5 @@
+import { resolveActivityPage } from "../addresses/internal-addresses.ts";
+import { InternalPageRegistry } from "../addresses/internal-pages.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { encodeFormComponent } from "../formats/uri.ts";
@@ -37,6 +39,15 @@ export function looksLikeAddress(typed: string): boolean {
   if (text === "" || text.startsWith("?")) return false;
   if (schemePrefixPattern.test(text) || specialSchemePattern.test(text)) return true;
   return !text.includes(" ") && hostPattern.test(text);
+}
+
+/**
+ * The line that searches for some words, whatever they look like: typed as they are, some would open an address or a
+ * page of the app.
+ */
+export function searchLineFor(words: string): string {
+  const isMore = words.trim().startsWith("?") || resolveActivityPage(InternalPageRegistry.shared, words) !== null;
+  return isMore || looksLikeAddress(words) ? `?${words}` : words;
 }
 
 export function fillSearchTemplate(engine: SearchEngine, terms: string): string {
