@@ -1,7 +1,7 @@
 import type { CloudPlace } from "../platform/cloud-place.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
-import { AccountManager } from "./account-manager.ts";
+import { AccountManager, type AccountManagerOptions } from "./account-manager.ts";
 import { BackendClient } from "./backend-client.ts";
 import { SecureAccountStore } from "./secure-account-store.ts";
 
@@ -10,6 +10,7 @@ export function openTestDevice(
   test: { after(release: () => Promise<void>): void },
   cloud: CloudPlace,
   name = "Phone",
+  options: Partial<AccountManagerOptions> = {},
 ): AccountManager {
   const { http, secureStore } = openTestPlatform(test, { http: { cloud } });
   const endpoint = { environment: "prod", baseUri: "https://api.nimbrel.example" } as const;
@@ -20,5 +21,6 @@ export function openTestDevice(
     deviceInfo: { name, type: "android" },
     firstTouchSource: async () => ({ channel: "web", installId: null, traceId: null }),
     clearAccountBookmarks: async () => {},
+    ...options,
   });
 }

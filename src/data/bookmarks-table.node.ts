@@ -25,6 +25,8 @@ import { toStoredTime } from "./stored-time.ts";
 export class BookmarksTable implements BookmarkCalls {
   readonly #sql: SqlConnection;
   readonly #clock: Clock;
+  /** The rows of the account whose changes were applied last, as long as nothing else has been written since. */
+  #known: { readonly owner: bigint; readonly ids: Map<string, bigint> } | null = null;
 
   constructor(sql: SqlConnection, clock: Clock) {
     this.#sql = sql;
@@ -162,11 +164,13 @@ export class BookmarksTable implements BookmarkCalls {
    * neither, so that no change is ever skipped.
    */
   async applyChanges(owner: bigint, changes: BookmarkChange[], cursor: string): Promise<void> {
+    const ids = this.#known?.owner === owner ? this.#known.ids : this.#idsByServerId(owner);
+    this.#known = null;
     this.#sql.transaction(() => {
-      const known = this.#idsByServerId(owner);
-      for (const change of changes) this.#apply(owner, change, known);
+      for (const change of changes) this.#apply(owner, change, ids);
       writeSetting(this.#sql, bookmarkSyncCursorKey(owner), cursor);
     });
+    this.#known = { owner, ids };
   }
 
   /** What was bookmarked while signed out passes to the account that signs in. */
@@ -293,6 +297,7 @@ export class BookmarksTable implements BookmarkCalls {
   }
 
   #write(sql: string, ...values: SQLInputValue[]): void {
+    this.#known = null;
     this.#sql.write("bookmarks", sql, ...values);
   }
 }
