@@ -3,22 +3,12 @@ import { formatByteSize } from "../formats/format-size.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
-import type { SettingsStore } from "../settings/settings-store.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
-import type { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { sanitizeDownloadFileName } from "./download-file-name.ts";
 import { enqueueDownload } from "./enqueue-download.ts";
+import { askToWaitForWifi, type DownloadPromptServices, needsMeteredConfirmation } from "./mobile-data.ts";
 import { downloadManager } from "./open-downloads.ts";
-
-/** On mobile data, smaller downloads start without a question about it. */
-const LARGE_DOWNLOAD_BYTES = 500 * 1024 * 1024;
-
-/** What a question about a download needs to know. */
-export interface DownloadPromptServices {
-  readonly engine: EngineHost;
-  readonly settings: Pick<SettingsStore, "meteredDownloadPrompt">;
-}
 
 /** Asks whether a download that a page has started is wanted; starts it, or lets the engine drop it. */
 export async function confirmPageDownload(
@@ -27,7 +17,7 @@ export async function confirmPageDownload(
   { request, tab }: { request: DownloadRequest; tab: BrowserTab },
 ): Promise<void> {
   const { engine } = services;
-  const isMetered = await needsMeteredConfirmation(services, request);
+  const isMetered = await needsMeteredConfirmation(services, request.contentLength);
   // As it will be called: the person is asked about that, not about what a site makes of it.
   const fileName = sanitizeDownloadFileName(request.fileName, request.url);
   const wifiOnly = screen.context.mounted ? await askHow(screen, request, fileName, isMetered) : undefined;
@@ -88,39 +78,12 @@ async function askHow(
   isMetered: boolean,
 ): Promise<boolean | undefined> {
   const texts = appLocalizationsOf(screen.context);
-  const size = contentLength >= 1 ? formatByteSize(contentLength) : null;
-  if (!isMetered) {
-    const from = texts.pick("来自", "from");
-    const what = size ? `${fileName} (${size})` : fileName;
-    const isWanted = await screen.confirm(`${what}\n${from} ${hostOrSelf(url)}`, {
-      title: texts.pick("下载文件", "Download file"),
-      confirmLabel: texts.pick("下载", "Download"),
-    });
-    return isWanted ? false : undefined;
-  }
-  const options = [
-    [true, texts.pick("等连上 Wi-Fi 再下(推荐)", "Wait for Wi-Fi (recommended)")],
-    [false, texts.pick("现在用流量下载", "Download now using mobile data")],
-  ] as const;
-  const title = size
-    ? texts.pick(`「${fileName}」有 ${size}，你正在用移动网络`, `"${fileName}" is ${size} and you are on mobile data`)
-    : texts.pick(
-        `「${fileName}」大小未知，你正在用移动网络`,
-        `"${fileName}" has an unknown size and you are on mobile data`,
-      );
-  return screen.choose<boolean>(options, true, title);
-}
-
-/** Whether to ask about mobile data: only where the engine can wait for Wi-Fi. */
-async function needsMeteredConfirmation(
-  { engine, settings }: DownloadPromptServices,
-  { contentLength }: DownloadRequest,
-): Promise<boolean> {
-  const isSmall = contentLength >= 1 && contentLength < LARGE_DOWNLOAD_BYTES;
-  if (isSmall || !settings.meteredDownloadPrompt) return false;
-  try {
-    return (await engine.capabilities()).wifiOnlyDownload && (await engine.isMeteredNetwork());
-  } catch {
-    return false;
-  }
+  if (isMetered) return askToWaitForWifi(screen, fileName, contentLength);
+  const from = texts.pick("来自", "from");
+  const what = contentLength >= 1 ? `${fileName} (${formatByteSize(contentLength)})` : fileName;
+  const isWanted = await screen.confirm(`${what}\n${from} ${hostOrSelf(url)}`, {
+    title: texts.pick("下载文件", "Download file"),
+    confirmLabel: texts.pick("下载", "Download"),
+  });
+  return isWanted ? false : undefined;
 }
