@@ -6,6 +6,7 @@ import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { sanitizeDownloadFileName } from "./download-file-name.ts";
+import { tellOfDownload } from "./download-notice.ts";
 import { enqueueDownload } from "./enqueue-download.ts";
 import { askToWaitForWifi, type DownloadPromptServices, needsMeteredConfirmation } from "./mobile-data.ts";
 import { downloadManager } from "./open-downloads.ts";
@@ -25,7 +26,6 @@ export async function confirmPageDownload(
     logFailure(engine.cancelDownload(request), "download not dropped: ");
     return;
   }
-  const texts = appLocalizationsOf(screen.context);
   const started =
     (await enqueuePageDownload(request, tab, wifiOnly)) ||
     (await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
@@ -35,15 +35,7 @@ export async function confirmPageDownload(
   // What a page has made or sent can't come later.
   const canWait = /^https?:/i.test(request.url);
   const waits = started && wifiOnly && canWait && (await engine.isMeteredNetwork());
-  if (!screen.context.mounted) return;
-  if (!started) screen.showToast(texts.pick(`无法下载 ${fileName}`, `Couldn't download ${fileName}`), "error");
-  else if (waits) {
-    const text = texts.pick(
-      `「${fileName}」会在连上 Wi-Fi 后自动开始下载`,
-      `"${fileName}" will start downloading once you are on Wi-Fi`,
-    );
-    screen.showToast(text, "normal");
-  } else screen.showToast(texts.pick(`已开始下载 ${fileName}`, `Downloading ${fileName}`), "normal");
+  tellOfDownload(screen, fileName, !started ? "refused" : waits ? "waiting" : "started");
 }
 
 /**
