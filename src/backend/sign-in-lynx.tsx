@@ -1,4 +1,5 @@
 import { NMascotStill } from "../kit/art/mascot-image.tsx";
+import { NMascotOnEdge } from "../kit/art/mascot-on-edge.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import styles from "./sign-in-lynx.module.css";
 
@@ -7,17 +8,13 @@ export function SignInLynx() {
   const { showMascot } = useTheme().tokens;
   if (!showMascot) return <div className={styles.none} />;
   return (
-    <div className={styles.lynx} aria-hidden="true">
-      <div className={styles.head}>
-        <div className={styles.awake}>
-          <NMascotStill mood="happy" size={120} />
-        </div>
-        <div className={styles.asleep}>
-          <NMascotStill mood="sleepy" size={120} />
-        </div>
+    <NMascotOnEdge size={120} className={styles.lynx}>
+      <div className={styles.awake}>
+        <NMascotStill mood="happy" size={120} />
       </div>
-      <span className={styles.paw} />
-      <span className={styles.paw} />
-    </div>
+      <div className={styles.asleep}>
+        <NMascotStill mood="sleepy" size={120} />
+      </div>
+    </NMascotOnEdge>
   );
 }

@@ -11,7 +11,7 @@ import styles from "./segmented-tabs.module.css";
 /** A row of equal segments, one of them chosen: its highlight slides to the next one. */
 export function NSegmentedTabs(props: {
   labels: readonly string[];
-  icons?: readonly Glyph[] | null;
+  icons?: readonly (Glyph | null)[] | null;
   /** The rounded form, which is as wide as its parent and moves with more spring. */
   pill?: boolean;
   height?: number;
