@@ -19,8 +19,9 @@ import { glyphs } from "../kit/glyphs.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { runAction } from "../kit/press.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
+import { openRemoteTabsPage, RemoteTabsKey, remoteTabsTitle } from "../sync/remote-tabs-page.tsx";
 import { logFailure } from "../toolkit/error-reporter.ts";
-import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useProvided, useUiContext } from "../toolkit/ui-context.tsx";
 import styles from "./account-home-pane.module.css";
 import { MemberApi } from "./member-api.ts";
 
@@ -30,6 +31,7 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
   const texts = pagesLocalizationsOf(context);
   const manager = useAccountManager();
   const { client } = manager;
+  const remoteTabs = useProvided(RemoteTabsKey);
   const [leaving, setLeaving] = useState(false);
   const profileApi = useMemo(() => new AccountProfileApi(client), [client]);
   useEffect(() => {
@@ -94,6 +96,15 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
             pushPage(context, accountPage("account/devices", <DevicesPage api={profileApi} />, "requiresLogin"))
           }
         />
+        {remoteTabs && (
+          <NInfoRow
+            title={remoteTabsTitle(texts)}
+            icon={glyphs.cloud}
+            hue="blue"
+            chevron
+            onTap={() => openRemoteTabsPage(context, remoteTabs)}
+          />
+        )}
       </NListGroup>
       <div className={pages.action}>
         <NActionButton

@@ -1,3 +1,4 @@
+import { ApiException, NO_REPLY, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 
 const DELAYS_MS = [30_000, 120_000, 600_000];
@@ -29,4 +30,11 @@ export class Retry {
     this.#timer?.cancel();
     this.#timer = null;
   }
+}
+
+/** Whether the server has said no: the same request would only hear it again. */
+export function isRefusal(error: unknown): error is ApiException {
+  if (!(error instanceof ApiException) || error.code === NO_REPLY || error.code === SESSION_CHANGED) return false;
+  const status = error.httpStatus ?? 0;
+  return status < 500 && status !== 429;
 }

@@ -1,0 +1,139 @@
+import { useState } from "react";
+import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
+import type { NHue } from "../brand/brand-palette.ts";
+import { appServices } from "../data/app-services.ts";
+import { hostOrSelf } from "../formats/web-addresses.ts";
+import { NBadge } from "../kit/content/badges.tsx";
+import { NIconTile } from "../kit/content/icon-tile.tsx";
+import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NListGroup } from "../kit/content/list-group.tsx";
+import { NListTile } from "../kit/content/list-tile.tsx";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import type { PressAction } from "../kit/press.tsx";
+import { systemClock } from "../toolkit/clock.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import { pictureAt } from "../toolkit/picture-cache.ts";
+import { Picture } from "../toolkit/pictures.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useSelected } from "../toolkit/use-value.ts";
+import styles from "./remote-tabs-page.module.css";
+import { formatReportAge } from "./report-age.ts";
+import type { SyncedDevice, SyncedTab } from "./synced-device.ts";
+
+const FIRST_TABS = 5;
+
+const platforms: Readonly<Record<string, string>> = {
+  android: "Android",
+  ios: "iOS",
+  windows: "Windows",
+  mac: "macOS",
+  linux: "Linux",
+};
+
+export function deviceTitle({ deviceName, platform }: SyncedDevice): string {
+  return deviceName || platformLabel(platform);
+}
+
+function platformLabel(platform: string): string {
+  return Object.hasOwn(platforms, platform) ? platforms[platform]! : platform;
+}
+
+/** A device with the pages that are open on it: the first few, until the person wants to see all. */
+export function RemoteDeviceTabsCard(props: {
+  device: SyncedDevice;
+  tabs: readonly SyncedTab[];
+  openUrl: (url: string) => Promise<void>;
+  onMore: PressAction;
+}) {
+  const { device, tabs, openUrl, onMore } = props;
+  const texts = pagesLocalizationsOf(useUiContext());
+  const [expanded, setExpanded] = useState(false);
+  const shown = expanded ? tabs : tabs.slice(0, FIRST_TABS);
+  const hidden = tabs.length - shown.length;
+  const isPhone = ["android", "ios"].includes(device.platform);
+  return (
+    <NListGroup>
+      <NInfoRow
+        icon={isPhone ? glyphs.smartphone : glyphs.laptop}
+        hue={isPhone ? "blue" : "purple"}
+        title={deviceTitle(device)}
+        subtitle={factsOf(texts, device, tabs.length)}
+        trailing={
+          <NToolbarButton icon={glyphs.ellipsis} label={texts.pick("更多", "更多", "More")} onPressed={onMore} />
+        }
+      />
+      <div className={`n-text-after-tile ${styles.tabs}`}>
+        {shown.map((tab, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a page may be open more than once.
+          <TabRow key={index} tab={tab} pinned={texts.pick("已固定", "已釘選", "Pinned")} openUrl={openUrl} />
+        ))}
+        {hidden > 0 && (
+          <NListTile
+            className={styles.tab}
+            leading={<span className={styles.site} />}
+            title={texts.pick(`再显示 ${hidden} 个`, `再顯示 ${hidden} 個`, `Show ${hidden} more`)}
+            titleStyle={{ color: "var(--n-accent-text)", fontWeight: 600 }}
+            onTap={() => setExpanded(true)}
+          />
+        )}
+      </div>
+    </NListGroup>
+  );
+}
+
+function factsOf(texts: NimbrelPagesLocalizations, device: SyncedDevice, count: number): string {
+  const age = device.reportedAt > 0 ? formatReportAge(texts, device.reportedAt, systemClock.now()) : "";
+  const tabs = texts.pick(`${count} 个标签`, `${count} 個標籤`, count === 1 ? "1 tab" : `${count} tabs`);
+  return [platformLabel(device.platform), age, tabs].filter((part) => part !== "").join(" · ");
+}
+
+function TabRow(props: { tab: SyncedTab; pinned: string; openUrl: (url: string) => Promise<void> }) {
+  const { tab, pinned, openUrl } = props;
+  const host = hostOrSelf(tab.url);
+  return (
+    <NListTile
+      className={styles.tab}
+      leading={
+        <span className={styles.site}>
+          <SiteIcon
+            url={tab.url}
+            letter={host
+              .replace(/^www\./, "")
+              .charAt(0)
+              .toUpperCase()}
+          />
+        </span>
+      }
+      title={tab.title || tab.url}
+      titleMaxLines={1}
+      subtitle={host}
+      trailing={tab.pinned && <NBadge text={pinned} tone="neutral" />}
+      onTap={() => openUrl(tab.url)}
+    />
+  );
+}
+
+const ICON_SIZE = 28;
+const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
+
+/** Shows only icons that are here already: looking at the list must not tell the sites that somebody does. */
+function SiteIcon({ url, letter }: { url: string; letter: string }) {
+  const address = appServices()?.favicons?.iconAddressFor(url);
+  const pixels = ICON_SIZE * useSelected(deviceFacts, ({ value }) => value.pixelRatio);
+  return (
+    <NIconTile size={ICON_SIZE} hue={hues[letter.charCodeAt(0) % hues.length]!}>
+      {address ? (
+        <Picture
+          source={pictureAt(address)}
+          cover={{ width: pixels, height: pixels }}
+          fit="contain"
+          className={styles.icon}
+          fallback={letter}
+        />
+      ) : (
+        letter
+      )}
+    </NIconTile>
+  );
+}
