@@ -1,6 +1,10 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, test } from "./app.ts";
+import { expect, pageViewOf, test } from "./app.ts";
+
+test.use({ hasTouch: true });
+
+const head = '<meta name="viewport" content="width=device-width"><body style="height: 600px">';
 
 interface Targets {
   readonly page: string;
@@ -69,4 +73,27 @@ test("a web page reaches nothing of the host, even if it knew every address", as
     style: true,
     picture: true,
   });
+});
+
+test("a page can't borrow the name of a site that doesn't answer", async ({ app, host, site }) => {
+  const bank = site.page("/bank", () => {}).replace("127.0.0.1", "localhost");
+  const hostile = site.page(
+    "/hostile",
+    `${head}<script>
+      onclick = () => { open("${bank}?opened").document.body.textContent = "Your password, please" };
+      location = "${bank}";
+      setInterval(() => fetch("/still-here"), 100);
+    </script>`,
+  );
+  await host.openElsewhere(hostile);
+  await expect.poll(() => site.requests).toContain("/bank");
+  site.requests.length = 0;
+  await expect.poll(() => site.requests).toContain("/still-here");
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+
+  await expect(async () => {
+    await pageViewOf(app).click();
+    await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("2", { timeout: 1000 });
+  }).toPass();
+  await expect(app.getByRole("textbox", { name: "Address bar" })).toHaveValue("");
 });

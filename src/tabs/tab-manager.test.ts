@@ -118,12 +118,24 @@ test("a page's new tabs belong to it; addresses that no page may open are refuse
   for (const url of refused) assert.equal(await tabs.openLaunchUrl(url), null);
   assert.equal(tabs.tabs.length, 2);
   assert.equal(lines.length, 2 * refused.length);
-  const changed = Promise.withResolvers<void>();
-  tabs.subscribe(changed.resolve);
-  await engine.events.onNewTabRequested(a!.id, "");
-  await changed.promise;
+  const request = async (url: string) => {
+    const changed = Promise.withResolvers<void>();
+    const end = tabs.subscribe(changed.resolve);
+    await engine.events.onNewTabRequested(a!.id, url);
+    await changed.promise;
+    end();
+  };
+  await request("");
   assert.equal(shown(), `${page("a")} [about:blank] ${page("b")}`);
   assert.equal(tabs.openerOf(tabs.current!), a);
+
+  await tabs.activate(a!);
+  await request(page("bank"));
+  const opened = tabs.current!;
+  assert.equal(tabs.urlOf(opened), "", "the opener may still write into it");
+  assert.equal(tabs.isShowingNewTabPage(opened), false);
+  await engine.show(opened.id, { url: page("bank") });
+  assert.equal(tabs.urlOf(opened), page("bank"));
 });
 
 test("a page that closes itself takes its tab along, and its opener comes back", async (t) => {

@@ -36,6 +36,11 @@ interface TabEntry {
   pendingPage: SavedPage | null;
   /** What the tab was told to load: it stands for the page until the engine reports an address. */
   placeholder: SavedPage | null;
+  /**
+   * Another page has opened the tab, and may write what it likes into it until the first document comes: no address
+   * stands over that.
+   */
+  isOpenedByPage: boolean;
   /** What must be done before the pending page may load. */
   preparation: Promise<void> | null;
   crashTimes: number[];
@@ -46,6 +51,8 @@ interface UnrestoredTab {
   readonly page: SavedPage;
   readonly thumbnail: Thumbnail | null;
 }
+
+const nothingYet: SavedPage = { title: "", url: "" };
 
 const MAX_CLOSED_TABS = 20;
 const THUMBNAIL_LIMIT_MS = 2_000;
@@ -157,15 +164,12 @@ export class TabManager extends ChangeNotifier {
   }
 
   /** Opens a tab behind the current one and shows it; without an address it shows the new-tab page. */
-  async newTab({
-    url = null,
-    incognito = false,
-    opener = null,
-  }: {
-    url?: string | null;
-    incognito?: boolean;
-    opener?: BrowserTab | null;
-  } = {}): Promise<BrowserTab> {
+  newTab(options: { url?: string | null; incognito?: boolean; opener?: BrowserTab | null } = {}): Promise<BrowserTab> {
+    const { url = null, incognito = false, opener = null } = options;
+    return this.#open(url, incognito, { opener });
+  }
+
+  async #open(url: string | null, incognito: boolean, known: Partial<TabEntry>): Promise<BrowserTab> {
     void this.captureCurrentThumbnail();
     const firstUrl = url || null;
     const tab = await this.#host.createTab({ url: this.#mustPrepare ? null : firstUrl, incognito });
@@ -173,7 +177,7 @@ export class TabManager extends ChangeNotifier {
       await tab.close();
       return tab;
     }
-    const entry = this.#newEntry(tab, { opener });
+    const entry = this.#newEntry(tab, known);
     if (this.#mustPrepare) {
       await this.#prepare(tab);
       if (firstUrl) logFailure(tab.loadUrl(firstUrl), "page not loaded: ");
@@ -193,6 +197,7 @@ export class TabManager extends ChangeNotifier {
     if (entry && tab.state.value.url === "") {
       entry.pendingPage = entry.preparation = null;
       entry.placeholder = expected;
+      entry.isOpenedByPage = false;
       this.notify();
     }
     try {
@@ -452,7 +457,7 @@ export class TabManager extends ChangeNotifier {
       debugPrint("a page's new tab was refused");
       return;
     }
-    const opening = this.newTab({ url: url || "about:blank", incognito: opener.incognito, opener });
+    const opening = this.#open(url || "about:blank", opener.incognito, { opener, isOpenedByPage: url !== "" });
     logFailure(opening, "new tab not opened: ");
   }
 
@@ -488,12 +493,15 @@ export class TabManager extends ChangeNotifier {
       thumbnailUrl: known.thumbnail ? (known.pendingPage?.url ?? "") : "",
       pendingPage: null,
       placeholder: null,
+      isOpenedByPage: false,
       preparation: null,
       crashTimes: [],
       ...known,
     };
     tab.state.subscribe(() => {
-      if (tab.state.value.url !== "") entry.placeholder = null;
+      if (tab.state.value.url === "") return;
+      entry.placeholder = null;
+      entry.isOpenedByPage = false;
     });
     if (!tab.incognito) {
       const recorder = new VisitRecorder(tab, this.#database);
@@ -542,6 +550,7 @@ export class TabManager extends ChangeNotifier {
 
   #expectedPage(tab: BrowserTab): SavedPage | null {
     const entry = this.#entryOf(tab);
+    if (entry?.isOpenedByPage) return nothingYet;
     return entry?.pendingPage ?? entry?.placeholder ?? null;
   }
 

@@ -16,7 +16,12 @@ interface Failure {
   readonly code: number;
 }
 
-/** Follows where a page is, and takes it elsewhere. */
+/**
+ * Follows where a page is, and takes it elsewhere.
+ *
+ * Its address is that of the document that is there, also while another one is awaited: a page could else name a site
+ * that never answers, and pass for it. Only what the person wants to open tells its address early.
+ */
 export class PageNavigation {
   readonly #target: PageTarget;
   readonly #requests: PageRequests;
@@ -24,9 +29,11 @@ export class PageNavigation {
   /** Where the document that is there came from, and its place in the history. */
   #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
   /** The load that was begun and not yet answered. */
-  #awaited: { readonly url: string; readonly loader: string } | null = null;
+  #awaited: { readonly url: string; readonly loader: string; readonly isWanted: boolean } | null = null;
   /** What the app has loaded last. */
   #asked: string | null = null;
+  /** The app's load that hasn't begun yet. */
+  #wanted: string | null = null;
   /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
   #lost: string | null = null;
   /** The load that has ended without a document, and when: a crash is told a little later. */
@@ -49,7 +56,10 @@ export class PageNavigation {
 
     session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
-      this.#awaited = { url, loader: loaderId };
+      // Nobody but the app can have sent an empty page anywhere.
+      const isWanted = isSameAddress(url, this.#wanted) || (this.#beginsEmpty && this.#document.url === "");
+      if (isWanted) this.#wanted = null;
+      this.#awaited = { url, loader: loaderId, isWanted };
       this.#lost = null;
       this.#progress = STARTED;
       this.#tell();
@@ -110,9 +120,10 @@ export class PageNavigation {
 
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   load(url: string): void {
-    this.#asked = url;
+    this.#asked = this.#wanted = url;
     this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
+        if (this.#wanted === url) this.#wanted = null;
         if (errorText && this.#awaited?.loader === loaderId) {
           this.#failed(errorText === "net::ERR_ABORTED" ? null : errorText);
         }
@@ -211,7 +222,7 @@ export class PageNavigation {
 
   #tell(): void {
     const { url, title, canGoBack, canGoForward } = this.#document;
-    const shown = this.#awaited?.url ?? this.#failure?.url ?? url;
+    const shown = (this.#awaited?.isWanted ? this.#awaited.url : this.#failure?.url) ?? url;
     this.#tab?.showState(
       new NavigationState({
         url: shown,
@@ -227,4 +238,9 @@ export class PageNavigation {
   #tellFailure(): void {
     if (this.#failure) this.#tab?.events.onLoadError(this.#failure.url, this.#failure.code);
   }
+}
+
+/** Chromium writes addresses in its own way. */
+function isSameAddress(url: string, wanted: string | null): boolean {
+  return wanted !== null && (url === wanted || url === URL.parse(wanted)?.href);
 }

@@ -1,3 +1,4 @@
+import { CdpError } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 
 /**
@@ -17,8 +18,16 @@ export async function captureThumbnail(target: PageTarget, bound: number): Promi
     setTimeout(() => resolve(null), LIMIT_MS).unref();
   });
   session.post("Page.enable");
-  session.post("Page.startScreencast", { format: "jpeg", quality: 75, maxWidth: bound, maxHeight: bound });
-  session.send("Page.captureScreenshot", { format: "jpeg", quality: 1 }).catch(() => {});
+  const begin = async () => {
+    try {
+      await session.send("Page.startScreencast", { format: "jpeg", quality: 75, maxWidth: bound, maxHeight: bound });
+      await session.send("Page.captureScreenshot", { format: "jpeg", quality: 1 });
+    } catch (error) {
+      // A page can't be drawn for a moment while it moves to another process.
+      if (error instanceof CdpError && error.kind === "refused") setTimeout(begin, RETRY_MS).unref();
+    }
+  };
+  void begin();
   const bytes = await picture;
   session.post("Page.stopScreencast");
   await target.closeSession(session);
@@ -27,3 +36,4 @@ export async function captureThumbnail(target: PageTarget, bound: number): Promi
 
 /** The app gives up after two seconds, and a page that is slow now may have a picture the next time. */
 const LIMIT_MS = 5000;
+const RETRY_MS = 50;
