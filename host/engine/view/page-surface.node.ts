@@ -57,11 +57,14 @@ export class PageSurface {
   readonly target: PageTarget;
   /** The newest picture, ready to be sent: it stands in until the page has drawn itself again. */
   lastPicture: Uint8Array | null = null;
+  /** When the first document of the site that is there has come, in seconds. */
+  begunAt = 0;
   readonly #frames: PageFrames;
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
   #isDesktop = false;
   #isPdf = false;
+  #hasDocument = false;
   /** Whether this size has been sent twice, and the wait for that. */
   #isSizeRepeated = false;
   #repeatSize: ReturnType<typeof setTimeout> | undefined;
@@ -80,9 +83,18 @@ export class PageSurface {
     }
     target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
+    let origin = "";
     target.session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== target.id) return;
+      this.#hasDocument = frame.url !== "about:blank";
+      if (frame.securityOrigin !== origin) {
+        // What another site has drawn doesn't stand in for this one.
+        this.lastPicture = null;
+        this.begunAt = Date.now() / 1000;
+        origin = frame.securityOrigin;
+      }
       const isPdf = frame.mimeType === "application/pdf";
-      if (frame.id !== target.id || isPdf === this.#isPdf) return;
+      if (isPdf === this.#isPdf) return;
       this.#isPdf = isPdf;
       this.#applyViewport();
     });
@@ -94,7 +106,8 @@ export class PageSurface {
 
   /** Whether it is still the white sheet on which the engine opens each page: nobody wants to see that. */
   get isEmpty(): boolean {
-    return this.target.openerId === null && this.#frames.get(this.target.id)?.url === "about:blank";
+    const isBlank = () => this.#frames.get(this.target.id)?.url === "about:blank";
+    return this.target.openerId === null && !this.#hasDocument && isBlank();
   }
 
   /** How many of the page's pixels one of the view's is. */

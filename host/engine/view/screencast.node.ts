@@ -1,4 +1,4 @@
-import { PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
+import { encodeViewMessage, PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { CdpError, type CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { PageSurface, Viewport } from "./page-surface.node.ts";
@@ -10,6 +10,9 @@ const MOVEMENT_MS = 200;
 /** So many pictures tell how fast a movement is; slower ones than this make it jerk. */
 const PICTURES_MEASURED = 5;
 const SLOW_MS = 40;
+/** Most pages have drawn themselves by then. */
+const FIRST_PICTURE_MS = 200;
+const LAST_TRY_MS = 10_000;
 /** Text stays clean at this quality; more only costs time. */
 const QUALITY = 85;
 
@@ -34,6 +37,8 @@ export class Screencast {
   #lastPictureAt = 0;
   readonly #gaps: number[] = [];
   #rest: ReturnType<typeof setTimeout> | undefined;
+  /** Runs while the first picture of a document is awaited. */
+  #missing: ReturnType<typeof setTimeout> | undefined;
   #lastNumber = 0;
   /** The pictures that the app's page hasn't taken yet. */
   readonly #underWay = new Set<number>();
@@ -74,28 +79,54 @@ export class Screencast {
     this.#held.length = 0;
     // The page needs a moment for its first new picture.
     if (surface.lastPicture) this.#send(surface.lastPicture, surface);
-    const endListening = session.on("Page.screencastFrame", (frame) => {
-      this.#take(frame, surface);
-      this.#followPace(surface);
-    });
-    const running = this.#limits(surface);
-    this.#running = running;
+    const endListening = [
+      session.on("Page.screencastFrame", (frame) => {
+        this.#take(frame, surface);
+        this.#followPace(surface);
+      }),
+      session.on("Page.frameNavigated", ({ frame }) => {
+        if (frame.id === surface.target.id) this.#awaitPicture(surface);
+      }),
+    ];
+    this.#running = this.#limits(surface);
     const stop = () => {
       this.#stop = null;
       clearTimeout(this.#rest);
-      endListening();
+      clearTimeout(this.#missing);
+      for (const end of endListening) end();
       session.post("Page.stopScreencast");
     };
     this.#stop = stop;
-    const begin = () => {
-      const options = { format: "jpeg", quality: QUALITY, maxFramesInFlight: PICTURES_UNDER_WAY, ...running } as const;
-      session.send("Page.startScreencast", { ...options, sendLastFrame: true }).catch((error: unknown) => {
+    this.#begin(surface);
+    this.#awaitPicture(surface);
+  }
+
+  #begin(surface: PageSurface): void {
+    const stop = this.#stop;
+    const options = { format: "jpeg", quality: QUALITY, maxFramesInFlight: PICTURES_UNDER_WAY } as const;
+    surface.target.session
+      .send("Page.startScreencast", { ...options, ...this.#running, sendLastFrame: true })
+      .catch((error: unknown) => {
         // A page can't be drawn for a moment while it moves to another process.
         const isTooEarly = error instanceof CdpError && error.kind === "refused";
-        if (isTooEarly && this.#stop === stop) setTimeout(() => this.#stop === stop && begin(), 50);
+        if (isTooEarly && this.#stop === stop) setTimeout(() => this.#stop === stop && this.#begin(surface), 50);
       });
-    };
-    begin();
+  }
+
+  /**
+   * Chromium may forget to send pictures of a page that has moved to another process meanwhile: it is told again. And
+   * what another site has drawn isn't left under the address of a page that takes its time.
+   */
+  #awaitPicture(surface: PageSurface, patience = FIRST_PICTURE_MS): void {
+    clearTimeout(this.#missing);
+    this.#missing = setTimeout(() => {
+      if (surface.isEmpty || patience > LAST_TRY_MS) return;
+      const isFirst = patience === FIRST_PICTURE_MS;
+      if (isFirst && !surface.lastPicture) this.#frames.send(encodeViewMessage({ type: "blank" }));
+      surface.target.session.post("Page.stopScreencast");
+      this.#begin(surface);
+      this.#awaitPicture(surface, patience * 2);
+    }, patience);
   }
 
   /** What is shown smaller than it is needs no more pixels than the view has; coarse pictures do with fewer. */
@@ -135,10 +166,12 @@ export class Screencast {
 
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
     const goOn = () => surface.target.session.post("Page.screencastFrameAck", { sessionId });
-    if (surface.isEmpty) {
+    // It may still show the document before.
+    if (surface.isEmpty || (metadata.timestamp ?? Number.POSITIVE_INFINITY) < surface.begunAt) {
       goOn();
       return;
     }
+    clearTimeout(this.#missing);
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
     surface.pictureCame(metadata.deviceWidth, metadata.deviceHeight);
