@@ -1,8 +1,8 @@
-import { useLayoutEffect, useMemo, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import { appLocale, appLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { nameForLocale, type SearchEngine } from "../brand/search-engine.ts";
-import { useLiveQuery } from "../data/use-live-query.tsx";
+import { useAddressSuggestions } from "../data/use-address-suggestions.tsx";
 import { NBadge } from "../kit/content/badges.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
@@ -12,7 +12,6 @@ import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import styles from "./address-overlay.module.css";
-import { MAX_BOOKMARKS, MAX_SUGGESTIONS, mergeSuggestions } from "./address-suggestions.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
 
@@ -23,11 +22,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   const { current } = page.tabs;
   const editing = useValue(page.editing);
   const typed = editing?.text.trim() ?? "";
-  const bookmarks = useLiveQuery(
-    useMemo(() => database.searchBookmarks(page.accountId, typed, MAX_BOOKMARKS), [database, page.accountId, typed]),
-  );
-  const visited = useLiveQuery(useMemo(() => database.searchHistory(typed, MAX_SUGGESTIONS), [database, typed]));
-  const suggestions = useMemo(() => mergeSuggestions(bookmarks ?? [], visited ?? []), [bookmarks, visited]);
+  const suggestions = useAddressSuggestions(database, page.accountId, typed);
 
   const open = (url: string) => {
     page.endAddressEditing();
