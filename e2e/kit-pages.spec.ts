@@ -166,8 +166,11 @@ test("a list goes on after a failed page, and pulled down it is read anew", asyn
   await press(page, "Retry");
   await expect(items).toHaveCount(40);
   await items.first().scrollIntoViewIfNeeded();
-  await pullDown(page, 200, 200, 200);
-  await expect(page.getByText("The server can't be reached")).toHaveCount(1);
+  // A list can be pulled a moment after it has come to its beginning, not before.
+  await expect(async () => {
+    await pullDown(page, 200, 200, 200);
+    await expect(page.getByText("The server can't be reached")).toHaveCount(1, { timeout: 2000 });
+  }).toPass();
   await expect(items).toHaveCount(40);
 });
 
