@@ -1,15 +1,15 @@
 /** How the app feels while it loads five files at once and shows their progress. */
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { chromium } from "@playwright/test";
-import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { buildApp } from "./built-app.node.ts";
 import type { FileServer } from "./file-server.node.ts";
 import { type Measure, percentile } from "./measure.ts";
+import { leaveDownloads } from "./own-downloads.node.ts";
 import { frameOf, measureCalls, openApp } from "./page-calls.node.ts";
 
 /** Each comes with 50 MB a second, and so goes on all the time. */
@@ -23,7 +23,12 @@ export default async function bench(): Promise<Measure[]> {
   const data = path.join(folder, "data");
   const server = fork(path.join(import.meta.dirname, "file-server.node.ts"));
   const [{ plain }] = (await once(server, "message")) as [FileServer];
-  await leaveDownloads(data, `${plain}${SIZE}?50`);
+  const files = [1, 2, 3, 4, 5].map((number) => ({
+    url: `${plain}${SIZE}?50`,
+    fileName: `${number}.zip`,
+    state: "queued",
+  }));
+  await leaveDownloads(data, files, { download_concurrency: "5" });
   const host = fork(path.join(import.meta.dirname, "downloading-host.node.ts"), {
     env: {
       ...process.env,
@@ -91,21 +96,6 @@ export default async function bench(): Promise<Measure[]> {
     server.kill();
     await rm(folder, { recursive: true, force: true });
   }
-}
-
-/** What an earlier run of the app would have left: five downloads that wait, and the wish to load them at once. */
-async function leaveDownloads(data: string, url: string): Promise<void> {
-  const support = path.join(data, "support");
-  const state = path.join(support, "downloads/state");
-  await mkdir(state, { recursive: true });
-  await mkdir(path.join(data, "temporary"), { recursive: true });
-  const records = [1, 2, 3, 4, 5].map((serial) => {
-    return { id: `1767225600000-${serial}`, serial, url, filePath: path.join(state, `${serial}.zip`), state: "queued" };
-  });
-  await writeFile(path.join(state, "downloads.json"), JSON.stringify(records));
-  const database = openDatabaseFile(path.join(support, "nimbrel.sqlite"), path.join(data, "temporary"));
-  database.exec("INSERT INTO settings_entries VALUES ('onboarding_done', '1'), ('download_concurrency', '5')");
-  database.close();
 }
 
 /** In bytes. */
