@@ -1,0 +1,80 @@
+import {
+  allSegmentsClear,
+  isMasterPlaylist,
+  type MasterPlaylist,
+  type MediaPlaylist,
+} from "../downloads/hls/hls-playlist.ts";
+import { type HlsRefusal, hlsRefusalOf } from "../downloads/hls/hls-refusal.ts";
+import { parsePlaylist, sniffManifestKind } from "../downloads/hls/parse-playlist.ts";
+import { unitIdentity } from "../downloads/hls/unit-identity.ts";
+import { placeOf } from "./media-address.ts";
+
+/** What a playlist tells of its stream. */
+export interface StreamFacts {
+  readonly kind: "hls" | "dash";
+  /** Null when there is only one quality. */
+  readonly master: MasterPlaylist | null;
+  /** The playlists that belong to this one, by what identifies them. */
+  readonly parts: ReadonlySet<string>;
+  /** Where its segments lie, see `placeOf`. */
+  readonly places: ReadonlySet<string>;
+  readonly live: boolean;
+  /** Null while nobody knows. */
+  readonly seconds: number | null;
+  /** Why it can't be downloaded in any quality. */
+  readonly refusal: HlsRefusal | null;
+  readonly hasPictures: boolean;
+  /** It only accompanies a film: subtitles, or pictures to find a place with. */
+  readonly isSide: boolean;
+  /** False when the text was cut short: then its end is unknown, and with it much else. */
+  readonly isWhole: boolean;
+}
+
+/** Nobody offers more qualities, and nobody parts a film over more folders. */
+const MOST_PARTS = 100;
+
+/** Reads a playlist of any kind; null for other texts. */
+export function readStreamFacts(text: string, url: string, isCut: boolean): StreamFacts | null {
+  const kind = sniffManifestKind(text);
+  if (kind === null) return null;
+  const unknown = { kind, master: null, parts: nothing, places: nothing, live: false, seconds: null, refusal: null };
+  const common: StreamFacts = { ...unknown, hasPictures: true, isSide: false, isWhole: !isCut };
+  if (kind === "dash") return { ...common, ...dashFacts(text) };
+  const playlist = parsePlaylist(text, url);
+  if (!isMasterPlaylist(playlist)) return { ...common, ...segmentFacts(playlist, text, isCut) };
+  const named = [...playlist.variants, ...playlist.renditions].slice(0, MOST_PARTS).flatMap(({ uri }) => uri ?? []);
+  return {
+    ...common,
+    master: { ...playlist, variants: playlist.variants.slice(0, MOST_PARTS) },
+    parts: new Set(named.map(unitIdentity)),
+    refusal: hlsRefusalOf(playlist, null),
+  };
+}
+
+const nothing: ReadonlySet<string> = new Set();
+
+function segmentFacts(playlist: MediaPlaylist, text: string, isCut: boolean): Partial<StreamFacts> {
+  const { segments, totalDuration, live } = playlist;
+  const places = new Set(segments.slice(0, MOST_PARTS).map(({ uri }) => placeOf(uri)));
+  const endings = [...places].map((place) => place.slice(place.lastIndexOf(".") + 1));
+  const areAll = (pattern: RegExp) => endings.length > 0 && endings.every((ending) => pattern.test(ending));
+  const known: Partial<StreamFacts> = {
+    places,
+    hasPictures: !areAll(/^(aac|m4a|mp3|ac3|ec3|cmfa)$/),
+    isSide: /^#EXT-X-I(-FRAMES|MAGES)-ONLY/m.test(text.slice(0, 4000)) || areAll(/^(vtt|webvtt|srt|jpe?g|png|webp)$/),
+  };
+  if (isCut) return { ...known, refusal: segments.length > 0 && !allSegmentsClear(playlist) ? "protected" : null };
+  return { ...known, live, seconds: live ? null : totalDuration, refusal: hlsRefusalOf(playlist, null) };
+}
+
+function dashFacts(text: string): Partial<StreamFacts> {
+  const head = /<mpd\b[^>]*>/i.exec(text)?.[0] ?? "";
+  const [, hours, minutes, seconds] =
+    /mediaPresentationDuration\s*=\s*["']PT(?:([\d.]+)H)?(?:([\d.]+)M)?(?:([\d.]+)S)?["']/.exec(head) ?? [];
+  const total = Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60 + Number(seconds ?? 0);
+  return {
+    live: /\btype\s*=\s*["']dynamic["']/.test(head),
+    seconds: total > 0 ? total : null,
+    refusal: /<(\w+:)?ContentProtection\b/.test(text) ? "protected" : null,
+  };
+}
