@@ -1,12 +1,21 @@
 import type { Protocol } from "devtools-protocol";
 import { parseUri } from "../../../src/formats/uri.ts";
 
-/** The cookies that a request of a page to an address would carry, as a header's value; "" for none. */
-export function cookieHeader(cookies: readonly Protocol.Network.Cookie[], url: string): string {
+/**
+ * The cookies that a request of a page to an address would carry, as a header's value; "" for none. What `from` only
+ * names, such as a segment in a playlist, gets few of those of other sites.
+ */
+export function cookieHeader(
+  cookies: readonly Protocol.Network.Cookie[],
+  url: string,
+  from: string | null = null,
+): string {
   const uri = parseUri(url);
   if (!uri) return "";
   const path = uri.path || "/";
-  const fits = ({ domain, path: cookiePath, secure, partitionKey }: Protocol.Network.Cookie) => {
+  const isOwn = from === null || siteOf(uri.host) === siteOf(parseUri(from)?.host ?? "");
+  const fits = ({ domain, path: cookiePath, secure, partitionKey, sameSite }: Protocol.Network.Cookie) => {
+    if (!isOwn && sameSite !== "None") return false;
     const isHost = domain.startsWith(".")
       ? uri.host === domain.slice(1) || uri.host.endsWith(domain)
       : uri.host === domain;
@@ -16,6 +25,16 @@ export function cookieHeader(cookies: readonly Protocol.Network.Cookie[], url: s
   };
   const sent = cookies.filter(fits).sort((a, b) => b.path.length - a.path.length);
   return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
+}
+
+/** What a host shares with its neighbours, as far as its name tells: "cdn.site.co.uk" belongs to "site.co.uk". */
+function siteOf(host: string): string {
+  if (/^[\d.]+$|:/.test(host)) return host;
+  const isCountry = /\.(ac|co|com|edu|go|gov|ne|net|or|org)\.[a-z]{2}$/.test(host);
+  return host
+    .split(".")
+    .slice(isCountry ? -3 : -2)
+    .join(".");
 }
 
 function isThisMachine(host: string): boolean {

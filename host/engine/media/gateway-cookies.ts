@@ -17,7 +17,8 @@ export class GatewayCookies {
     this.#clock = clock;
   }
 
-  async headerFor(url: string): Promise<string> {
+  /** `from` is the playlist that names the address; null for what a person has chosen. */
+  async headerFor(url: string, from: string | null = null): Promise<string> {
     const now = this.#clock.elapsed();
     if (!this.#current || now - this.#readAt >= FRESH_MS) {
       this.#readAt = now;
@@ -27,7 +28,7 @@ export class GatewayCookies {
         if (this.#current === reading) this.#current = null;
       });
     }
-    return cookieHeader(await this.#current, url);
+    return cookieHeader(await this.#current, url, from);
   }
 }
 

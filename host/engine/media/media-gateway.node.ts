@@ -196,7 +196,7 @@ export class MediaGateway implements GatewayCalls {
       method: request.method!,
       headers,
       origin: originOfUrl(source.url),
-      cookiesFor: (asked: string) => grant.cookies.headerFor(asked),
+      cookiesFor: (asked: string) => grant.cookies.headerFor(asked, url === source.url ? null : source.url),
       // What a public page's playlist names must not reach into this network.
       publicOnly: url !== source.url && !home.isLocal,
       localAddress: url === source.url ? home.address : null,

@@ -1,0 +1,21 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import type { Protocol } from "devtools-protocol";
+import { cookieHeader } from "./browser-cookies.ts";
+
+const cookies = [
+  { name: "signedIn", value: "1", domain: ".bank.co.uk", path: "/" },
+  { name: "strict", value: "2", domain: ".bank.co.uk", path: "/", sameSite: "Strict" },
+  { name: "anywhere", value: "3", domain: ".bank.co.uk", path: "/", sameSite: "None" },
+] as Protocol.Network.Cookie[];
+
+const requests: [from: string | null, expected: string][] = [
+  [null, "signedIn=1; strict=2; anywhere=3"],
+  ["https://media.bank.co.uk/film.m3u8", "signedIn=1; strict=2; anywhere=3"],
+  ["https://evil.co.uk/film.m3u8", "anywhere=3"],
+];
+for (const [from, expected] of requests) {
+  test(`what ${from ?? "a person"} asks a site for comes with "${expected}"`, () => {
+    assert.equal(cookieHeader(cookies, "https://www.bank.co.uk/pay", from), expected);
+  });
+}
