@@ -9,10 +9,10 @@ const cookies = [
   { name: "anywhere", value: "3", domain: ".bank.co.uk", path: "/", sameSite: "None" },
 ] as Protocol.Network.Cookie[];
 
-const requests: [from: string | null, expected: string][] = [
+const requests: [from: string[] | null, expected: string][] = [
   [null, "signedIn=1; strict=2; anywhere=3"],
-  ["https://media.bank.co.uk/film.m3u8", "signedIn=1; strict=2; anywhere=3"],
-  ["https://evil.co.uk/film.m3u8", "anywhere=3"],
+  [["https://cdn.example/film.m3u8", "https://media.bank.co.uk/"], "signedIn=1; strict=2; anywhere=3"],
+  [["https://evil.co.uk/film.m3u8", ""], "anywhere=3"],
 ];
 for (const [from, expected] of requests) {
   test(`what ${from ?? "a person"} asks a site for comes with "${expected}"`, () => {

@@ -2,18 +2,18 @@ import type { Protocol } from "devtools-protocol";
 import { parseUri } from "../../../src/formats/uri.ts";
 
 /**
- * The cookies that a request of a page to an address would carry, as a header's value; "" for none. What `from` only
- * names, such as a segment in a playlist, gets few of those of other sites.
+ * The cookies that a request of a page to an address would carry, as a header's value; "" for none. When not the person
+ * but only the sites `from` have named the address, few of another site's cookies go there.
  */
 export function cookieHeader(
   cookies: readonly Protocol.Network.Cookie[],
   url: string,
-  from: string | null = null,
+  from: readonly string[] | null = null,
 ): string {
   const uri = parseUri(url);
   if (!uri) return "";
   const path = uri.path || "/";
-  const isOwn = from === null || siteOf(uri.host) === siteOf(parseUri(from)?.host ?? "");
+  const isOwn = from?.some((other) => siteOf(parseUri(other)?.host ?? "") === siteOf(uri.host)) ?? true;
   const fits = ({ domain, path: cookiePath, secure, partitionKey, sameSite }: Protocol.Network.Cookie) => {
     if (!isOwn && sameSite !== "None") return false;
     const isHost = domain.startsWith(".")

@@ -17,8 +17,8 @@ export class GatewayCookies {
     this.#clock = clock;
   }
 
-  /** `from` is the playlist that names the address; null for what a person has chosen. */
-  async headerFor(url: string, from: string | null = null): Promise<string> {
+  /** `from` are the page and the playlist that name the address; null for what a person has chosen. */
+  async headerFor(url: string, from: readonly string[] | null = null): Promise<string> {
     const now = this.#clock.elapsed();
     if (!this.#current || now - this.#readAt >= FRESH_MS) {
       this.#readAt = now;
