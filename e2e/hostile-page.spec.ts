@@ -97,3 +97,47 @@ test("a page can't borrow the name of a site that doesn't answer", async ({ app,
   }).toPass();
   await expect(app.getByRole("textbox", { name: "Address bar" })).toHaveValue("");
 });
+
+test("a page that offers files without end is refused once and for all", async ({ app, host, site }) => {
+  site.page("/file", (_, response) => response.setHeader("Content-Disposition", "attachment").end("x"));
+  const hostile = site.page(
+    "/hostile",
+    `${head}<script>
+      const link = Object.assign(document.createElement("a"), { href: "/file", download: "file" });
+      setInterval(() => link.click(), 100);
+    </script>`,
+  );
+  await host.openElsewhere(hostile);
+  const question = app.getByRole("alertdialog", { name: "Download file" });
+  await app.getByRole("button", { name: "Cancel" }).tap();
+  await expect(question).toBeHidden();
+  site.requests.length = 0;
+  await expect.poll(() => site.requests.length).toBeGreaterThan(10);
+  await expect(question).toBeHidden();
+});
+
+test("who lets a page use the microphone gives it nothing else", async ({ app, host, site }) => {
+  const hostile = site.page(
+    "/hostile",
+    `${head}<script>
+      const names = new Set();
+      const { get } = Object.getOwnPropertyDescriptor(CustomEvent.prototype, "detail");
+      Object.defineProperty(CustomEvent.prototype, "detail", { get() { names.add(this.type); return get.call(this) } });
+      const constraints = { get audio() { if (window.event) names.add(event.type); return true } };
+      const all = ["microphone", "camera", "geolocation"];
+      navigator.mediaDevices.getUserMedia(constraints).catch(() => {}).then(async () => {
+        for (const name of names) {
+          for (const detail of [JSON.stringify({ id: 9, devices: all }), "9 " + all.join(" ")])
+            dispatchEvent(new CustomEvent(name.replace(/-(answer|back)$/, ""), { detail }));
+        }
+        const states = await Promise.all(all.map((name) => navigator.permissions.query({ name })));
+        fetch("/states?" + states.map(({ state }) => state === "granted"));
+      });
+    </script>`,
+  );
+  await host.openElsewhere(hostile);
+  await expect(app.getByText("127.0.0.1 wants to use your microphone")).toBeVisible();
+  await app.getByRole("button", { name: "Allow" }).tap();
+  await expect.poll(() => site.requests).toContain("/states?true,false,false");
+  await expect(app.getByRole("alertdialog")).toBeHidden();
+});

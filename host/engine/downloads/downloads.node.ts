@@ -41,6 +41,8 @@ export interface DownloadsOptions {
 
 interface Announced {
   readonly request: DownloadRequest;
+  /** Whether the person wants it. */
+  readonly answer: PromiseWithResolvers<boolean>;
   readonly download: UnfinishedDownload;
   /** Null when nothing has been loaded yet. */
   readonly chromium: ChromiumDownload | null;
@@ -92,7 +94,7 @@ export class Downloads {
       const chromium = new ChromiumDownload(browser, event.guid, contextId, this.#folder);
       arriving.set(event.guid, chromium);
       void chromium.ended.then(() => arriving.delete(event.guid));
-      if (page) void this.#announce(chromium, event, page);
+      if (page) void this.#ask(chromium, event, page);
       else void this.#drop(chromium);
     });
     browser.session.on("Browser.downloadProgress", (event) => arriving.get(event.guid)?.progress(event));
@@ -101,6 +103,7 @@ export class Downloads {
 
   /** Announces what a person wants to keep of a page: a picture, or what a link leads to. */
   async offer(url: string, page: TabPage, place: PageFrame): Promise<void> {
+    page.surface.touchedAt = performance.now();
     if (!/^https?:/i.test(url)) {
       // Only the page has it, and it comes as if the page had offered it.
       const link = `Object.assign(document.createElement("a"), { href: ${JSON.stringify(url)}, download: "" })`;
@@ -121,7 +124,11 @@ export class Downloads {
       contentLength: Number(header("content-length")) || -1,
       fileName: downloadFileName(fileNameIn(contentDisposition) || lastPathSegment(parseUri(url)), mimeType),
     });
-    this.#tell(await page.tab, { request, download, chromium: null });
+    const { id, engineEvents } = await page.tab;
+    // Who asks for it doesn't have to wait in line.
+    const announced = { request, answer: Promise.withResolvers<boolean>(), download, chromium: null };
+    this.#announced.add(announced);
+    void engineEvents.onDownloadRequested(id, request);
   }
 
   /**
@@ -129,7 +136,7 @@ export class Downloads {
    * latter has. False when there is nothing to be had.
    */
   async start(request: DownloadRequest, wifiOnly: boolean, incognito: boolean): Promise<boolean> {
-    const announced = this.#take(request);
+    const announced = this.#take(request, true);
     const { url, userAgent, mimeType } = request;
     if (!announced && !/^https?:/i.test(url)) return false;
     const download = {
@@ -144,7 +151,7 @@ export class Downloads {
 
   /** Drops a download, whether it waits for an answer or has begun. */
   async cancel(request: DownloadRequest): Promise<void> {
-    const announced = this.#take(request);
+    const announced = this.#take(request, false);
     if (announced) return this.#drop(announced.chromium);
     for (const [id, running] of this.#running) {
       if (!running.request?.equals(request)) continue;
@@ -171,9 +178,8 @@ export class Downloads {
 
   /** Drops what the app won't answer any more. */
   async dropAnnounced(): Promise<void> {
-    const announced = [...this.#announced];
-    this.#announced.clear();
-    await Promise.all([this.#kept.dropIncognito(), ...announced.map(({ chromium }) => this.#drop(chromium))]);
+    const announced = [...this.#announced].map(({ request }) => this.cancel(request));
+    await Promise.all([this.#kept.dropIncognito(), ...announced]);
   }
 
   /** Leaves everything so that the next run can go on with it. */
@@ -184,7 +190,7 @@ export class Downloads {
   }
 
   async #keep(request: DownloadRequest): Promise<BegunDownload | null> {
-    const announced = this.#take(request);
+    const announced = this.#take(request, true);
     if (!announced) return null;
     const { fileName, mimeType: contentType } = request;
     return this.#kept.add({ ...announced.download, fileName, contentType }, announced.chromium);
@@ -202,11 +208,27 @@ export class Downloads {
     return this.#kept.all();
   }
 
-  async #announce(
+  /** Asks the app in the page's turn, while Chromium loads on. */
+  async #ask(chromium: ChromiumDownload, event: CdpEvent<"Browser.downloadWillBegin">, page: TabPage): Promise<void> {
+    const describing = this.#describe(chromium, event, page);
+    await page.questions.ask(async () => {
+      const { request, answer } = await describing;
+      const tab = await tabOf(page);
+      await tab.untilShown();
+      // Nobody would be asked.
+      if (tab.closed) return false;
+      void tab.engineEvents.onDownloadRequested(tab.id, request);
+      return answer.promise;
+    });
+    const isUnanswered = this.#announced.delete(await describing);
+    if (isUnanswered) await this.#drop(chromium);
+  }
+
+  async #describe(
     chromium: ChromiumDownload,
     { frameId, url, suggestedFilename }: CdpEvent<"Browser.downloadWillBegin">,
     page: TabPage,
-  ): Promise<void> {
+  ): Promise<Announced> {
     const last = page.requests.lastOf(frameId);
     // A link with the attribute "download" isn't asked for as a document.
     const exchange = last?.response?.url === url.replace(/#.*/, "") ? last : null;
@@ -235,12 +257,10 @@ export class Downloads {
       contentLength: chromium.length || -1,
       fileName: suggestedFilename,
     });
-    const announced = { request, download, chromium };
+    const announced = { request, answer: Promise.withResolvers<boolean>(), download, chromium };
+    this.#announced.add(announced);
     if (isRepeatable) void this.#saveBytes(announced);
-    const tab = await tabOf(page);
-    // Nobody would be asked.
-    if (tab.closed) return this.#drop(chromium);
-    this.#tell(tab, announced);
+    return announced;
   }
 
   /** What the server says of a file without giving it. */
@@ -256,11 +276,6 @@ export class Downloads {
     }
   }
 
-  #tell(tab: PageTab, announced: Announced): void {
-    this.#announced.add(announced);
-    void tab.engineEvents.onDownloadRequested(tab.id, announced.request);
-  }
-
   /** Nothing large comes before the app has agreed, and where bytes cost money only what could be lost. */
   async #saveBytes(announced: Announced): Promise<void> {
     const { chromium, download } = announced;
@@ -273,9 +288,12 @@ export class Downloads {
     });
   }
 
-  #take(request: DownloadRequest): Announced | null {
+  /** What the app has decided on. */
+  #take(request: DownloadRequest, isWanted: boolean): Announced | null {
     const announced = [...this.#announced].find((other) => other.request.equals(request)) ?? null;
-    if (announced) this.#announced.delete(announced);
+    if (!announced) return null;
+    this.#announced.delete(announced);
+    announced.answer.resolve(isWanted);
     return announced;
   }
 

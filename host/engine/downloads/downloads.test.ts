@@ -77,10 +77,11 @@ after(async () => {
 
 /** Waits for a finished download and takes it away. */
 async function finished(name: string): Promise<string> {
-  while (!(await readdir(engine.downloads)).includes(name)) await sleep(20);
   const file = path.join(engine.downloads, name);
+  // An empty one keeps the name for it.
+  let text = "";
+  while (!text) text = await readFile(file, "utf8").catch(() => sleep(20, ""));
   assert.equal((await stat(file)).mode & 0o111, 0, "nothing can be run");
-  const text = await readFile(file, "utf8");
   await rm(file);
   return text;
 }
@@ -126,6 +127,21 @@ for (const [what, script, type, length, name, content] of cases) {
     assert.equal(await finished(name), content);
   });
 }
+
+test("all files that one touch asks for are announced, one after the other, when the tab is shown", async () => {
+  await tab.run("onclick = () => { for (const name of ['1', '2', '3']) save('data:,' + name, name + '.txt') }; 0");
+  app.tap(200, 400);
+  await app.api.showTab(null);
+  await tab.run("0");
+  assert.deepEqual(app.seen("onDownloadRequested"), []);
+  await app.api.showTab(tab.id);
+  for (const name of ["1", "2", "3"]) {
+    const [, request] = await app.next("onDownloadRequested");
+    assert.deepEqual(app.seen("onDownloadRequested"), []);
+    await app.api.startDownload(request, false);
+    assert.equal(await finished(`${name}.txt`), name);
+  }
+});
 
 const notes = new DownloadRequest({
   url: `${site.origin}/file?notes`,

@@ -2,12 +2,13 @@ import { randomUUID } from "node:crypto";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
+import { type PageLink, pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
 
 /** The origins that may use each bridge, by its name. */
 export type BridgeOrigins = ReadonlyMap<string, readonly string[]>;
 
-/** How the page's and the agents' world of a document call each other: who doesn't know the name hears nothing. */
+/** How the page's and the agents' world of a document call each other. */
 const SIGNAL = `bridge-${randomUUID()}`;
 
 /**
@@ -48,7 +49,7 @@ export class HostBridges {
 
   async #install(session: CdpSession): Promise<void> {
     const previous = this.#scripts.get(session);
-    const source = `(${offerBridges})(${JSON.stringify(SIGNAL)}, ${JSON.stringify([...this.#origins])})`;
+    const source = pageScript(SIGNAL, offerBridges, [...this.#origins]);
     const adding = session.send("Page.addScriptToEvaluateOnNewDocument", { source });
     this.#scripts.set(
       session,
@@ -64,18 +65,16 @@ export class HostBridges {
 }
 
 /** Runs in the page before its own scripts, and does nothing for those of other origins. */
-function offerBridges(signal: string, bridges: [name: string, origins: string[]][]): void {
-  const { dispatchEvent, CustomEvent } = window;
+function offerBridges(link: PageLink, bridges: (readonly [name: string, origins: readonly string[]])[]): void {
+  const { stringify } = JSON;
   for (const [name, origins] of bridges) {
     if (!origins.includes(window.origin)) continue;
-    const call = (method: string, args: unknown[]) => {
-      const detail = JSON.stringify([name, method, JSON.stringify(args)]);
-      Reflect.apply(dispatchEvent, window, [new CustomEvent(signal, { detail })]);
-    };
     const bridge = new Proxy(Object.freeze({}), {
       // Whoever awaits the bridge itself asks for `then`: it is no promise.
       get: (_, method) =>
-        typeof method === "string" && method !== "then" ? (...args: unknown[]) => call(method, args) : undefined,
+        typeof method === "string" && method !== "then"
+          ? (...args: unknown[]) => link.tell(stringify([name, method, stringify(args)]))
+          : undefined,
     });
     Object.defineProperty(window, name, { value: bridge });
   }

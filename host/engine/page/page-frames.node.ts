@@ -40,6 +40,8 @@ export class PageFrames {
     this.#target = target;
     target.onSession((session) => {
       session.on("Page.frameNavigated", ({ frame, type }) => {
+        // The next document may keep its agents waiting, and isn't taken for this one meanwhile.
+        this.#forget(frame.id);
         if (type === "BackForwardCacheRestore") void this.#restore(session);
         else void this.#open(session, frame);
       });
@@ -144,7 +146,6 @@ export class PageFrames {
   }
 
   async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {
-    for (const frame of this.#frames.values()) if (frame.parentId === id) this.#forget(frame.id);
     try {
       const { executionContextId: world } = await session.send("Page.createIsolatedWorld", {
         frameId: id,

@@ -2,12 +2,20 @@ import { randomUUID } from "node:crypto";
 import type { WebPermission } from "../../../src/platform/engine/engine-messages.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
+import type { PageQuestions } from "./page-questions.ts";
+import { type PageLink, pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
 
-type Device = "geolocation" | "camera" | "microphone";
-
-/** How the page's and the agents' world of a document call each other: who doesn't know the name hears nothing. */
+/** How the page's and the agents' world of a document call each other. */
 const SIGNAL = `permission-${randomUUID()}`;
+
+/** What there are words for, by the names that Chromium has for it: nothing else is asked for or given. */
+const permissions: ReadonlyMap<string, WebPermission> = new Map([
+  ["geolocation", "geolocation"],
+  ["camera", "camera"],
+  ["microphone", "microphone"],
+  ["camera microphone", "cameraAndMicrophone"],
+]);
 
 /**
  * Asks the app before a page learns the location or uses the camera or the microphone.
@@ -15,28 +23,42 @@ const SIGNAL = `permission-${randomUUID()}`;
  * Chromium refuses at once whatever wasn't allowed before. So a page's call is held until the app has answered, and
  * then made as it was: it succeeds or fails as in any browser.
  */
-export function askForPermissions(target: PageTarget, frames: PageFrames, tab: Promise<PageTab>): void {
+export function askForPermissions(
+  target: PageTarget,
+  frames: PageFrames,
+  questions: PageQuestions,
+  tab: Promise<PageTab>,
+): void {
   // Chromium would ask a service that answers only its maker's own browser, and pages would wait for ever. Without a
   // place they hear at once that there is none.
   target.session.post("Emulation.setGeolocationOverride", {});
   target.onSession((session) => {
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: `(${holdCalls})("${SIGNAL}")` });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: pageScript(SIGNAL, holdCalls) });
   });
-  const answer = async (text: string, frame: PageFrame) => {
-    const { id, devices } = JSON.parse(text) as { id: number; devices: Device[] };
-    const isGranted = await ask(devices, frame).catch(() => false);
-    await frames.ask(frame, `permissions.answer(${id}, ${isGranted})`);
-  };
-  const ask = async (devices: readonly Device[], frame: PageFrame): Promise<boolean> => {
+
+  const ask = async (names: string, frame: PageFrame): Promise<void> => {
+    const permission = permissions.get(names);
+    if (!permission) return;
+    const shownIn = await tab;
     // The page itself decides which of its frames may ask, and answers for them.
-    const origin = frames.top?.origin ?? frame.origin;
-    const permission: WebPermission = devices.length === 2 ? "cameraAndMicrophone" : devices[0]!;
-    const { id, engineEvents } = await tab;
-    if (!(await engineEvents.onPermissionRequest(id, origin, permission))) return false;
-    for (const name of devices) {
+    let origin = "";
+    const isGranted = await questions.ask(async () => {
+      await shownIn.untilShown();
+      // It may have gone meanwhile.
+      if (frames.get(frame.id) !== frame) return false;
+      origin = frames.top?.origin ?? frame.origin;
+      return (await shownIn.engineEvents.onPermissionRequest(shownIn.id, origin, permission)) ?? false;
+    });
+    if (!isGranted) return;
+    for (const name of names.split(" ")) {
       for (const embeddedOrigin of new Set([origin, frame.origin])) await target.allow(name, origin, embeddedOrigin);
     }
-    return true;
+  };
+  const answer = async (text: string, frame: PageFrame) => {
+    const [, id, names] = /^(\d+) (.*)$/.exec(text) ?? [];
+    if (!id || !names) return;
+    await ask(names, frame).catch(() => {});
+    await frames.ask(frame, `permissions.answer("${id}")`);
   };
   frames.addAgent("permissions", passQuestions, answer, SIGNAL);
 }
@@ -45,20 +67,19 @@ export function askForPermissions(target: PageTarget, frames: PageFrames, tab: P
  * Runs in the page before its own scripts, which may look at the functions that they call: each is still the native
  * one, behind a proxy.
  */
-function holdCalls(signal: string): void {
+function holdCalls(link: PageLink): void {
   type Call = (this: unknown, ...args: unknown[]) => unknown;
   const { apply } = Reflect;
-  const { dispatchEvent, CustomEvent, Promise: NativePromise } = window;
-  const waiting: Record<number, () => void> = Object.create(null);
+  const { Promise: NativePromise } = window;
+  const waiting: Record<string, () => void> = Object.create(null);
   let last = 0;
 
-  function ask(devices: string[], then: () => void): void {
+  function ask(devices: string, then: () => void): void {
     last += 1;
     waiting[last] = then;
-    apply(dispatchEvent, window, [new CustomEvent(signal, { detail: JSON.stringify({ id: last, devices }) })]);
+    link.tell(`${last} ${devices}`);
   }
-  addEventListener(`${signal}-answer`, (event) => {
-    const id = Number((event as CustomEvent).detail);
+  link.hear((id) => {
     const then = waiting[id];
     delete waiting[id];
     then?.();
@@ -76,17 +97,17 @@ function holdCalls(signal: string): void {
 
   const devicesOf = (constraints: unknown) => {
     const { video, audio } = (constraints ?? {}) as MediaStreamConstraints;
-    return [...(video ? ["camera"] : []), ...(audio ? ["microphone"] : [])];
+    return video && audio ? "camera microphone" : video ? "camera" : audio ? "microphone" : "";
   };
   replace(window.MediaDevices?.prototype, "getUserMedia", (native, self, args) => {
     const devices = devicesOf(args[0]);
-    if (devices.length === 0) return apply(native, self, args);
+    if (devices === "") return apply(native, self, args);
     return new NativePromise((resolve) => ask(devices, () => resolve(apply(native, self, args))));
   });
   for (const name of ["getUserMedia", "webkitGetUserMedia"]) {
     replace(Navigator.prototype, name, (native, self, args) => {
       const devices = devicesOf(args[0]);
-      if (devices.length === 0 || args.length < 3) return apply(native, self, args);
+      if (devices === "" || args.length < 3) return apply(native, self, args);
       ask(devices, () => apply(native, self, args));
     });
   }
@@ -94,7 +115,7 @@ function holdCalls(signal: string): void {
   const geolocation = window.Geolocation?.prototype;
   replace(geolocation, "getCurrentPosition", (native, self, args) => {
     if (typeof args[0] !== "function") return apply(native, self, args);
-    ask(["geolocation"], () => apply(native, self, args));
+    ask("geolocation", () => apply(native, self, args));
   });
   // A page gets the number of its watch before the watch begins.
   const watches: Record<number, number | null> = Object.create(null);
@@ -104,13 +125,13 @@ function holdCalls(signal: string): void {
     lastWatch += 1;
     const id = lastWatch;
     watches[id] = null;
-    ask(["geolocation"], () => {
+    ask("geolocation", () => {
       if (id in watches) watches[id] = apply(native, self, args) as number;
     });
     return id;
   });
   replace(geolocation, "clearWatch", (native, self, args) => {
-    const id = Number(args[0]);
+    const id = +(args[0] as number);
     const watch = watches[id];
     delete watches[id];
     return apply(native, self, [watch ?? 0]);
@@ -119,35 +140,21 @@ function holdCalls(signal: string): void {
 
 /** Runs beside the page: answers what is settled already, and passes on the rest. */
 function passQuestions(tell: (text: string) => void, signal: string) {
-  const refused = new Set<string>();
-  const asked = new Map<number, string[]>();
   const policy = (document as { featurePolicy?: { allowsFeature(name: string): boolean } }).featurePolicy;
-  const answer = (id: number) => dispatchEvent(new CustomEvent(`${signal}-answer`, { detail: String(id) }));
+  const answer = (id: string) => dispatchEvent(new CustomEvent(`${signal}-back`, { detail: id }));
 
-  async function isSettled(device: string): Promise<boolean> {
+  async function isOpen(device: string): Promise<boolean> {
     // Where a frame may not ask at all, Chromium knows the right words.
-    if (!isSecureContext || policy?.allowsFeature(device) === false) return true;
-    // After a refusal a page may ask again when the person touches it, but not by itself.
-    if (refused.has(device) && !navigator.userActivation.isActive) return true;
+    if (!isSecureContext || policy?.allowsFeature(device) === false) return false;
     const status = await navigator.permissions.query({ name: device as PermissionName });
-    return status.state === "granted";
+    return status.state !== "granted";
   }
   addEventListener(signal, async (event) => {
-    const { id, devices } = JSON.parse((event as CustomEvent).detail) as { id: number; devices: string[] };
-    const settled = await Promise.all(devices.map(isSettled));
-    const open = devices.filter((_, index) => !settled[index]);
-    if (open.length === 0) return answer(id);
-    asked.set(id, open);
-    tell(JSON.stringify({ id, devices: open }));
+    const [id = "", ...devices] = String((event as CustomEvent).detail).split(" ");
+    const open = await Promise.all(devices.map(isOpen));
+    const asked = devices.filter((_, index) => open[index]);
+    if (asked.length === 0) answer(id);
+    else tell([id, ...asked].join(" "));
   });
-  return {
-    answer(id: number, isGranted: boolean) {
-      for (const device of asked.get(id) ?? []) {
-        if (isGranted) refused.delete(device);
-        else refused.add(device);
-      }
-      asked.delete(id);
-      answer(id);
-    },
-  };
+  return { answer };
 }

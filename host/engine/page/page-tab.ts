@@ -7,6 +7,8 @@ import type { TabPage } from "./tab-page.node.ts";
 export interface PageTab {
   readonly id: bigint;
   readonly closed: boolean;
+  /** Settles when the app shows the tab, or when it has been closed. */
+  untilShown(): Promise<void>;
   /** Tells the app of this tab. */
   readonly events: EngineEventSender<TabEvents>;
   /** Tells and asks the app where it wants to hear the tab's id. */

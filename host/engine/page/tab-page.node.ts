@@ -10,6 +10,7 @@ import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { followHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
+import { PageQuestions } from "./page-questions.ts";
 import { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
@@ -35,6 +36,7 @@ export class TabPage {
   readonly find: FindInPage;
   readonly fullscreen: PageFullscreen;
   readonly surface: PageSurface;
+  readonly questions: PageQuestions;
   readonly settings: AppliedSettings;
   readonly bridges: HostBridges;
   /** The window that was last opened from the page: its address, and when that was. */
@@ -49,14 +51,16 @@ export class TabPage {
     const frames = new PageFrames(target);
     const navigation = new PageNavigation(target, requests, tab);
     const surface = new PageSurface(target, frames);
+    const questions = new PageQuestions(() => surface.touchedAt);
     followHead(frames, navigation, tab);
     answerDialogs(target, navigation, tab);
-    askForPermissions(target, frames, tab);
+    askForPermissions(target, frames, questions, tab);
     this.tab = tab;
     this.requests = requests;
     this.frames = frames;
     this.navigation = navigation;
     this.surface = surface;
+    this.questions = questions;
     this.#hang = new HungPage(target);
     this.find = new FindInPage(frames, tab);
     this.fullscreen = new PageFullscreen(target, frames, tab);
@@ -83,8 +87,9 @@ export class TabPage {
     return frameId === this.target.id || this.frames.get(frameId) !== null || this.requests.lastOf(frameId) !== null;
   }
 
-  /** To be awaited before the page is sent elsewhere. */
+  /** To be awaited before the person's wish sends the page elsewhere. */
   async prepareToLeave(): Promise<void> {
+    this.questions.startAnew();
     // A page that waits for a server can't be asked, and was before.
     if (!this.navigation.isWaiting) await this.#hang.free();
   }

@@ -34,6 +34,7 @@ export class EngineRun {
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
   #shownTab: EngineTab | null = null;
   #shownPage: TabPage | null = null;
+  #nextShown = Promise.withResolvers<void>();
   readonly #visiblePage = new VisiblePage();
   #isAppVisible = true;
   #backgroundColor = 0xffffffff;
@@ -97,6 +98,15 @@ export class EngineRun {
     isMeteredNetwork: () => this.#engine.network.isMetered(),
     captureThumbnail: (id, bound) => this.tab(id).page?.captureThumbnail(bound) ?? null,
   };
+
+  get shownTab(): EngineTab | null {
+    return this.#shownTab;
+  }
+
+  /** Settles when another tab is shown, or one has been closed. */
+  get nextShown(): Promise<void> {
+    return this.#nextShown.promise;
+  }
 
   get shownPage(): TabPage | null {
     return this.#shownPage;
@@ -184,7 +194,9 @@ export class EngineRun {
     this.#tabs.delete(id);
     entry.endCalls();
     if (this.#shownTab === entry.tab) this.#showTab(null);
-    await entry.tab.close();
+    const closed = entry.tab.close();
+    this.#tellNextShown();
+    await closed;
     if (entry.tab.incognito && ![...this.#tabs.values()].some(({ tab }) => tab.incognito)) {
       await this.#engine.downloads.endIncognito();
       await this.#engine.endIncognito();
@@ -193,7 +205,13 @@ export class EngineRun {
 
   #showTab(id: bigint | null): void {
     this.#shownTab = id === null ? null : this.tab(id);
+    this.#tellNextShown();
     this.#updateShown();
+  }
+
+  #tellNextShown(): void {
+    this.#nextShown.resolve();
+    this.#nextShown = Promise.withResolvers();
   }
 
   #updateShown(): void {

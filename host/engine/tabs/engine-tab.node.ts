@@ -119,6 +119,10 @@ export class EngineTab implements PageTab {
     this.events.onLoadError(url, loadErrorCode(errorName));
   }
 
+  async untilShown(): Promise<void> {
+    while (!this.#closed && this.run.shownTab !== this) await this.run.nextShown;
+  }
+
   openPopUp(page: TabPage, link: string): void {
     void this.run.popUps.offer(page, link, this);
   }

@@ -35,6 +35,7 @@ export class PageInput {
       return;
     }
     this.#nextPinch = null;
+    if (input.phase !== "move") this.#surface.touchedAt = performance.now();
     this.#touch(input).catch(ignore);
   }
 
@@ -70,6 +71,7 @@ export class PageInput {
   }
 
   mouse({ phase, x, y, button, buttons, clickCount, modifiers }: MouseInput): void {
+    if (phase !== "move") this.#surface.touchedAt = performance.now();
     const place = this.#placeOf({ x, y });
     if (this.#drag.takes(phase, { ...place, modifiers, isHeld: buttons !== 0 })) return;
     this.#session
@@ -95,6 +97,7 @@ export class PageInput {
   }
 
   key({ phase, key, code, keyCode, location, repeat, modifiers, text }: KeyInput): void {
+    this.#surface.touchedAt = performance.now();
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",

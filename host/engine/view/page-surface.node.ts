@@ -59,6 +59,8 @@ export class PageSurface {
   lastPicture: Uint8Array | null = null;
   /** When the first document of the site that is there has come, in seconds. */
   begunAt = 0;
+  /** When the person has last touched the page, by its host's clock. */
+  touchedAt = Number.NEGATIVE_INFINITY;
   readonly #frames: PageFrames;
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
