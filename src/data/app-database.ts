@@ -1,8 +1,9 @@
 import { isWebPageUrl } from "../addresses/page-kinds.ts";
+import { HookList } from "../base/hook-slot.ts";
 import { LongWrites } from "../platform/long-writes.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { remoteService, serveService } from "../platform/remote-service.ts";
-import { Bookmark, type BookmarkChange, type BookmarkEdit } from "./bookmark.ts";
+import { Bookmark, type BookmarkChange, type BookmarkEdit, bookmarkChangeRow } from "./bookmark.ts";
 import type {
   BookmarkCalls,
   BookmarkSnapshot,
@@ -25,6 +26,8 @@ import { toStoredTime } from "./stored-time.ts";
  * of the database reach the caller.
  */
 export class AppDatabase {
+  /** They clear what others keep of the pages that were visited. */
+  readonly onHistoryCleared = new HookList<() => Promise<unknown>>();
   readonly #settings: SettingsCalls;
   readonly #history: HistoryCalls;
   readonly #bookmarks: BookmarkCalls;
@@ -71,7 +74,8 @@ export class AppDatabase {
     return this.#history.deleteEntry(id);
   }
 
-  clearHistory(): Promise<number> {
+  async clearHistory(): Promise<number> {
+    await Promise.all(this.onHistoryCleared.all.map((clear) => clear()));
     return this.#history.clear();
   }
 
@@ -86,6 +90,11 @@ export class AppDatabase {
 
   pinSpeedDialSite(url: string, title: string): Promise<PinResult> {
     return this.#speedDial.pin(url, title);
+  }
+
+  /** Takes a site off the home page, whether it is pinned or often visited. */
+  removeSpeedDialSite(url: string): Promise<void> {
+    return this.#speedDial.remove(url);
   }
 
   /** Bookmarks the page, or removes its bookmarks when it has some. `owner` is the account's id, 0 without one. */
@@ -144,7 +153,7 @@ export class AppDatabase {
    * The cursor is the setting `bookmarkSyncCursorKey`.
    */
   applyBookmarkChanges(owner: bigint, changes: readonly BookmarkChange[], cursor: string): Promise<void> {
-    return this.#bookmarks.applyChanges(owner, [...changes], cursor);
+    return this.#bookmarks.applyChanges(owner, changes.map(bookmarkChangeRow), cursor);
   }
 
   /** Hands what was bookmarked while signed out to the account that has signed in. */

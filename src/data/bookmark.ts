@@ -1,5 +1,5 @@
 import { parseIsoDate } from "../formats/dates.ts";
-import { fromStoredTime } from "./stored-time.ts";
+import { fromStoredTime, toStoredTime } from "./stored-time.ts";
 
 /** The columns of the table `bookmarks`, in the order in which `BookmarkRow` has their values. */
 export const bookmarkColumns =
@@ -123,6 +123,26 @@ export interface BookmarkChange {
   readonly title: string;
   readonly createdAt: number;
   readonly updatedAt: number;
+}
+
+/** A change on its way to the database: a list of names and values would take four times as long to read there. */
+export type BookmarkChangeRow = [
+  serverId: string,
+  version: bigint,
+  deleted: boolean,
+  parentId: string,
+  isFolder: boolean,
+  sort: bigint,
+  url: string,
+  title: string,
+  createdAt: bigint,
+  updatedAt: bigint,
+];
+
+export function bookmarkChangeRow(change: BookmarkChange): BookmarkChangeRow {
+  const { serverId, version, deleted, parentId, isFolder, sort, url, title, createdAt, updatedAt } = change;
+  const times = [toStoredTime(createdAt), toStoredTime(updatedAt)] as const;
+  return [serverId, version, deleted, parentId, isFolder, BigInt(sort), url, title, ...times];
 }
 
 /** The id under which the server knows the row, or will know it. */

@@ -2,7 +2,7 @@ import type { SQLInputValue } from "node:sqlite";
 import type { Clock } from "../toolkit/clock.ts";
 import {
   Bookmark,
-  type BookmarkChange,
+  type BookmarkChangeRow,
   type BookmarkEdit,
   type BookmarkRow,
   bookmarkColumns,
@@ -25,8 +25,8 @@ import { toStoredTime } from "./stored-time.ts";
 export class BookmarksTable implements BookmarkCalls {
   readonly #sql: SqlConnection;
   readonly #clock: Clock;
-  /** The rows of the account whose changes were applied last, as long as nothing else has been written since. */
-  #known: { readonly owner: bigint; readonly ids: Map<string, bigint> } | null = null;
+  /** Of the account whose changes came in last, until anything else is written. */
+  #known: { readonly owner: bigint; readonly uuids: UuidsByServerId } | null = null;
 
   constructor(sql: SqlConnection, clock: Clock) {
     this.#sql = sql;
@@ -163,14 +163,14 @@ export class BookmarksTable implements BookmarkCalls {
    * Takes over one page of the server's changes, and with it the place where the next page starts: both or
    * neither, so that no change is ever skipped.
    */
-  async applyChanges(owner: bigint, changes: BookmarkChange[], cursor: string): Promise<void> {
-    const ids = this.#known?.owner === owner ? this.#known.ids : this.#idsByServerId(owner);
+  async applyChanges(owner: bigint, changes: BookmarkChangeRow[], cursor: string): Promise<void> {
+    const uuids = this.#known?.owner === owner ? this.#known.uuids : this.#uuidsByServerId(owner);
     this.#known = null;
     this.#sql.transaction(() => {
-      for (const change of changes) this.#apply(owner, change, ids);
+      for (const change of changes) this.#apply(owner, change, uuids);
       writeSetting(this.#sql, bookmarkSyncCursorKey(owner), cursor);
     });
-    this.#known = { owner, ids };
+    this.#known = { owner, uuids };
   }
 
   /** What was bookmarked while signed out passes to the account that signs in. */
@@ -209,43 +209,44 @@ export class BookmarksTable implements BookmarkCalls {
     return (sort !== null && sort > 0n ? sort : 0n) + 1n;
   }
 
-  /** Looking each change up in the table would read all of it a thousand times. */
-  #idsByServerId(owner: bigint): Map<string, bigint> {
-    const rows = this.#sql.all<[string, bigint]>(
-      "SELECT server_id, id FROM bookmarks WHERE owner = ? AND server_id != '' ORDER BY id DESC",
+  /** Only the uuids have an index: looking each change up by its server's id would read the table a thousand times. */
+  #uuidsByServerId(owner: bigint): UuidsByServerId {
+    const rows = this.#sql.all<[string, string]>(
+      "SELECT server_id, uuid FROM bookmarks WHERE owner = ? AND server_id != '' ORDER BY id DESC",
       owner,
     );
     return new Map(rows);
   }
 
-  #apply(owner: bigint, change: BookmarkChange, known: Map<string, bigint>): void {
-    const { serverId, version, isFolder, parentId, sort, title, url } = change;
-    let row = known.has(serverId) ? this.#find("id = ?", known.get(serverId)!) : null;
+  #apply(owner: bigint, change: BookmarkChangeRow, known: UuidsByServerId): void {
+    const [serverId, version, isDeleted, parentId, isFolder, sort, url, title] = change;
+    let row = known.has(serverId) ? this.#findByUuid(known.get(serverId)!) : null;
     let uuid = serverId;
     if (!row) {
-      const namesake = this.#find("uuid = ?", serverId);
+      const namesake = this.#findByUuid(serverId);
       if (namesake?.owner === owner) row = namesake;
       // Another account on this device has the same bookmark.
       else if (namesake) uuid = `s:${owner}:${serverId}`;
     }
     if (row && row.serverUpdatedAt >= version) {
       if (row.serverId !== serverId) this.#markSynced(row.id, serverId, row.serverUpdatedAt);
-    } else if (change.deleted) {
+    } else if (isDeleted) {
       if (!row) return;
       this.#write("DELETE FROM bookmarks WHERE id = ?", row.id);
       if (row.isFolder) this.#detachChildren(owner, serverId);
-    } else if (row?.dirty && row.pushedDigest === bookmarkPushDigest(isFolder, parentId, sort, title, url)) {
+    } else if (row?.dirty && row.pushedDigest === bookmarkPushDigest(isFolder, parentId, Number(sort), title, url)) {
       // The server repeats what this device has sent: an edit made here since then must stay.
       this.#markSynced(row.id, serverId, version);
     } else {
       if (row) uuid = row.uuid;
       this.#save(uuid, owner, change);
-      known.set(serverId, this.#find("uuid = ?", uuid)!.id);
+      known.set(serverId, uuid);
     }
   }
 
   /** The server's state wins over edits of this device that were never sent. */
-  #save(uuid: string, owner: bigint, change: BookmarkChange): void {
+  #save(uuid: string, owner: bigint, change: BookmarkChangeRow): void {
+    const [serverId, version, , parentId, isFolder, sort, url, title, createdAt, updatedAt] = change;
     this.#write(
       `INSERT INTO bookmarks (uuid, owner, parent_id, is_folder, sort, url, title, created_at, updated_at,
          dirty, synced, server_id, server_updated_at)
@@ -257,15 +258,15 @@ export class BookmarksTable implements BookmarkCalls {
          pushed_digest = ''`,
       uuid,
       owner,
-      change.parentId,
-      change.isFolder ? 1n : 0n,
-      BigInt(change.sort),
-      change.url,
-      change.title,
-      toStoredTime(change.createdAt),
-      toStoredTime(change.updatedAt),
-      change.serverId,
-      change.version,
+      parentId,
+      isFolder ? 1n : 0n,
+      sort,
+      url,
+      title,
+      createdAt,
+      updatedAt,
+      serverId,
+      version,
     );
   }
 
@@ -296,11 +297,20 @@ export class BookmarksTable implements BookmarkCalls {
     return row ? Bookmark.fromRow(row) : null;
   }
 
+  #findByUuid(uuid: string): Bookmark | null {
+    const row = this.#sql.first<BookmarkRow>(selectByUuid, uuid);
+    return row && Bookmark.fromRow(row);
+  }
+
   #write(sql: string, ...values: SQLInputValue[]): void {
     this.#known = null;
     this.#sql.write("bookmarks", sql, ...values);
   }
 }
+
+const selectByUuid = `SELECT ${bookmarkColumns} FROM bookmarks WHERE uuid = ?`;
+
+type UuidsByServerId = Map<string, string>;
 
 /** The filter that finds a row only in the state of its snapshot. */
 function matching([id, updatedAt, localRev, isDeleted]: BookmarkSnapshot): [where: string, ...values: bigint[]] {

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { FakeClock } from "../toolkit/fake-clock.ts";
-import { Bookmark, type BookmarkChange, bookmarkPushDigest, parseServerTime } from "./bookmark.ts";
+import { Bookmark, type BookmarkChange, bookmarkChangeRow, bookmarkPushDigest, parseServerTime } from "./bookmark.ts";
 import { BookmarksTable } from "./bookmarks-table.node.ts";
 import type { BookmarkSnapshot } from "./database-calls.ts";
 import { openDatabaseFile } from "./database-file.node.ts";
@@ -35,7 +35,9 @@ function openBookmarks(t: TestContext) {
     await bookmarks.acknowledgePushed(sent.map(snapshotOf));
     return sent;
   }
-  return { bookmarks, sql, add, list, push };
+  const applyChanges = (owner: bigint, changes: BookmarkChange[], cursor: string) =>
+    bookmarks.applyChanges(owner, changes.map(bookmarkChangeRow), cursor);
+  return { bookmarks, sql, add, list, push, applyChanges };
 }
 
 function snapshotOf(row: Bookmark): BookmarkSnapshot {
@@ -132,17 +134,17 @@ test("what is changed while a push is on its way goes out with the next one", as
 });
 
 test("the server's changes are stored with their cursor, exactly and once", async (t) => {
-  const { bookmarks, add, list, push, sql } = openBookmarks(t);
-  await bookmarks.applyChanges(me, [changeOf({})], "c1");
+  const { bookmarks, add, list, push, sql, applyChanges } = openBookmarks(t);
+  await applyChanges(me, [changeOf({})], "c1");
   const [row] = list();
   assert.deepEqual([row!.serverUpdatedAt, row!.dirty, row!.title, row!.createdAt], [version, false, "A", 1000]);
-  await bookmarks.applyChanges(me, [changeOf({ title: "old", version: version - 1n })], "c2");
-  await bookmarks.applyChanges(me, [changeOf({ title: "new", version: version + 1n, createdAt: 9000 })], "c3");
+  await applyChanges(me, [changeOf({ title: "old", version: version - 1n })], "c2");
+  await applyChanges(me, [changeOf({ title: "new", version: version + 1n, createdAt: 9000 })], "c3");
   assert.deepEqual([list()[0]!.title, list()[0]!.createdAt], ["new", 1000]);
 
   // The same bookmark in another account; there it comes and goes within one page.
   const other = [changeOf({}), changeOf({ deleted: true, version: version + 1n }), changeOf({ version: version + 2n })];
-  await bookmarks.applyChanges(7n, other, "c1");
+  await applyChanges(7n, other, "c1");
   assert.deepEqual(
     list(7n).map((row) => row.uuid),
     ["s:7:s1"],
@@ -153,34 +155,34 @@ test("the server's changes are stored with their cursor, exactly and once", asyn
   await add("https://mine.example/");
   const [mine] = await push(async () => bookmarks.edit(list()[0]!.id, "edited", "https://mine.example/", true));
   const { parentId, sort, url, syncTitle, serverId } = mine!;
-  await bookmarks.applyChanges(me, [changeOf({ serverId, parentId, sort, url, title: syncTitle })], "c4");
+  await applyChanges(me, [changeOf({ serverId, parentId, sort, url, title: syncTitle })], "c4");
   const echoed = list().find((row) => row.id === mine!.id)!;
   assert.deepEqual([echoed.title, echoed.dirty, echoed.serverUpdatedAt], ["edited", true, version]);
 
   const broken = changeOf({ serverId: "s3", title: null as never });
-  await assert.rejects(bookmarks.applyChanges(me, [changeOf({ serverId: "s2" }), broken], "c5"));
+  await assert.rejects(applyChanges(me, [changeOf({ serverId: "s2" }), broken], "c5"));
   assert.equal(list().length, 2);
   assert.equal(readSetting(sql, "bookmark_sync_since_42"), "c4");
 });
 
 test("what only this device had in a deleted folder moves to the top", async (t) => {
-  const { bookmarks, add, list, sql } = openBookmarks(t);
+  const { add, list, sql, applyChanges } = openBookmarks(t);
   const folder = changeOf({ serverId: "f", isFolder: true, url: "" });
-  await bookmarks.applyChanges(me, [folder, changeOf({ parentId: "f" })], "c1");
+  await applyChanges(me, [folder, changeOf({ parentId: "f" })], "c1");
   await add("https://mine.example/");
   sql.write("bookmarks", "UPDATE bookmarks SET parent_id = 'f', dirty = 0 WHERE synced = 0");
-  await bookmarks.applyChanges(me, [{ ...folder, deleted: true, version: version + 1n }], "c2");
+  await applyChanges(me, [{ ...folder, deleted: true, version: version + 1n }], "c2");
   const places = new Map(list().map((row) => [row.url, [row.parentId, row.dirty]]));
   assert.deepEqual(places.get("https://a.example/"), ["f", false]);
   assert.deepEqual(places.get("https://mine.example/"), ["", true]);
 });
 
 test("signing in adopts the guest's bookmarks, and forgetting an account leaves the guest's", async (t) => {
-  const { bookmarks, add, list, push, sql } = openBookmarks(t);
+  const { bookmarks, add, list, push, sql, applyChanges } = openBookmarks(t);
   await add("https://a.example/", 0n);
   await bookmarks.adoptAnonymous(me);
   assert.equal((await push()).length, 1);
-  await bookmarks.applyChanges(me, [], "c1");
+  await applyChanges(me, [], "c1");
   await add("https://a.example/", 0n);
   await bookmarks.clearAccount(0n);
   await bookmarks.clearAccount(me);

@@ -1,4 +1,4 @@
-import type { BookmarkChange, BookmarkEdit, BookmarkRow } from "./bookmark.ts";
+import type { BookmarkChangeRow, BookmarkEdit, BookmarkRow } from "./bookmark.ts";
 import type { HistoryRow } from "./history-entry.ts";
 import type { PinResult, SpeedDialSite } from "./speed-dial-site.ts";
 
@@ -27,6 +27,7 @@ export interface HistoryCalls {
 
 export interface SpeedDialCalls {
   pin(url: string, title: string): Promise<PinResult>;
+  remove(url: string): Promise<void>;
 }
 
 export type BookmarkToggle = "added" | "removed" | "unchanged";
@@ -43,7 +44,7 @@ export interface BookmarkCalls {
   pendingCount(owner: bigint): Promise<number>;
   prepareForPush(snapshots: BookmarkSnapshot[]): Promise<BookmarkRow[]>;
   acknowledgePushed(snapshots: BookmarkSnapshot[]): Promise<void>;
-  applyChanges(owner: bigint, changes: BookmarkChange[], cursor: string): Promise<void>;
+  applyChanges(owner: bigint, changes: BookmarkChangeRow[], cursor: string): Promise<void>;
   adoptAnonymous(accountId: bigint): Promise<void>;
   clearAccount(accountId: bigint): Promise<void>;
 }

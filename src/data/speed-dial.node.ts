@@ -68,6 +68,14 @@ export class SpeedDial implements SpeedDialCalls {
     });
   }
 
+  async remove(url: string): Promise<void> {
+    this.#sql.transaction(() => {
+      writeSetting(this.#sql, PINNED, JSON.stringify(this.#pinned().filter((site) => site.url !== url)));
+      // Or the site would come back as one that is often visited.
+      writeSetting(this.#sql, HIDDEN, JSON.stringify([...new Set([...this.#hidden(), hostKeyOf(url)])]));
+    });
+  }
+
   #pinned(): { url: string; title: string }[] {
     return this.#readList(PINNED).flatMap((entry) => {
       const { url, title } = (entry ?? {}) as Record<string, unknown>;

@@ -28,7 +28,7 @@ class JobStopped extends Error {}
  * before every request whether its account still is, or one account's bookmarks would end up with another.
  */
 export class BookmarkSyncService {
-  readonly #accounts: AccountManager;
+  readonly #accounts: Pick<AccountManager, "client" | "currentUser">;
   readonly #database: AppDatabase;
   readonly #running = new Map<bigint, Promise<void>>();
   readonly #stopped = new Set<bigint>();
@@ -37,7 +37,7 @@ export class BookmarkSyncService {
   /** Rows that the server has refused, in the state in which it has: `refusalKey`. */
   readonly #refused = new Set<string>();
 
-  constructor(accounts: AccountManager, database: AppDatabase) {
+  constructor(accounts: Pick<AccountManager, "client" | "currentUser">, database: AppDatabase) {
     this.#accounts = accounts;
     this.#database = database;
   }
