@@ -64,6 +64,11 @@ const troubles: [what: string, make: () => Buffer, pictures: number, sound: numb
     ...([allPictures, allSound] as const),
   ],
   [
+    "segments that begin like pictures",
+    () => change((packet, pid) => (pid === 0 ? [Buffer.from("GIF89a with a picture of one pixel"), packet] : [packet])),
+    ...([allPictures, allSound] as const),
+  ],
+  [
     "a hole in the sound",
     () => change((packet, pid, count) => (pid === SOUND && count > 50 && count < 100 ? [] : [packet])),
     ...([allPictures, allSound] as const),

@@ -6,6 +6,8 @@ import type { VideoFormat } from "./video-format.node.ts";
 
 /** Two days of sound. A stream that claims more would only fill the memory. */
 const MAX_SAMPLES = 2 ** 23;
+/** More than a stream has segments. */
+const MAX_PARTS = 200_000;
 
 /** The samples that a film takes over from one track of its stream, in their order there. */
 export class Track<F extends VideoFormat | AudioFormat> implements TimedSamples, TrackPosition {
@@ -25,7 +27,7 @@ export class Track<F extends VideoFormat | AudioFormat> implements TimedSamples,
   }
 
   add(size: number, decodedAt: number, offset: number, key: number): void {
-    if (this.length >= MAX_SAMPLES) throw new TsRemuxUnsupported("片源坏");
+    if (this.length >= MAX_SAMPLES || this.parts.length > MAX_PARTS) throw new TsRemuxUnsupported("片源坏");
     if (this.parts.at(-1)?.line !== this.line) this.parts.push({ line: this.line, from: this.length });
     this.sizes.push(size);
     this.decodedAt.push(decodedAt);

@@ -48,6 +48,7 @@ export class TsDemuxer {
   #pictures: PictureSplitter | null = null;
   /** Sound whose frame hasn't ended yet. */
   readonly #sound = new ByteBuffer(1 << 16);
+  #scrambled = 0;
   #soundBytes = 0;
   #noiseBytes = 0;
   #mapPid = -1;
@@ -75,7 +76,7 @@ export class TsDemuxer {
   feed(chunk: Buffer): number {
     let at = 0;
     for (;;) {
-      if (at < chunk.length && chunk[at] !== SYNC) at = nextPacket(chunk, at);
+      if (at < chunk.length && !isPacketAt(chunk, at)) at = nextPacket(chunk, at);
       if (at + PACKET > chunk.length) return at;
       this.#readPacket(chunk, at);
       at += PACKET;
@@ -98,11 +99,12 @@ export class TsDemuxer {
     const control = data[at + 3]!;
     const isBroken = (flags & 0x80) !== 0;
     const isScrambled = (control & 0xc0) !== 0;
-    if (stream && isScrambled && !isBroken) throw new TsRemuxUnsupported("没有可转的音视频");
+    // A single one is only damaged.
+    if (stream && isScrambled && ++this.#scrambled > 100) throw new TsRemuxUnsupported("没有可转的音视频");
     const hasPayload = (control & 0x10) !== 0;
     const from = at + 4 + (control & 0x20 ? 1 + data[at + 4]! : 0);
     const to = at + PACKET;
-    if (isBroken || !hasPayload || from >= to) return;
+    if (isBroken || isScrambled || !hasPayload || from >= to) return;
     const isStart = (flags & 0x40) !== 0;
     if (stream) this.#gather(stream, data, from, to, control & 15, isStart);
     else if (pid === 0) this.#readPrograms(data, from, to, isStart);
@@ -242,10 +244,18 @@ export class TsDemuxer {
 const START_CODE = Buffer.from([0, 0, 1]);
 const SOUND_HEADER = 7;
 
-/** The next place where two packets follow each other. */
+/** What follows the last packet before some noise is no packet. But the noise itself may look like one. */
+function isPacketAt(chunk: Buffer, at: number): boolean {
+  if (chunk[at] !== SYNC) return false;
+  const next = at + PACKET;
+  return next >= chunk.length || chunk[next] === SYNC || nextPacket(chunk, at + 1) >= next;
+}
+
+/** The next place where packets follow each other. */
 function nextPacket(chunk: Buffer, start: number): number {
+  const isSync = (at: number) => at >= chunk.length || chunk[at] === SYNC;
   for (let at = chunk.indexOf(SYNC, start); at >= 0; at = chunk.indexOf(SYNC, at + 1)) {
-    if (at + PACKET >= chunk.length || chunk[at + PACKET] === SYNC) return at;
+    if (isSync(at + PACKET) && isSync(at + 2 * PACKET)) return at;
   }
   return chunk.length;
 }
