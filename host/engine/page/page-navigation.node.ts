@@ -171,6 +171,8 @@ export class PageNavigation {
       loader: loaderId,
       url: unreachableUrl ?? url + (urlFragment ?? ""),
       title: "",
+      // Chromium is yet to tell. If it seemed to have nothing before it, "back" would lead out of the tab.
+      canGoBack: this.#document.url !== "",
     };
     if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
     this.#hasArrived = true;
@@ -214,8 +216,10 @@ export class PageNavigation {
       ...this.#document,
       url: this.#document.url || entry.url,
       title: isOld ? "" : entry.title,
-      canGoBack: history.currentIndex > first,
-      canGoForward: history.currentIndex < history.entries.length - 1,
+      ...(!isOld && {
+        canGoBack: history.currentIndex > first,
+        canGoForward: history.currentIndex < history.entries.length - 1,
+      }),
     };
     this.#tell();
   }
