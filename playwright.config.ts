@@ -3,6 +3,16 @@ import { defineConfig } from "@playwright/test";
 /** Debian's own Chromium, as for the page engine. */
 const program = process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium";
 
+/**
+ * Two hidden pages for an address bar that nobody sees, which took as long as the rest of a short test. The list takes
+ * the place of Playwright's own, of which the others are kept.
+ */
+const withoutFeatures = [
+  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"],
+  ...["HttpsUpgrades", "PaintHolding", "AvoidUnnecessaryBeforeUnloadCheckSync", "DestroyProfileOnBrowserClose"],
+  ...["SuppressFullscreenFromUnfocusedView", "OptimizationHints", "NetworkTimeServiceQuerying"],
+];
+
 export default defineConfig({
   testDir: "e2e",
   fullyParallel: true,
@@ -17,7 +27,7 @@ export default defineConfig({
     screenshot: "only-on-failure",
     launchOptions: {
       executablePath: program,
-      args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+      args: [`--disable-features=${withoutFeatures.join()}`, ...(process.getuid?.() === 0 ? ["--no-sandbox"] : [])],
     },
   },
 });

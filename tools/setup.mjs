@@ -8,6 +8,12 @@ export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 const marker = path.join(root, "node_modules", ".package-lock.json");
 export const nodePath = path.join(root, "node_modules", ".bin", "node");
 
+/** For what runs on the project's own Node: with modules that are compiled already it starts in half the time. */
+export function programEnvironment() {
+  const compiled = path.join(root, "node_modules", ".cache", "compiled");
+  return { NODE_COMPILE_CACHE: compiled, ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "" };
+}
+
 /** Installs the packages when they are missing or older than the lock file. */
 export function installPackages() {
   const lock = path.join(root, "package-lock.json");

@@ -1,6 +1,6 @@
 // `npm start`: sets up what is missing, builds what has changed and runs the app's host.
 import { spawn } from "node:child_process";
-import { buildPage, findChromium, installPackages, installPrograms, nodePath, root } from "./setup.mjs";
+import { buildPage, installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
 installPackages();
 installPrograms();
@@ -9,7 +9,7 @@ buildPage();
 const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], {
   cwd: root,
   stdio: "inherit",
-  env: { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "" },
+  env: programEnvironment(),
 });
 // The terminal sends Ctrl+C to both: this process stays until the host has ended in good order.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => host.kill(signal));

@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { findChromium, installPackages, installPrograms, nodePath, root } from "./setup.mjs";
+import { installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
 const LIMIT_MS = 5 * 60_000;
 
@@ -72,7 +72,7 @@ async function check(name, command, { tries = 1 } = {}) {
 }
 
 async function run([command, ...args]) {
-  const env = { ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "", FORCE_COLOR: "0" };
+  const env = { ...programEnvironment(), FORCE_COLOR: "0" };
   const child = spawn(command, args, { cwd: root, env, stdio: ["ignore", "pipe", "pipe"], timeout: LIMIT_MS });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
