@@ -36,8 +36,9 @@ export class CloudDatabase {
     return Number(this.#statements.run(sql, ...values).changes);
   }
 
-  /** All of it or nothing. Nothing in it may wait. */
+  /** All of it or nothing. Nothing in it may wait. Inside of another one it is a part of that. */
   transaction<T>(action: () => T): T {
+    if (this.#database.isTransaction) return action();
     this.#database.exec("BEGIN IMMEDIATE;");
     try {
       const result = action();

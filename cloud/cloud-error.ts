@@ -30,6 +30,32 @@ const refusals = {
   bookmark_limit: [409, "There is no room for more bookmarks", "书签数量已达上限"],
   stale_version: [409, "There is a newer state already", "服务器上已有更新的内容"],
   version_conflict: [409, "Another device has changed that, too", "其他设备也修改了此内容"],
+
+  link_expired: [403, "This link has expired", "链接已失效"],
+  name_conflict: [409, "Something with this name already exists here", "这里已经有同名的了"],
+  quota_exceeded: [409, "The drive has no room for that", "网盘空间不足"],
+  file_too_large: [413, "This file is over the size limit", "文件超过大小上限"],
+  too_many_uploads: [429, "Too many unfinished uploads", "未传完的文件太多"],
+  too_many_items: [409, "Too many files and folders", "文件和文件夹太多"],
+  too_deep: [409, "Folders are nested too deeply", "文件夹层级太深"],
+  move_into_self: [409, "A folder can't be moved into itself", "文件夹不能移到自己里面"],
+  upload_incomplete: [409, "Parts of the file are missing", "文件还没有传完"],
+  upload_expired: [410, "This upload has expired", "上传已过期"],
+  size_mismatch: [409, "That isn't the announced size", "文件大小不符"],
+  vault_locked: [403, "The private space is locked", "私密空间已上锁"],
+  vault_wrong_password: [403, "Wrong password", "密码不对"],
+  vault_throttled: [429, "Too many wrong tries. Wait 15 minutes", "错的次数太多, 过 15 分钟再试"],
+  vault_bad_password: [400, "The password must be 4 to 32 characters", "密码要 4 到 32 位"],
+  vault_device_revoked: [403, "Unlock on this device has expired", "这台设备的解锁已失效"],
+  vault_not_shareable: [403, "Files in the private space can't be shared", "私密空间里的文件不能分享"],
+  vault_file_too_large: [
+    409,
+    "This file is too large to enter or leave the private space",
+    "文件太大, 不能移进或移出私密空间",
+  ],
+  share_not_found: [404, "This share code is wrong, expired or revoked", "分享码不对、已过期或已撤销"],
+  offline_unsupported: [400, "This link can't be downloaded in the cloud", "这个地址不能云端下载"],
+  offline_too_many: [429, "Too many unfinished cloud downloads", "没下完的云端下载太多"],
 } as const satisfies Record<string, readonly [status: number, english: string, chinese: string]>;
 
 export type RefusalCode = keyof typeof refusals;

@@ -2,7 +2,13 @@ import { mkdirSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { type ServerCertificate, selfSignedCertificate } from "../src/platform/certificate.node.ts";
-import { addressFileIn, announceCloud, readServerNames } from "../src/platform/cloud-place.node.ts";
+import {
+  addressFileIn,
+  announceCloud,
+  type CloudPlace,
+  cloudPlaceIn,
+  readServerNames,
+} from "../src/platform/cloud-place.node.ts";
 import { reportError } from "../src/toolkit/error-reporter.ts";
 import { Sessions } from "./accounts/sessions.node.ts";
 import { CloudDatabase } from "./cloud-database.node.ts";
@@ -14,6 +20,8 @@ export interface CloudOptions extends Pick<CloudServerOptions, "interfere"> {
   readonly now?: () => number;
   /** Prints a line on the terminals of the app. */
   readonly tell: (line: string) => void;
+  /** In place of the subjects' own limits of the same names. */
+  readonly limits?: Readonly<Record<string, number>>;
 }
 
 /** The servers of the app, played by one process of this machine for all copies of it. */
@@ -21,11 +29,13 @@ export class Cloud implements CloudServices {
   readonly database: CloudDatabase;
   readonly now: () => number;
   readonly sessions: Sessions;
+  readonly place: CloudPlace;
   readonly #folder: string;
   readonly #finishers: (() => void | Promise<void>)[] = [];
   readonly #server: CloudServer;
 
   readonly folder: CloudServices["folder"];
+  readonly limits: CloudServices["limits"];
   readonly tell: CloudServices["tell"];
   readonly mediaAddress: CloudServices["mediaAddress"];
   readonly onEnd: CloudServices["onEnd"];
@@ -51,17 +61,19 @@ export class Cloud implements CloudServices {
     database: CloudDatabase,
     names: CloudServerOptions["names"],
     certificate: ServerCertificate,
-    { now = Date.now, tell, interfere }: CloudOptions,
+    { now = Date.now, tell, interfere, limits = {} }: CloudOptions,
   ) {
     this.#folder = folder;
     this.database = database;
     this.now = now;
     this.sessions = new Sessions(database, now);
+    this.place = cloudPlaceIn(folder);
     this.folder = (name) => {
       const subfolder = path.join(folder, name);
       mkdirSync(subfolder, { recursive: true, mode: 0o700 });
       return subfolder;
     };
+    this.limits = (usual) => ({ ...usual, ...limits });
     this.tell = tell;
     this.mediaAddress = (path) => `https://${names.media}${path}`;
     this.onEnd = (finish) => this.#finishers.push(finish);

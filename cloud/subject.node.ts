@@ -1,4 +1,5 @@
 import type { Readable } from "node:stream";
+import type { CloudPlace } from "../src/platform/cloud-place.node.ts";
 import type { Sessions } from "./accounts/sessions.node.ts";
 import type { CloudDatabase } from "./cloud-database.node.ts";
 import type { CloudRequest } from "./cloud-request.node.ts";
@@ -46,10 +47,14 @@ export type Route = (request: CloudRequest) => unknown;
 export interface CloudServices {
   readonly database: CloudDatabase;
   readonly sessions: Sessions;
+  /** For an HTTP client that has to reach the cloud itself. */
+  readonly place: CloudPlace;
   /** A folder of its own for a subject that keeps files. It is created when it is missing. */
   folder(name: string): string;
   /** The cloud's clock, in milliseconds since 1970. Everything that expires does so by it. */
   now(): number;
+  /** What a subject allows, as it is given here: tests start their cloud with other numbers. */
+  limits<T extends Readonly<Record<string, number>>>(usual: T): T;
   /** Prints a line on the terminals of all running copies of the app. */
   tell(line: string): void;
   /** The full address of a path that begins with "/media/". */

@@ -1,4 +1,5 @@
 import { accounts } from "./accounts/account-routes.node.ts";
+import { drive } from "./drive/drive.node.ts";
 import { feed } from "./feed.node.ts";
 import { hotSearches } from "./hot-searches.node.ts";
 import type { Subject } from "./subject.node.ts";
@@ -7,4 +8,4 @@ import { openTabs } from "./sync/open-tabs.node.ts";
 import { settings } from "./sync/settings.node.ts";
 
 /** Everything that the cloud answers for. `subject.node.ts` tells how to add a subject. */
-export const subjects: readonly Subject[] = [accounts, bookmarks, openTabs, settings, feed, hotSearches];
+export const subjects: readonly Subject[] = [accounts, bookmarks, openTabs, settings, feed, hotSearches, drive];

@@ -36,15 +36,21 @@ export class TestCloud {
   readonly #http: NodeHttpClient;
   /** Goes on without the servers, or the app would start some of its own. */
   readonly #lifeline = new Lifeline();
+  readonly #limits: Readonly<Record<string, number>>;
   #cloud: Cloud | null = null;
 
-  private constructor(folder: string) {
+  private constructor(folder: string, limits: Readonly<Record<string, number>>) {
+    this.#limits = limits;
     this.place = cloudPlaceIn(folder);
     this.#http = new NodeHttpClient({ cloud: this.place });
   }
 
-  static async start(test?: { after(release: () => Promise<void>): void }): Promise<TestCloud> {
-    const cloud = new TestCloud(await mkdtemp(path.join(os.tmpdir(), "nimbrel-cloud-")));
+  /** `limits` take the place of the subjects' own. */
+  static async start(
+    test?: { after(release: () => Promise<void>): void },
+    limits: Readonly<Record<string, number>> = {},
+  ): Promise<TestCloud> {
+    const cloud = new TestCloud(await mkdtemp(path.join(os.tmpdir(), "nimbrel-cloud-")), limits);
     await cloud.startAgain();
     await cloud.#lifeline.open(cloud.place.folder);
     test?.after(() => cloud.dispose());
@@ -54,6 +60,7 @@ export class TestCloud {
   /** Starts it on what its last run has left. */
   async startAgain(): Promise<void> {
     this.#cloud = await Cloud.start(this.place.folder, {
+      limits: this.#limits,
       now: () => Date.now() + this.clockOffsetMs,
       tell: (line) => {
         this.lines.push(line);

@@ -1,6 +1,7 @@
 import { CloudError } from "../cloud-error.ts";
 import type { Routes } from "../subject.node.ts";
 import type { AccountServices } from "./account-services.node.ts";
+import { entitlements } from "./entitlements.ts";
 
 interface MemberRow {
   readonly birthday: string | null;
@@ -72,7 +73,8 @@ export function memberRoutes({ cloud, accounts }: AccountServices): Routes {
 
     "GET /api/v1/benefit/entitlements": ({ session }) => {
       accounts.byId(session.account);
-      return { tier: "free", effective: [] };
+      const effective = Object.entries(entitlements).map(([key, value]) => ({ entitlement_key: key, value }));
+      return { tier: "free", effective };
     },
   };
 }

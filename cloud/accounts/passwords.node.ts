@@ -12,6 +12,11 @@ const LOCK_MS = 15 * 60_000;
 export async function hashPassword(password: string): Promise<string> {
   const length = [...password].length;
   if (length < 8 || length > 128) throw new CloudError("weak_password");
+  return hashSecret(password);
+}
+
+/** The same for a secret with rules of its own. */
+export async function hashSecret(password: string): Promise<string> {
   const salt = randomBytes(16);
   return `${salt.toString("base64url")}.${(await derive(password, salt, 32, COST)).toString("base64url")}`;
 }

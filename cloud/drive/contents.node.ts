@@ -1,0 +1,158 @@
+import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { readdir, rm, stat, writeFile } from "node:fs/promises";
+import path from "node:path";
+import sharp from "sharp";
+import { logFailure } from "../../src/toolkit/error-reporter.ts";
+import { JobLimit } from "../../src/toolkit/job-limit.ts";
+import { CloudError } from "../cloud-error.ts";
+import type { CloudRequest } from "../cloud-request.node.ts";
+import { sendFile } from "../send-file.node.ts";
+import type { CloudServices, Routes } from "../subject.node.ts";
+import type { DriveLimits } from "./drive-limits.ts";
+import type { Entry } from "./entries.node.ts";
+
+/** The longer side of a thumbnail: sharp in a grid on every phone. */
+const THUMBNAIL_PIXELS = 512;
+/** A small file can hold a picture that fills the memory. */
+const LARGEST_PICTURE = 200_000_000;
+const THUMBNAIL_SECONDS = 20;
+
+/**
+ * The bytes of the drive: a file for each content on disk, which copies share.
+ *
+ * They are sent and taken under addresses that carry their own proof, so that players and downloads need no token.
+ */
+export class Contents {
+  readonly #cloud: CloudServices;
+  readonly #limits: DriveLimits;
+  readonly folder: string;
+  readonly #thumbnails: string;
+  readonly #key: Buffer;
+  readonly #painters = new JobLimit(2);
+
+  constructor(cloud: CloudServices, limits: DriveLimits) {
+    this.#cloud = cloud;
+    this.#limits = limits;
+    this.folder = cloud.folder("drive");
+    this.#thumbnails = cloud.folder("drive-thumbnails");
+    const { database } = cloud;
+    // Downloads that were paused go on with their old addresses, also after a restart.
+    database.create("CREATE TABLE IF NOT EXISTS drive_key (id INTEGER PRIMARY KEY, key TEXT NOT NULL) STRICT");
+    database.run`INSERT OR IGNORE INTO drive_key VALUES (1, ${randomBytes(32).toString("base64url")})`;
+    this.#key = Buffer.from(database.one<{ key: string }>`SELECT key FROM drive_key`!.key, "base64url");
+  }
+
+  routes(): Routes {
+    return {
+      "GET /media/drive/files/:id": (request) => {
+        const { type, content, added } = this.#entryOf(request);
+        return sendFile(request, { path: this.file(content), type, tag: content, modified: added });
+      },
+      "GET /media/drive/thumbnails/:id": async (request) => {
+        const { content, added } = this.#entryOf(request);
+        const file = await this.#thumbnailOf(content);
+        if ((await stat(file)).size === 0) throw new CloudError("not_found");
+        return sendFile(request, { path: file, type: "image/webp", tag: content, modified: added });
+      },
+    };
+  }
+
+  /** Where the bytes of a content are. */
+  file(content: string): string {
+    return path.join(this.folder, content);
+  }
+
+  addressOf({ id }: Entry): string {
+    return this.sign(`/media/drive/files/${id}`);
+  }
+
+  /** Null for what has no picture. */
+  thumbnailAddressOf({ id, category }: Entry): string | null {
+    return category === "image" ? this.sign(`/media/drive/thumbnails/${id}`) : null;
+  }
+
+  /** The full address of a path, for whoever has it, while it lasts. */
+  sign(place: string): string {
+    const until = this.#cloud.now() + this.#limits.linkLifeMs;
+    return `${this.#cloud.mediaAddress(place)}?until=${until}&proof=${this.#proofOf(place, until)}`;
+  }
+
+  /** Refuses whoever hasn't got the address from `sign`. */
+  checkAddress({ incoming, query }: CloudRequest): void {
+    const [place = ""] = incoming.url!.split("?");
+    const until = Number(query.get("until"));
+    const [given, right] = [query.get("proof") ?? "", this.#proofOf(place, until)].map((text) => Buffer.from(text));
+    const isRight = given!.length === right!.length && timingSafeEqual(given!, right!);
+    if (!isRight || !(until > this.#cloud.now())) throw new CloudError("link_expired");
+  }
+
+  /** Deletes those that no entry and no upload needs any more. */
+  async release(contents: readonly string[]): Promise<void> {
+    const { database } = this.#cloud;
+    for (const content of contents) {
+      const isUsed =
+        database.one`SELECT 1 FROM drive_entries WHERE content = ${content}
+          UNION ALL SELECT 1 FROM drive_uploads WHERE id = ${content} AND entry IS NULL
+          UNION ALL SELECT 1 FROM drive_downloads WHERE id = ${content} AND state IN ('queued', 'running')` !== null;
+      if (isUsed) continue;
+      await rm(this.file(content), { force: true });
+      await rm(this.#thumbnailFile(content), { force: true });
+    }
+  }
+
+  /** For those who needn't wait for the disk. */
+  releaseSoon(contents: readonly string[]): void {
+    logFailure(this.release(contents), "drive: contents not deleted: ");
+  }
+
+  /** What a crash or the end of an account has left behind. */
+  async releaseUnused(): Promise<void> {
+    await this.release(await readdir(this.folder));
+  }
+
+  #proofOf(place: string, until: number): string {
+    return createHmac("sha256", this.#key).update(`${place}?${until}`).digest("base64url");
+  }
+
+  #entryOf(request: CloudRequest): Entry & { content: string } {
+    this.checkAddress(request);
+    const entry = this.#cloud.database.one<Entry & { content: string }>`
+      SELECT * FROM drive_entries WHERE id = ${request.params.id!} AND content IS NOT NULL`;
+    if (!entry) throw new CloudError("not_found");
+    return entry;
+  }
+
+  #thumbnailFile(content: string): string {
+    return path.join(this.#thumbnails, `${content}.webp`);
+  }
+
+  async #thumbnailOf(content: string): Promise<string> {
+    const file = this.#thumbnailFile(content);
+    const isThere = () =>
+      stat(file).then(
+        () => true,
+        () => false,
+      );
+    if (await isThere()) return file;
+    return this.#painters.run(async () => {
+      if (!(await isThere())) await writeFile(file, await paintThumbnail(this.file(content)));
+      return file;
+    }, neverAborted);
+  }
+}
+
+const neverAborted = new AbortController().signal;
+
+/** Nothing for what can't be read as a picture: asking again wouldn't help. */
+async function paintThumbnail(file: string): Promise<Uint8Array> {
+  try {
+    return await sharp(file, { limitInputPixels: LARGEST_PICTURE })
+      .timeout({ seconds: THUMBNAIL_SECONDS })
+      .rotate()
+      .resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside", withoutEnlargement: true })
+      .webp({ quality: 80 })
+      .toBuffer();
+  } catch {
+    return new Uint8Array();
+  }
+}

@@ -1,0 +1,247 @@
+import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { NodeHttpClient } from "../../src/platform/http.node.ts";
+import { TestCloud } from "../test-cloud.node.ts";
+
+const MONTH_MS = 31 * 24 * 60 * 60_000;
+
+/** A cloud and somebody's devices on it: `ask("GET files?…")` gives the answer's JSON, or the code of its refusal. */
+async function openDrive(t: TestContext, limits: Readonly<Record<string, number>> = {}) {
+  const cloud = await TestCloud.start(t, limits);
+  const http = new NodeHttpClient({ cloud: cloud.place });
+  t.after(() => http.close());
+  const password = "correct horse";
+  const signIn = async (device: string, username = "mira") => {
+    const body = {
+      username,
+      password,
+      device: { id: Buffer.from(device).toString("hex").padEnd(32, "0"), name: device, platform: "android" },
+    };
+    const made = await cloud.call("POST", "/api/v1/account/register", { body });
+    const login = { ...body, channel: "username", target: username };
+    const { json } = made.json.access_token
+      ? made
+      : await cloud.call("POST", "/api/v1/account/login/password", { body: login });
+    const state = { vault: null as string | null };
+    const ask = async (line: string, body?: unknown) => {
+      const [method, where] = line.split(" ") as [string, string];
+      const headers: Record<string, string> = state.vault === null ? {} : { "x-drive-vault": state.vault };
+      const answer = await cloud.call(method, `/api/v1/drive/${where}`, { token: json.access_token, body, headers });
+      return answer.json?.error?.code ?? answer.json;
+    };
+    const put = async (url: string, bytes: string | Uint8Array, method = "PUT") => {
+      const length = String(Buffer.byteLength(bytes));
+      const answer = await http.send({ method, url, headers: [["Content-Length", length]], body: bytes });
+      await answer.bytes();
+      return answer.status;
+    };
+    const upload = async (name: string, bytes: string | Uint8Array = name, parent: string | null = null) => {
+      const file = { name, size: Buffer.byteLength(bytes), ...(parent !== null && { parent_id: parent }) };
+      const target = await ask("POST uploads", file);
+      assert.equal(await put(target.url, bytes), 204);
+      return ask(`POST uploads/${target.upload_id}/complete`);
+    };
+    return { ask, put, upload, state };
+  };
+  const get = async (url: string, headers: Record<string, string> = {}) => {
+    const answer = await http.send({ method: "GET", url, headers: Object.entries(headers) });
+    return { status: answer.status, headers: new Map(answer.headers), text: await answer.text() };
+  };
+  return { cloud, signIn, get, contents: () => readdirSync(path.join(cloud.place.folder, "drive")) };
+}
+
+const namesOf = ({ items }: { items: { name: string }[] }) => items.map(({ name }) => name);
+
+test("a folder's list can be read from any place, and counts what it shows", async (t) => {
+  const { cloud, signIn } = await openDrive(t);
+  cloud.clockOffsetMs = Date.UTC(2030, 2, 31, 23, 55) - Date.now();
+  const { ask, upload } = await signIn("phone");
+  const folder = await ask("POST folders", { name: "Films" });
+  const names = ["b 10", "b 9", "B", "äpfel", "7", "电影", "é", "zug", "安"];
+  for (const name of names) {
+    await upload(name, name, folder.id);
+    cloud.clockOffsetMs += 60_000;
+  }
+  for (const name of ["x", "a"]) await ask("POST folders", { name, parent_id: folder.id });
+
+  for (const sort of ["time", "name", "size"]) {
+    for (const order of ["asc", "desc"]) {
+      const query = `parent=${folder.id}&sort=${sort}&order=${order}`;
+      const all = namesOf(await ask(`GET files?${query}&limit=200`));
+      const pages = [];
+      for (let cursor: string | null = ""; cursor !== null; ) {
+        const page = await ask(`GET files?${query}&limit=4${cursor && `&cursor=${cursor}`}`);
+        pages.push(...namesOf(page));
+        cursor = page.next_cursor;
+      }
+      assert.deepEqual(pages, all);
+      const stats = await ask(`GET files/stats?${query}`);
+      assert.deepEqual([stats.folders, stats.files], [2, names.length]);
+      for (const { seek, start_index: start, count } of stats.buckets) {
+        const page = await ask(`GET files?${query}&limit=${count}&seek=${seek}&skip=${count - 1}`);
+        assert.equal(namesOf(page)[0], all[start + count - 1], `${sort} ${order}`);
+      }
+      assert.deepEqual(namesOf(await ask(`GET files?${query}&limit=3&skip=5`)), all.slice(5, 8));
+    }
+  }
+  const byName = await ask(`GET files?parent=${folder.id}&sort=name&order=asc&limit=50`);
+  assert.deepEqual(namesOf(byName), ["a", "x", "7", "安", "电影", "äpfel", "B", "b 9", "b 10", "é", "zug"]);
+  assert.deepEqual(namesOf(await ask("GET files?sort=name&order=asc&limit=50&kind=folder")), ["Films"]);
+
+  // Entries that go between two pages shift nothing.
+  const first = await ask(`GET files?parent=${folder.id}&sort=name&order=asc&limit=4`);
+  await ask(`POST files/${first.items[3].id}/trash`);
+  const next = await ask(`GET files?parent=${folder.id}&sort=name&order=asc&limit=2&cursor=${first.next_cursor}`);
+  assert.deepEqual(namesOf(next), ["电影", "äpfel"]);
+});
+
+test("what can't be done is refused, and changes nothing", async (t) => {
+  const { signIn } = await openDrive(t, { depth: 3, entries: 8 });
+  const { ask, upload } = await signIn("phone");
+  const stranger = await signIn("tablet", "otto");
+  const file = await upload("a.txt");
+  const outer = await ask("POST folders", { name: "outer" });
+  const inner = await ask("POST folders", { name: "inner", parent_id: outer.id });
+  const deepest = await ask("POST folders", { name: "deepest", parent_id: inner.id });
+  const cases: [line: string, body: unknown, code: string][] = [
+    ["POST folders", { name: "outer" }, "name_conflict"],
+    ["POST folders", { name: " a/b " }, "bad_request"],
+    ["POST folders", { name: "x", parent_id: file.id }, "not_found"],
+    ["POST folders", { name: "x", parent_id: deepest.id }, "too_deep"],
+    [`POST files/${outer.id}/move`, { parent_id: deepest.id }, "move_into_self"],
+    [`POST files/${outer.id}/move`, { parent_id: outer.id }, "move_into_self"],
+    [`POST files/${file.id}/rename`, { name: "outer" }, "name_conflict"],
+    [`POST files/${file.id}/star`, { starred: 1 }, "bad_request"],
+    ["GET files?sort=name&order=asc&limit=10&cursor=WzFd", undefined, "bad_request"],
+    ["GET files/recent?limit=10&cursor=1.x'--", undefined, "bad_request"],
+    ["GET files/nothing/path", undefined, "not_found"],
+  ];
+  for (const [line, body, code] of cases) assert.equal(await ask(line, body), code, line);
+  assert.equal(await stranger.ask(`GET files/${file.id}/download`), "not_found");
+  assert.equal(await stranger.ask(`POST files/${file.id}/move`, { parent_id: null }), "not_found");
+
+  // Nobody chose these names.
+  assert.deepEqual([(await upload("a.txt")).name, (await upload("a.txt")).name], ["a (2).txt", "a (3).txt"]);
+  assert.equal((await upload("../b\n.txt")).name, ".._b_.txt");
+  await upload("last");
+  assert.equal(await ask("POST folders", { name: "one more" }), "too_many_items");
+});
+
+test("what is deleted comes back to where it was, or goes for good after a month", async (t) => {
+  const { cloud, signIn, contents } = await openDrive(t);
+  const { ask, upload } = await signIn("phone");
+  const folder = await ask("POST folders", { name: "folder" });
+  const [early, late] = [await upload("early", "1", folder.id), await upload("late", "22", folder.id)];
+  await ask(`POST files/${early.id}/trash`);
+  cloud.clockOffsetMs += 1000;
+  await ask(`POST files/${folder.id}/trash`);
+  assert.equal(await ask(`GET files/${late.id}/download`), "not_found");
+  assert.deepEqual(namesOf(await ask("GET files/search?q=&limit=50")), []);
+  assert.deepEqual(namesOf(await ask("GET trash?limit=50")), ["folder", "early"]);
+
+  await ask("POST folders", { name: "folder" });
+  assert.deepEqual([(await ask(`POST trash/${folder.id}/restore`)).name], ["folder (2)"]);
+  assert.equal((await ask(`POST trash/${early.id}/restore`)).parent_id, folder.id);
+  assert.equal((await ask(`GET files?parent=${folder.id}&sort=name&order=asc&limit=50`)).items.length, 2);
+
+  await ask(`POST files/${early.id}/trash`);
+  await ask(`POST files/${folder.id}/trash`);
+  assert.equal((await ask("GET quota")).used_bytes, 3);
+  await ask(`DELETE trash/${folder.id}`);
+  assert.equal((await ask("GET quota")).used_bytes, 1);
+  // Its folder is gone.
+  assert.equal((await ask(`POST trash/${early.id}/restore`)).parent_id, null);
+  await ask(`POST files/${early.id}/trash`);
+  await cloud.stop();
+  cloud.clockOffsetMs += MONTH_MS;
+  await cloud.startAgain();
+  while (contents().length > 0) await wait(10);
+});
+
+test("the private space is seen by nobody without its token, and by no list with it", async (t) => {
+  const { signIn } = await openDrive(t);
+  const { ask, upload, state } = await signIn("phone");
+  const file = await upload("diary");
+  await ask(`POST files/${file.id}/star`, { starred: true });
+  assert.equal(await ask("POST vault/unlock", { password: "1234", remember: false }), "not_found");
+  assert.equal(await ask("POST vault/setup", { password: "123", remember: false }), "vault_bad_password");
+  const { token, root_id: root, device_key: key } = await ask("POST vault/setup", { password: "1234", remember: true });
+  assert.equal(await ask(`POST files/${file.id}/move`, { parent_id: root }), "vault_locked");
+  state.vault = token;
+  assert.equal((await ask(`POST files/${file.id}/move`, { parent_id: root })).parent_id, root);
+  const lists = ["search?q=d&limit=50", "recent?limit=50", "starred?limit=50", "arrivals"];
+  for (const list of lists) assert.deepEqual((await ask(`GET files/${list}`)).items, [], list);
+  assert.deepEqual(namesOf(await ask(`GET files?parent=${root}&sort=name&order=asc&limit=50`)), ["diary"]);
+  assert.deepEqual(await ask("GET files?sort=name&order=asc&limit=50"), { items: [], next_cursor: null });
+  const inside = await ask("POST folders", { name: "inside", parent_id: root });
+  assert.deepEqual(namesOf(await ask(`GET files/${inside.id}/path`)), ["inside"]);
+
+  state.vault = null;
+  for (const line of [`GET files/${file.id}/download`, `POST files/${file.id}/trash`, "GET trash?vault=1&limit=50"]) {
+    assert.equal(await ask(line), "vault_locked", line);
+  }
+  state.vault = token;
+  assert.equal(await ask("POST vault/password", { old_password: "1234", new_password: "a new one" }), null);
+  assert.equal(await ask("POST vault/unlock", { device_key: key, remember: false }), "vault_device_revoked");
+  assert.equal(typeof (await ask(`GET files/${file.id}/download`)).url, "string");
+  await ask("POST vault/lock");
+  assert.equal(await ask(`GET files/${file.id}/download`), "vault_locked");
+  const guess = () => ask("POST vault/unlock", { password: "1234", remember: false });
+  const answers = [await guess(), await guess(), await guess(), await guess(), await guess(), await guess()];
+  assert.deepEqual([...new Set(answers)], ["vault_wrong_password", "vault_throttled"]);
+});
+
+test("months begin where the person is, and films go on where they were stopped", async (t) => {
+  const { cloud, signIn } = await openDrive(t);
+  cloud.clockOffsetMs = Date.UTC(2030, 2, 31, 20) - Date.now();
+  const phone = await signIn("phone");
+  const photo = await phone.upload("p.jpg");
+  for (const [zone, month] of [
+    [0, "2030-03"],
+    [480, "2030-04"],
+  ] as const) {
+    const { months } = await phone.ask(`GET files/timeline?category=image&tz=${zone}`);
+    assert.deepEqual(months, [{ month, count: 1 }]);
+    const page = await phone.ask(`GET files/recent?category=image&month=${month}&tz=${zone}&limit=200`);
+    assert.equal(page.items[0].id, photo.id);
+  }
+  const film = await phone.upload("f.mkv");
+  const save = (position_ms: number) =>
+    phone.ask(`POST files/${film.id}/position`, { position_ms, duration_ms: 600_000 });
+  await save(60_000);
+  await save(4_000);
+  const { items } = await phone.ask("GET files/resume");
+  assert.deepEqual([items[0].file.id, items[0].position_ms], [film.id, 60_000]);
+  await save(575_000);
+  assert.deepEqual(await phone.ask("GET files/resume"), { items: [] });
+
+  const tablet = await signIn("tablet");
+  assert.equal((await tablet.ask("GET files/arrivals")).count, 0);
+  cloud.clockOffsetMs += 1000;
+  await phone.upload("new");
+  assert.deepEqual(namesOf(await tablet.ask("GET files/arrivals")), ["new"]);
+  assert.equal((await phone.ask("GET files/arrivals")).count, 0);
+  await tablet.ask("POST files/arrivals/seen");
+  assert.equal((await tablet.ask("GET files/arrivals")).count, 0);
+});
+
+test("downloads go on where they broke off, and only with the address that was given", async (t) => {
+  const { cloud, signIn, get } = await openDrive(t);
+  const { ask, upload } = await signIn("phone");
+  const file = await upload("a.txt", "0123456789");
+  const { url, headers } = await ask(`GET files/${file.id}/download`);
+  assert.equal(headers, null);
+  const whole = await get(url);
+  assert.deepEqual([whole.status, whole.text, whole.headers.get("Content-Type")], [200, "0123456789", "text/plain"]);
+  const etag = whole.headers.get("ETag")!;
+  const rest = await get(url, { range: "bytes=7-", "if-range": etag });
+  assert.deepEqual([rest.status, rest.text, rest.headers.get("Content-Range")], [206, "789", "bytes 7-9/10"]);
+  assert.equal((await get(url, { range: "bytes=7-", "if-range": '"other"' })).status, 200);
+  assert.deepEqual((await get(url, { range: "bytes=10-" })).headers.get("Content-Range"), "bytes */10");
+  assert.equal((await get(url.replace(file.id, (await upload("b")).id))).status, 403);
+  cloud.clockOffsetMs += 25 * 60 * 60_000;
+  assert.equal((await get(url)).status, 403);
+});

@@ -1,0 +1,54 @@
+import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
+import { CloudError } from "./cloud-error.ts";
+import type { CloudRequest } from "./cloud-request.node.ts";
+import { CloudReply } from "./subject.node.ts";
+
+export interface SentFile {
+  readonly path: string;
+  readonly type: string;
+  /** Changes whenever the bytes do: whoever goes on with half a file must know whether it is still the same. */
+  readonly tag: string;
+  /** Milliseconds since 1970. */
+  readonly modified: number;
+}
+
+/** The whole file, or the range that a player or an interrupted download asks for. */
+export async function sendFile({ headers }: CloudRequest, { path, type, tag, modified }: SentFile) {
+  const { size } = await stat(path).catch(() => {
+    throw new CloudError("not_found");
+  });
+  const common = {
+    "Content-Type": type,
+    "Accept-Ranges": "bytes",
+    ETag: `"${tag}"`,
+    "Last-Modified": new Date(modified).toUTCString(),
+    // Whatever people keep here, opened as a page it may do nothing.
+    "Content-Security-Policy": "sandbox",
+  };
+  const condition = headers["if-range"] ?? null;
+  const isSame = condition === null || [common.ETag, common["Last-Modified"]].includes(String(condition));
+  const range = isSame ? readRange(headers.range, size) : null;
+  if (range === "outside") {
+    return new CloudReply(416, { headers: { ...common, "Content-Range": `bytes */${size}` }, body: "" });
+  }
+  const [start, end] = range ?? [0, size - 1];
+  const length = end - start + 1;
+  return new CloudReply(range ? 206 : 200, {
+    headers: {
+      ...common,
+      "Content-Length": String(length),
+      ...(range && { "Content-Range": `bytes ${start}-${end}/${size}` }),
+    },
+    body: length === 0 ? "" : createReadStream(path, { start, end, highWaterMark: 256 * 1024 }),
+  });
+}
+
+/** Null for the whole file: also when somebody asks for several ranges, which nobody has to answer. */
+function readRange(header: string | undefined, size: number): readonly [start: number, end: number] | "outside" | null {
+  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
+  if (from === "" && to === "") return null;
+  const start = from === "" ? Math.max(size - Number(to), 0) : Number(from);
+  const end = from === "" || to === "" ? size - 1 : Math.min(Number(to), size - 1);
+  return start > end ? "outside" : [start, end];
+}
