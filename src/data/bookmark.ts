@@ -79,8 +79,7 @@ export class Bookmark {
 
   /** The title that the server gets: never empty, at most 1024 code points. */
   get syncTitle(): string {
-    const title = this.title || this.url || this.uuid;
-    return title.length <= 1024 ? title : [...title].slice(0, 1024).join("");
+    return cutTitle(this.title || this.url || this.uuid);
   }
 
   static fromRow(row: BookmarkRow): Bookmark {
@@ -143,6 +142,13 @@ export function bookmarkChangeRow(change: BookmarkChange): BookmarkChangeRow {
   const { serverId, version, deleted, parentId, isFolder, sort, url, title, createdAt, updatedAt } = change;
   const times = [toStoredTime(createdAt), toStoredTime(updatedAt)] as const;
   return [serverId, version, deleted, parentId, isFolder, BigInt(sort), url, title, ...times];
+}
+
+const MAX_TITLE = 1024;
+
+/** What the server takes of a title: so many characters, of which each may be two units of the text. */
+export function cutTitle(title: string): string {
+  return title.length <= MAX_TITLE ? title : [...title.slice(0, 2 * MAX_TITLE)].slice(0, MAX_TITLE).join("");
 }
 
 /** The id under which the server knows the row, or will know it. */

@@ -1,6 +1,6 @@
 import { unexpectedReply } from "../backend/api-exception.ts";
 import { expectObject, type JsonMembers } from "../backend/reply.ts";
-import { type Bookmark, type BookmarkChange, bookmarkSyncId, parseServerTime } from "../data/bookmark.ts";
+import { type Bookmark, type BookmarkChange, bookmarkSyncId, cutTitle, parseServerTime } from "../data/bookmark.ts";
 import { encodeUtf8 } from "../formats/utf8.ts";
 
 // How bookmarks travel between this device and the server.
@@ -13,11 +13,15 @@ export interface ChangesPage {
   readonly hasMore: boolean;
 }
 
+const MAX_URL_BYTES = 8192;
+
 /** One damaged change spoils its page: were it left out, it would never come again. */
 export function readChangesPage(reply: unknown): ChangesPage {
   const { cursor, items, has_more } = expectObject(reply);
   if (typeof cursor !== "string" || !Array.isArray(items)) throw unexpectedReply("unexpected changes");
-  return { changes: items.map(readChange), cursor, hasMore: has_more === true };
+  // No device can have sent an address that is longer, and a list of such would bring the app to a halt.
+  const changes = items.map(readChange).filter(({ url }) => url.length <= MAX_URL_BYTES);
+  return { changes, cursor, hasMore: has_more === true };
 }
 
 function readChange(item: unknown): BookmarkChange {
@@ -27,7 +31,7 @@ function readChange(item: unknown): BookmarkChange {
     serverId: id,
     version,
     deleted: deleted === true,
-    title: textOf(title),
+    title: cutTitle(textOf(title)),
     url: textOf(url),
     isFolder: is_folder === true,
     sort: integerOf(sort),
@@ -59,8 +63,6 @@ export function bookmarkJson(row: Bookmark): JsonMembers {
     created_at: new Date(row.createdAt).toISOString(),
   };
 }
-
-const MAX_URL_BYTES = 8192;
 
 export function hasValidSyncId(row: Bookmark): boolean {
   return isSyncId(bookmarkSyncId(row));

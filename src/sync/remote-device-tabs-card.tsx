@@ -22,6 +22,8 @@ import { formatReportAge } from "./report-age.ts";
 import type { SyncedDevice, SyncedTab } from "./synced-device.ts";
 
 const FIRST_TABS = 5;
+/** A press shows all the others of anybody's device, but not of one that has made them up. */
+const MORE_TABS = 500;
 
 const platforms: Readonly<Record<string, string>> = {
   android: "Android",
@@ -48,8 +50,8 @@ export function RemoteDeviceTabsCard(props: {
 }) {
   const { device, tabs, openUrl, onMore } = props;
   const texts = pagesLocalizationsOf(useUiContext());
-  const [expanded, setExpanded] = useState(false);
-  const shown = expanded ? tabs : tabs.slice(0, FIRST_TABS);
+  const [limit, setLimit] = useState(FIRST_TABS);
+  const shown = tabs.slice(0, limit);
   const hidden = tabs.length - shown.length;
   const isPhone = ["android", "ios"].includes(device.platform);
   return (
@@ -74,7 +76,7 @@ export function RemoteDeviceTabsCard(props: {
             leading={<span className={styles.site} />}
             title={texts.pick(`再显示 ${hidden} 个`, `再顯示 ${hidden} 個`, `Show ${hidden} more`)}
             titleStyle={{ color: "var(--n-accent-text)", fontWeight: 600 }}
-            onTap={() => setExpanded(true)}
+            onTap={() => setLimit(limit + MORE_TABS)}
           />
         )}
       </div>

@@ -30,6 +30,8 @@ export interface SyncedDevice {
 }
 
 const MAX_URL_LENGTH = 2048;
+/** Longer names and titles are cut: nobody reads more, and drawing them takes its time. */
+const MAX_TEXT_LENGTH = 1024;
 
 /** Whether a page may be told to other devices, and opened when they tell of it. */
 export function isSyncableTab({ url }: Pick<SyncedTab, "url">): boolean {
@@ -54,8 +56,8 @@ export function parseRemoteTabsSnapshot(json: unknown): SyncedDevice | null {
   if (deviceId === null) return null;
   return {
     deviceId,
-    deviceName: nonEmptyString(device_name) ?? "",
-    platform: nonEmptyString(platform) ?? "",
+    deviceName: textOf(device_name),
+    platform: textOf(platform),
     reportedAt: parseServerTime(reported_at),
     windows: listOf(windows, parseWindow),
   };
@@ -63,7 +65,7 @@ export function parseRemoteTabsSnapshot(json: unknown): SyncedDevice | null {
 
 function parseWindow(json: unknown): SyncedWindow | null {
   const { id, title, tabs } = membersOf(json) ?? {};
-  return typeof id === "string" ? { id, title: nonEmptyString(title) ?? "", tabs: listOf(tabs, parseTab) } : null;
+  return typeof id === "string" ? { id, title: textOf(title), tabs: listOf(tabs, parseTab) } : null;
 }
 
 function parseTab(json: unknown): SyncedTab | null {
@@ -71,12 +73,16 @@ function parseTab(json: unknown): SyncedTab | null {
   const address = nonEmptyString(url);
   if (address === null) return null;
   return {
-    title: nonEmptyString(title) ?? "",
+    title: textOf(title),
     url: address,
     iconUrl: nonEmptyString(icon_url),
     pinned: pinned === true,
     lastUsedAt: parseServerTime(last_used_at),
   };
+}
+
+function textOf(value: unknown): string {
+  return typeof value === "string" ? value.slice(0, MAX_TEXT_LENGTH) : "";
 }
 
 /** The items that `parse` can read; none when the value is no list. */
