@@ -141,3 +141,21 @@ test("who lets a page use the microphone gives it nothing else", async ({ app, h
   await expect.poll(() => site.requests).toContain("/states?true,false,false");
   await expect(app.getByRole("alertdialog")).toBeHidden();
 });
+
+test("a request that a page makes doesn't pass for the person's own", async ({ app, host, site }) => {
+  const visits: unknown[] = [];
+  const bank = site.page("/bank", ({ headers }, response) => {
+    visits.push([headers["sec-fetch-site"], headers.cookie]);
+    response.setHeader("Set-Cookie", "who=Ada; SameSite=Strict").end("The bank");
+  });
+  const link = `${bank.replace("http://127.0.0.1", "intent://localhost")}#Intent;scheme=http;end`;
+  await host.openElsewhere(bank.replace("127.0.0.1", "localhost"));
+  await expect.poll(() => visits).toEqual([["none", undefined]]);
+  await host.openElsewhere(site.page("/goes", `${head}<script>location = "${link}"</script>`));
+  await expect.poll(() => visits.slice(1)).toEqual([["cross-site", undefined]]);
+  await host.openElsewhere(site.page("/opens", `${head}<script>onclick = () => open("${link}")</script>`));
+  await expect(async () => {
+    await pageViewOf(app).tap();
+    await expect.poll(() => visits.slice(2), { timeout: 1000 }).toEqual([["cross-site", undefined]]);
+  }).toPass();
+});

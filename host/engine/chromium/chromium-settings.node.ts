@@ -66,6 +66,11 @@ export function setPreferences(profile: string): void {
     // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
     // do without.
     profile: { cookie_controls_mode: 2 },
+    // Whatever asks for another app: Chromium would ask back in a window that nobody sees.
+    policy: {
+      url_blocklist: ["*"],
+      url_allowlist: ["http://*", "https://*", "blob:*", "data:*", "about:*", "chrome-extension://*"],
+    },
   });
 }
 

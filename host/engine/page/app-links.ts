@@ -1,8 +1,12 @@
 import { decodeUriText } from "../../../src/formats/uri.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { PageFrame, PageFrames } from "./page-frames.node.ts";
+
+const forOtherApp = /^(?!https?:|blob:|data:|about:|javascript:|chrome-extension:)[a-z][a-z0-9+.-]*:/i;
 
 /** Whether an address is for another app, as "mailto:" and "tel:" are: no page will ever come of it. */
 export function isForOtherApp(url: string): boolean {
-  return /^(?!https?:|blob:|data:|about:|javascript:|chrome-extension:)[a-z][a-z0-9+.-]*:/i.test(url);
+  return forOtherApp.test(url);
 }
 
 /**
@@ -20,4 +24,44 @@ export function webAddressOfAppLink(url: string): string | null {
   if (instead && /^https?:$/.test(instead.protocol)) return instead.href;
   const scheme = detail("scheme");
   return scheme && /^https?$/.test(scheme) ? `${scheme}:${address}` : null;
+}
+
+/**
+ * Keeps pages from asking for other apps: Chromium would ask the person in a window that nobody sees, and keep all
+ * touches from the page until it has an answer.
+ *
+ * Where such a link names a web address as well, the page itself goes there. Were it sent there, the server would take
+ * that for the person's own wish.
+ */
+export function holdAppLinks(target: PageTarget, frames: PageFrames): void {
+  let refused = "";
+  target.session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id === target.id) refused = frame.unreachableUrl ?? "";
+  });
+  const listener = (url: string, frame: PageFrame) => {
+    const address = frame.parentId === null && webAddressOfAppLink(url || refused);
+    if (address) void frames.ask(frame, `appLinks.follow(${JSON.stringify(address)})`);
+  };
+  frames.addAgent("appLinks", cancelAppLinks, listener, forOtherApp.source);
+}
+
+/** Runs in the page. */
+function cancelAppLinks(tell: (url: string) => void, pattern: string) {
+  const forOtherApp = new RegExp(pattern, "i");
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener("navigate", (event) => {
+    const { url } = (event as Event & { destination: { url: string } }).destination;
+    if (!forOtherApp.test(url)) return;
+    event.preventDefault();
+    tell(url);
+  });
+  // The page could have it ask whether the site is to become an app.
+  addEventListener("beforeinstallprompt", (event) => event.stopImmediatePropagation(), true);
+  // A server or another page has sent it to an app, and Chromium has refused that.
+  if (location.protocol === "chrome-error:") tell("");
+  return {
+    follow(url: string) {
+      location.href = url;
+    },
+  };
 }

@@ -25,6 +25,7 @@ interface Failure {
 export class PageNavigation {
   readonly #target: PageTarget;
   readonly #requests: PageRequests;
+  readonly #shownIn: Promise<PageTab>;
   #tab: PageTab | null = null;
   /** Where the document that is there came from, and its place in the history. */
   #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
@@ -49,6 +50,7 @@ export class PageNavigation {
   constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>) {
     this.#target = target;
     this.#requests = requests;
+    this.#shownIn = tab;
     this.#beginsEmpty = target.isOwn;
     const { session, id: mainFrame } = target;
     session.post("Page.enable");
@@ -194,7 +196,11 @@ export class PageNavigation {
     this.#hasArrived = false;
     this.#progress = 1;
     await this.look();
-    if (isLoaded && !this.#awaited) this.#tab?.events.onPageLoaded(this.#document.url);
+    if (!isLoaded || this.#awaited) return;
+    const { loader } = this.#document;
+    // A page that another one has opened may be faster than its tab.
+    const { events } = await this.#shownIn;
+    if (loader === this.#document.loader) events.onPageLoaded(this.#document.url);
   }
 
   /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */

@@ -1,7 +1,7 @@
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { FindInPage } from "../find/find-in-page.node.ts";
 import { PageSurface } from "../view/page-surface.node.ts";
-import { webAddressOfAppLink } from "./app-links.ts";
+import { holdAppLinks } from "./app-links.ts";
 import { HostBridges } from "./host-bridges.node.ts";
 import { HungPage } from "./hung-page.node.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
@@ -52,6 +52,7 @@ export class TabPage {
     const navigation = new PageNavigation(target, requests, tab);
     const surface = new PageSurface(target, frames);
     const questions = new PageQuestions(() => surface.touchedAt);
+    holdAppLinks(target, frames);
     followHead(frames, navigation, tab);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
@@ -71,10 +72,8 @@ export class TabPage {
         this.lastWindow = { url, at: performance.now() };
       };
       session.on("Page.windowOpen", ({ url }) => opens(url));
-      session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
-        if (disposition === "newTab" || disposition === "newWindow") return opens(url);
-        const address = frameId === target.id ? webAddressOfAppLink(url) : null;
-        if (address) this.navigation.load(address);
+      session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+        if (disposition === "newTab" || disposition === "newWindow") opens(url);
       });
       session.on("Inspector.targetCrashed", () => {
         if (session === target.session) void tab.then(({ id, engineEvents }) => engineEvents.onTabCrashed(id));

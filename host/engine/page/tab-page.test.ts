@@ -224,6 +224,11 @@ const windows: [what: string, ask: string][] = [
   ["a passkey", "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })"],
   ["a part of the screen", "navigator.mediaDevices.getDisplayMedia?.()"],
   ["a printer", "print()"],
+  ["another app", "location = 'tel:123'"],
+  [
+    "another app for a frame",
+    "document.body.append(Object.assign(document.createElement('iframe'), { src: 'tel:123' }))",
+  ],
 ];
 test("a page goes on when it asks for what Chromium has windows for", async () => {
   await tab.load(`${site.otherOrigin}/asks`);

@@ -1,6 +1,7 @@
 import { type EngineEventSender, engineEventSender, tabSuffix } from "../../../src/platform/engine/engine-channels.ts";
 import { type EngineEvents, type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import { isForOtherApp } from "../page/app-links.ts";
 import type { BridgeOrigins } from "../page/host-bridges.node.ts";
 import { loadErrorCode } from "../page/load-errors.ts";
 import type { PageTab } from "../page/page-tab.ts";
@@ -60,6 +61,7 @@ export class EngineTab implements PageTab {
 
   async load(url: string): Promise<void> {
     if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
+    if (isForOtherApp(url)) return this.refuse(url, "ERR_UNKNOWN_URL_SCHEME");
     await this.#page?.prepareToLeave();
     if (this.#page) return this.#page.navigation.load(url);
     const waiting = this.run.popUps.take(url, this.incognito);

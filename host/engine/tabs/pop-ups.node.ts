@@ -20,7 +20,6 @@ export class PopUps {
     opener.run.popUpOpened();
     const url = isForOtherApp(link) ? webAddressOfAppLink(link) : link;
     if (url === null) return page.target.close();
-    if (url !== link) page.navigation.load(url);
     // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
     // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.

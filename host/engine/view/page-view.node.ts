@@ -369,8 +369,10 @@ export class PageView {
     const input = this.#input;
     const tab = await page?.tab;
     if (!page || !tab) return;
-    if (action === "openLink") this.#run.events.onNewTabRequested(tab.id, menu.link);
-    else if (action === "openPicture") this.#run.events.onNewTabRequested(tab.id, menu.picture);
+    // The page itself opens them: else a server would take the request for the person's own.
+    const open = (url: string) => page.frames.ask(place, `open(${JSON.stringify(url)}, "_blank", "noopener")`, true);
+    if (action === "openLink") await open(menu.link);
+    else if (action === "openPicture") await open(menu.picture);
     else if (action === "saveLink") await this.#run.offerDownload(menu.link, page, place);
     else if (action === "savePicture") await this.#run.offerDownload(menu.picture, page, place);
     else await input?.command(action);
