@@ -9,6 +9,7 @@ import { downloadsFolderIn } from "./downloads-folder.node.ts";
 import type { PretendedNetwork } from "./engine/network-state.node.ts";
 import { PageEngine } from "./engine/page-engine.node.ts";
 import type { HostSettings } from "./host-settings.node.ts";
+import { FilmPlayers } from "./media/film-players.node.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { HostPart } from "./page-session.node.ts";
 import { PageSessions } from "./page-sessions.node.ts";
@@ -55,10 +56,11 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
     extensions: path.join(directories.support, "plugins"),
     http: settings.http,
   });
-  const parts: HostPart[] = [services, shell, onceStarted(engine)];
+  const films = new FilmPlayers(appFolders);
+  const parts: HostPart[] = [services, shell, films, onceStarted(engine)];
 
   const sessions = new PageSessions(parts, directories);
-  const server = await PageServer.start({ port: settings.port, sessions, pictureFolders: appFolders });
+  const server = await PageServer.start({ port: settings.port, sessions, pictureFolders: appFolders, films });
   const window = settings.window ? new AppWindow(settings.dataFolder) : null;
 
   function open(urls: readonly string[]): string {

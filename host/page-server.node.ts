@@ -5,6 +5,7 @@ import type { Duplex } from "node:stream";
 import { WebSocketServer } from "ws";
 import { reportError } from "../src/toolkit/error-reporter.ts";
 import { BuiltPage } from "./built-page.node.ts";
+import type { FilmPlayers } from "./media/film-players.node.ts";
 import type { PageSessions } from "./page-sessions.node.ts";
 import { sendPicture } from "./pictures.node.ts";
 
@@ -12,6 +13,12 @@ const USUAL_PORT = 7420;
 
 /** A message of the page may be this long, and no longer. */
 const LARGEST_MESSAGE = 1 << 30;
+
+interface PageServerParts {
+  readonly sessions: PageSessions;
+  readonly pictureFolders: readonly string[];
+  readonly films: FilmPlayers;
+}
 
 /**
  * Serves the app's page and its sockets on this machine alone.
@@ -26,12 +33,14 @@ export class PageServer {
   readonly #sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE });
   readonly #sessions: PageSessions;
   readonly #pictureFolders: readonly string[];
+  readonly #films: FilmPlayers;
   readonly #page = new BuiltPage();
   readonly #tickets = new Set<string>();
 
-  private constructor(sessions: PageSessions, pictureFolders: readonly string[]) {
+  private constructor({ sessions, pictureFolders, films }: PageServerParts) {
     this.#sessions = sessions;
     this.#pictureFolders = pictureFolders;
+    this.#films = films;
     this.#server = createServer((request, response) => {
       this.#answer(request, response).catch((error: unknown) => {
         reportError(error, "request of the page");
@@ -41,12 +50,8 @@ export class PageServer {
     this.#server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
   }
 
-  static async start(options: {
-    port: number | null;
-    sessions: PageSessions;
-    pictureFolders: readonly string[];
-  }): Promise<PageServer> {
-    const server = new PageServer(options.sessions, options.pictureFolders);
+  static async start(options: PageServerParts & { port: number | null }): Promise<PageServer> {
+    const server = new PageServer(options);
     if (options.port !== null) await server.#listen(options.port);
     // Another copy may have the usual port.
     else await server.#listen(USUAL_PORT).catch(() => server.#listen(0));
@@ -132,6 +137,7 @@ export class PageServer {
     const [first, session] = target?.pathname.split("/") ?? [];
     const connection = first === "frames" ? this.#sessions.find(session ?? "") : null;
     const isOwnPage = request.headers.origin === `http://${request.headers.host}`;
+    if (isOwnPage && first === "film" && this.#films.showPictures(session ?? "", request, socket, head)) return;
     if (!isOwnPage || !(first === "calls" || connection)) {
       socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
       return;

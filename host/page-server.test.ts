@@ -15,6 +15,7 @@ import { NodeHttpClient } from "../src/platform/http.node.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { remoteService, serveService } from "../src/platform/remote-service.ts";
 import { setErrorSink } from "../src/toolkit/error-reporter.ts";
+import { FilmPlayers } from "./media/film-players.node.ts";
 import { PageServer } from "./page-server.node.ts";
 import type { PageSession } from "./page-session.node.ts";
 import { type PageConnection, PageSessions } from "./page-sessions.node.ts";
@@ -40,7 +41,7 @@ before(async () => {
     },
   };
   const sessions = new PageSessions([services, keepSession], directories);
-  server = await PageServer.start({ port: 0, sessions, pictureFolders: [folder] });
+  server = await PageServer.start({ port: 0, sessions, pictureFolders: [folder], films: new FilmPlayers([folder]) });
   ({ platform } = await openTestPage(server.address));
 });
 

@@ -1,26 +1,33 @@
-import { NodeBackgroundWorkers, type NodeWorker, type WorkerModules } from "../src/platform/background-workers.node.ts";
-import type { NodeHttpOptions } from "../src/platform/http.node.ts";
+import type { NodeWorker } from "../src/platform/background-workers.node.ts";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
 import { WORKER_CHANNELS, type WorkerRelay, workerPrefix } from "../src/platform/worker-relay.ts";
 import type { PageSession } from "./page-session.node.ts";
 
+/** What runs the workers: threads or processes. */
+export interface WorkerStarter {
+  start(name: string, options: unknown): Promise<NodeWorker>;
+  stopAll(): Promise<void>;
+}
+
 /** The workers that one page has started. Messages between them pass through unread. */
 export class PageWorkers implements WorkerRelay {
-  readonly #workers: NodeBackgroundWorkers;
+  readonly #workers: WorkerStarter;
   readonly #page: PageSession["messenger"];
+  readonly #channels: string;
   readonly #running = new Map<number, NodeWorker>();
   #lastId = 0;
 
-  constructor(page: PageSession["messenger"], modules: WorkerModules, http: NodeHttpOptions) {
-    this.#workers = new NodeBackgroundWorkers(modules, { http });
+  constructor(page: PageSession["messenger"], workers: WorkerStarter, channels = WORKER_CHANNELS) {
+    this.#workers = workers;
     this.#page = page;
-    page.relay(WORKER_CHANNELS, (channel, message) => this.#pass(channel, message));
+    this.#channels = channels;
+    page.relay(channels, (channel, message) => this.#pass(channel, message));
   }
 
   async start(name: string, options: unknown): Promise<number> {
     const worker = await this.#workers.start(name, options);
     const id = ++this.#lastId;
-    const prefix = workerPrefix(id);
+    const prefix = workerPrefix(id, this.#channels);
     this.#running.set(id, worker);
     worker.messenger.relay("", async (channel, message) => {
       try {

@@ -1,4 +1,4 @@
-import type { WorkerModules } from "../src/platform/background-workers.node.ts";
+import { NodeBackgroundWorkers, type WorkerModules } from "../src/platform/background-workers.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import type { Files } from "../src/platform/files.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../src/platform/http.node.ts";
@@ -31,7 +31,8 @@ export class PlatformServices implements HostPart {
   attach(session: PageSession): void {
     const { messenger } = session;
     const http = new PageHttp(this.#http);
-    const workers = new PageWorkers(messenger, this.#workers, this.#httpOptions);
+    const threads = new NodeBackgroundWorkers(this.#workers, { http: this.#httpOptions });
+    const workers = new PageWorkers(messenger, threads);
     serveService<Files>(messenger, "files", this.#files);
     serveService<HttpRelay>(messenger, "http", http);
     serveService<WorkerRelay>(messenger, "workers", workers);

@@ -34,7 +34,7 @@ export interface WorkerData {
 export type WorkerModules = Readonly<Record<string, URL>>;
 
 /** Compiled modules are kept here, beside the packages: a worker starts in a quarter of the time with them. */
-const compiledModules = path.resolve(import.meta.dirname, "../../node_modules/.cache/compiled");
+export const compiledModules = path.resolve(import.meta.dirname, "../../node_modules/.cache/compiled");
 
 export const STOP_CHANNEL = "worker/stop";
 

@@ -3,7 +3,7 @@ import type { BackgroundWorker, BackgroundWorkers } from "./background-workers.t
 import type { Messenger } from "./messenger.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
-/** Workers for the other side of a messenger; each one's channels carry `workerPrefix` of its number. */
+/** Workers for the other side of a messenger; each one's channels begin with `workerPrefix` of its number. */
 export interface WorkerRelay {
   start(name: string, options: unknown): Promise<number>;
   /** Answers when the worker has ended, with the reason when it failed. */
@@ -11,28 +11,31 @@ export interface WorkerRelay {
   stop(id: number): Promise<void>;
 }
 
-/** The channels of all relayed workers begin so. */
+/** The channels of all relayed workers begin so, those of players of films differently. */
 export const WORKER_CHANNELS = "worker/";
+export const PLAYER_CHANNELS = "player/";
 
-export function workerPrefix(id: number): string {
-  return `${WORKER_CHANNELS}${id}/`;
+export function workerPrefix(id: number, channels: string): string {
+  return `${channels}${id}/`;
 }
 
 /** Starts workers on the other side of `messenger`. */
 export class RelayedWorkers implements BackgroundWorkers {
   readonly #messenger: Messenger;
   readonly #relay: WorkerRelay;
+  readonly #channels: string;
 
-  constructor(messenger: Messenger, relay: WorkerRelay) {
+  constructor(messenger: Messenger, relay: WorkerRelay, channels = WORKER_CHANNELS) {
     this.#messenger = messenger;
     this.#relay = relay;
+    this.#channels = channels;
   }
 
   async start(name: string, options: unknown = null): Promise<BackgroundWorker> {
     const id = await this.#relay.start(name, options);
     const ended = this.#relay.ended(id).catch(errorText);
     return {
-      messenger: untilEnded(this.#messenger, workerPrefix(id), name, ended),
+      messenger: untilEnded(this.#messenger, workerPrefix(id, this.#channels), name, ended),
       ended,
       stop: () => this.#relay.stop(id),
     };

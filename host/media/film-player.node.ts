@@ -1,0 +1,286 @@
+import { realpathSync, statSync } from "node:fs";
+import type { LibraryTrack, PlayerCalls, PlayerNews, TrackKind } from "../../src/platform/media/media-calls.ts";
+import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
+import { isInside } from "../is-inside.node.ts";
+import { failureText } from "./failure-text.ts";
+import { Mpv, type MpvEvent } from "./libmpv.node.ts";
+
+const TICK_MS = 200;
+/** Shorter seeks don't count as waiting. */
+const LONG_SEEK_MS = 250;
+/** So much may be missing at the end of a film: few durations are exact. */
+const TAIL_MS = 5_000;
+
+const options: Readonly<Record<string, string>> = {
+  vo: "libmpv",
+  // Without a device for sound the film plays in silence.
+  ao: "pulse,alsa,null",
+  config: "no",
+  terminal: "no",
+  "load-scripts": "no",
+  ytdl: "no",
+  // Films come from anywhere. Other readers would follow what playlists and cut marks name, wherever that leads.
+  demuxer: "lavf",
+  "autoload-files": "no",
+  "video-rotate": "no",
+  idle: "yes",
+  "keep-open": "yes",
+  "osd-level": "0",
+  "sub-visibility": "no",
+  "demuxer-max-bytes": "64MiB",
+  "demuxer-max-back-bytes": "16MiB",
+};
+/** What may be asked for while it plays: the pieces of a stream, and nothing for a film that lies on the disk. */
+const allowed = { stream: "http,tcp,crypto,data", file: "file" };
+
+/** Subtitles that are pictures. The library draws them, the app draws all others. */
+const drawnSubtitles = /^(hdmv_pgs_subtitle|dvd_subtitle|dvb_subtitle|xsub)$/;
+
+interface MpvTrack {
+  readonly id: number;
+  readonly type: string;
+  readonly title?: string;
+  readonly lang?: string;
+  readonly selected: boolean;
+  readonly codec?: string;
+}
+
+interface FilmPlayerOptions {
+  /** Other files don't play. */
+  readonly folders: readonly string[];
+  tell(run: number, news: PlayerNews): void;
+  /** Answered by drawing, see `MpvListener`. */
+  pictureReady(): void;
+}
+
+/** Plays one film after the other with libmpv, and tells what becomes of them. */
+export class FilmPlayer implements PlayerCalls {
+  readonly mpv: Mpv;
+  readonly #options: FilmPlayerOptions;
+  #run = 0;
+  #address = "";
+  /** The library's number of what was opened last. What it says of anything else is old. */
+  #entry = "";
+  #isCurrent = false;
+  #news: PlayerNews = {};
+  readonly #log: string[] = [];
+  #failure: string | null = null;
+  #isWaiting = false;
+  #seekingSince: number | null = null;
+  #openingSince: number | null = null;
+  /** Where the film has broken off the last time. */
+  #brokeAt: number | null = null;
+  #told = { position: -1, buffered: 0 };
+
+  constructor(given: FilmPlayerOptions) {
+    this.#options = given;
+    this.mpv = new Mpv(options, {
+      hear: (event) => this.#hear(event),
+      heardAll: () => this.#heardAll(),
+      pictureReady: given.pictureReady,
+    });
+    this.mpv.observe("pause", "paused-for-cache", "seeking", "eof-reached", "duration", "speed");
+    this.mpv.observe("dwidth", "dheight", "track-list", "sub-text", "current-ao");
+    setInterval(() => this.#tick(), TICK_MS);
+  }
+
+  async open(run: number, address: string, start: number): Promise<void> {
+    if (address !== this.#address) this.#brokeAt = null;
+    this.#run = run;
+    this.#address = address;
+    this.#isCurrent = false;
+    this.#news = {};
+    this.#told = { position: -1, buffered: 0 };
+    const refusal = refusalOf(address, this.#options.folders);
+    if (refusal) {
+      this.mpv.command("stop");
+      this.#options.tell(run, { error: refusal });
+      return;
+    }
+    this.mpv.set("demuxer-lavf-o", `protocol_whitelist=[${this.#isFile ? allowed.file : allowed.stream}]`);
+    this.mpv.set("start", start > 0 ? String(start / 1000) : "none");
+    this.mpv.set("pause", "no");
+    this.#openingSince = performance.now();
+    if (!this.mpv.command("loadfile", address, "replace")) throw new PlatformCallError("failed", "not opened");
+    this.#entry = this.mpv.get("playlist/0/id") ?? "";
+  }
+
+  async play(): Promise<void> {
+    if (this.mpv.get("eof-reached") === "yes") this.mpv.command("seek", "0", "absolute");
+    this.mpv.set("pause", "no");
+  }
+
+  async pause(): Promise<void> {
+    this.mpv.set("pause", "yes");
+  }
+
+  async stop(): Promise<void> {
+    this.mpv.command("stop");
+  }
+
+  async seek(position: number): Promise<void> {
+    this.mpv.command("seek", String(position / 1000), "absolute+exact");
+  }
+
+  async setVolume(volume: number): Promise<void> {
+    this.mpv.set("volume", String(volume));
+  }
+
+  async setRate(rate: number): Promise<void> {
+    this.mpv.set("speed", String(rate));
+  }
+
+  async selectTrack(kind: TrackKind, id: string): Promise<void> {
+    this.mpv.set(kind === "audio" ? "aid" : "sid", id);
+  }
+
+  async setNetworkTimeout(seconds: number): Promise<string> {
+    if (!this.mpv.set("network-timeout", String(seconds))) throw new PlatformCallError("failed", "refused");
+    return this.mpv.get("network-timeout") ?? "";
+  }
+
+  /** A live stream of which nothing comes is asked for again and again. */
+  #isStuck(): boolean {
+    const limit = 1000 * Number(this.mpv.get("network-timeout")) + 1000;
+    return this.#openingSince !== null && performance.now() - this.#openingSince > limit;
+  }
+
+  get #isFile(): boolean {
+    return this.#address.startsWith("/");
+  }
+
+  get #position(): number {
+    return milliseconds(this.mpv.get("time-pos"));
+  }
+
+  #add(news: PlayerNews): void {
+    this.#news = { ...this.#news, ...news };
+  }
+
+  #hear(event: MpvEvent): void {
+    if (event.type === "start") {
+      this.#isCurrent = event.entry === this.#entry;
+      this.#log.length = 0;
+      // What doesn't change with the film isn't told anew.
+      if (this.#isCurrent) this.#add({ playing: this.mpv.get("pause") === "no", rate: Number(this.mpv.get("speed")) });
+    } else if (!this.#isCurrent) return;
+    else if (event.type === "log") this.#hearLog(event);
+    else if (event.type === "property") this.#add(this.#newsOf(event.name, event.value));
+    else if (event.type === "loaded") this.#openingSince = null;
+    else if (event.type === "shown") this.#add({ position: this.#position });
+    else if (event.type === "end") this.#failure = event.error;
+  }
+
+  /** The reason of a failure comes behind it. */
+  #heardAll(): void {
+    if (this.#failure !== null) this.#add({ error: failureText(this.#failure, this.#address, this.#log) });
+    this.#flush();
+    if (this.#failure !== null) this.#isCurrent = false;
+    this.#failure = null;
+  }
+
+  #flush(): void {
+    if (Object.keys(this.#news).length === 0) return;
+    this.#options.tell(this.#run, this.#news);
+    this.#news = {};
+  }
+
+  #hearLog({ level, prefix, text }: Extract<MpvEvent, { type: "log" }>): void {
+    this.#log.push(text);
+    if (level === "fatal") this.#add({ log: { level, prefix, text } });
+    // The film would go on without its pictures.
+    if (/failed to initialize a video decoder/i.test(text)) this.#add({ error: text });
+  }
+
+  #newsOf(name: string, value: string | null): PlayerNews {
+    switch (name) {
+      case "pause":
+        return { playing: value === "no" };
+      case "paused-for-cache":
+        this.#isWaiting = value === "yes";
+        return { buffering: this.#isWaiting };
+      case "seeking":
+        this.#seekingSince = value === "yes" ? performance.now() : null;
+        return value === "yes" ? {} : { buffering: this.#isWaiting };
+      case "eof-reached":
+        return this.#newsOfEnd(value === "yes");
+      case "duration":
+        return { duration: milliseconds(value) };
+      case "speed":
+        return { rate: Number(value) };
+      case "dwidth":
+        return { width: value === null ? null : Number(value) };
+      case "dheight":
+        return { height: value === null ? null : Number(value) };
+      case "track-list":
+        return { tracks: this.#tracksIn(JSON.parse(value ?? "[]")) };
+      case "sub-text":
+        return { subtitle: value ?? "" };
+      case "current-ao":
+        return { isMute: value === "null" };
+    }
+    return {};
+  }
+
+  #tracksIn(tracks: readonly MpvTrack[]): readonly LibraryTrack[] {
+    const shown = tracks.find(({ type, selected }) => type === "sub" && selected);
+    this.mpv.set("sub-visibility", drawnSubtitles.test(shown?.codec ?? "") ? "yes" : "no");
+    return tracks.filter(({ type }) => type !== "video").map(listed);
+  }
+
+  #newsOfEnd(isOver: boolean): PlayerNews {
+    const position = this.#position;
+    if (!isOver || !this.#isBroken(position)) return { position, completed: isOver };
+    this.#brokeAt = position;
+    return { position, error: "network: the stream has ended before the film" };
+  }
+
+  /** A connection that is lost for good ends a film as if it were over. */
+  #isBroken(position: number): boolean {
+    if (this.#isFile || milliseconds(this.mpv.get("duration")) - position < TAIL_MS) return false;
+    // Some films are shorter than they say. All of this one has come, or there was nothing behind this place before.
+    const size = Number(this.mpv.get("stream-end") ?? 0);
+    const isWhole = size > 0 && Number(this.mpv.get("stream-pos") ?? 0) >= size;
+    return !isWhole && (this.#brokeAt === null || Math.abs(position - this.#brokeAt) > 1000);
+  }
+
+  /** Tells what changes all the time. */
+  #tick(): void {
+    if (!this.#isCurrent) return;
+    if (this.#seekingSince !== null && performance.now() - this.#seekingSince > LONG_SEEK_MS) {
+      this.#add({ buffering: true });
+    }
+    if (this.#isStuck()) {
+      this.mpv.command("stop");
+      this.#add({ error: `Failed to open ${this.#address}.` });
+    }
+    const told = this.#told;
+    this.#told = { position: this.#position, buffered: milliseconds(this.mpv.get("demuxer-cache-time")) };
+    if (this.#told.position !== told.position) this.#add({ position: this.#told.position });
+    if (this.#told.buffered !== told.buffered) this.#add({ buffered: this.#told.buffered });
+    this.#flush();
+  }
+}
+
+/** Why something isn't even opened; null for what may be played: files of these folders and what this machine serves. */
+function refusalOf(address: string, folders: readonly string[]): string | null {
+  if (/^https?:\/\/(127\.0\.0\.1|localhost|\[::1\])(:\d+)?\//i.test(address)) return null;
+  if (!address.startsWith("/")) return "unsupported address";
+  try {
+    const file = realpathSync(address);
+    const isKnown = folders.some((folder) => isInside(folder, file));
+    if (isKnown && statSync(file).isFile()) return null;
+  } catch {
+    // It isn't there.
+  }
+  return `Cannot open file '${address}': No such file or directory`;
+}
+
+function milliseconds(seconds: string | null): number {
+  return Math.max(0, Math.round(Number(seconds ?? 0) * 1000));
+}
+
+function listed({ id, type, title, lang, selected }: MpvTrack): LibraryTrack {
+  const kind = type === "audio" ? "audio" : "subtitle";
+  return { kind, id: String(id), title: title ?? null, language: lang ?? null, selected };
+}

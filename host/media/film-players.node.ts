@@ -1,0 +1,101 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import type { IncomingMessage } from "node:http";
+import path from "node:path";
+import type { Duplex } from "node:stream";
+import { compiledModules, type NodeWorker } from "../../src/platform/background-workers.node.ts";
+import type { PlayerOptions } from "../../src/platform/media/media-calls.ts";
+import { MessageLink } from "../../src/platform/message-link.ts";
+import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
+import { serveService } from "../../src/platform/remote-service.ts";
+import { PLAYER_CHANNELS, type WorkerRelay } from "../../src/platform/worker-relay.ts";
+import { debugPrint } from "../../src/toolkit/error-reporter.ts";
+import type { HostPart, PageSession } from "../page-session.node.ts";
+import { PageWorkers, type WorkerStarter } from "../page-workers.node.ts";
+import type { PictureRequest, PlayerStart } from "./player-process.node.ts";
+
+const program = path.join(import.meta.dirname, "player-process.node.ts");
+/** Closing a film takes some 20 ms, unless it hangs. */
+const STOP_LIMIT_MS = 3_000;
+
+/** Plays films for the page, each in a process of its own: the media library ends its process when it fails badly. */
+export class FilmPlayers implements HostPart {
+  readonly #folders: readonly string[];
+  readonly #processes = new Map<string, ChildProcess>();
+
+  /** Files play only when they lie in one of these folders. */
+  constructor(folders: readonly string[]) {
+    this.#folders = folders;
+  }
+
+  attach(session: PageSession): void {
+    const running = new Set<NodeWorker>();
+    const starter: WorkerStarter = {
+      start: async (_, options) => {
+        const player = await this.#start(options as PlayerOptions);
+        running.add(player);
+        void player.ended.then(() => running.delete(player));
+        return player;
+      },
+      stopAll: async () => void (await Promise.all([...running].map((player) => player.stop()))),
+    };
+    const players = new PageWorkers(session.messenger, starter, PLAYER_CHANNELS);
+    serveService<WorkerRelay>(session.messenger, "players", players);
+    session.onEnd(() => players.stopAll());
+  }
+
+  /** Hands a socket of the page over to the player of that name; false when there is none. */
+  showPictures(key: string, request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
+    const process = this.#processes.get(key);
+    if (!process?.connected) return false;
+    const message: PictureRequest = { headers: request.headers, head };
+    process.send(message, socket as never);
+    return true;
+  }
+
+  async #start({ key }: PlayerOptions): Promise<NodeWorker> {
+    const child = fork(program, this.#folders, {
+      serialization: "advanced",
+      env: {
+        NODE_COMPILE_CACHE: compiledModules,
+        ...process.env,
+        // What a film names elsewhere leads nowhere: all that it may have comes through the media gateway.
+        http_proxy: "http://127.0.0.1:9",
+        no_proxy: "127.0.0.1",
+      },
+      // The libraries for sound write a lot there.
+      stdio: ["ignore", "ignore", "ignore", "ipc"],
+    });
+    child.on("error", (error) => debugPrint(`film player: ${error.message}`));
+    const exited = new Promise<string | null>((resolve) => {
+      child.once("exit", (code, signal) => resolve(signal ?? (code ? `exit code ${code}` : null)));
+    });
+    const first = await Promise.race([once(child, "message"), exited]);
+    const answer = (Array.isArray(first) ? first[0] : { failure: String(first) }) as PlayerStart;
+    if (answer.failure !== null) {
+      debugPrint(`film player: ${answer.failure}`);
+      throw new PlatformCallError(/libmpv/.test(answer.failure) ? "missing" : "failed", answer.failure);
+    }
+    const link = new MessageLink((frame) => void child.send(frame));
+    child.on("message", (frame: Uint8Array) => link.receive(frame));
+    this.#processes.set(key, child);
+    const ended = exited.then((reason) => {
+      this.#processes.delete(key);
+      link.close("the player has ended");
+      if (reason !== null && !isStopping) debugPrint(`film player: ended by ${reason}`);
+      return reason;
+    });
+    let isStopping = false;
+    return {
+      messenger: link,
+      ended,
+      async stop() {
+        isStopping = true;
+        if (child.connected) child.disconnect();
+        const timer = setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS);
+        await ended;
+        clearTimeout(timer);
+      },
+    };
+  }
+}

@@ -1,0 +1,148 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import os from "node:os";
+import path from "node:path";
+import { after, type TestContext, test } from "node:test";
+import { linkedMessengers } from "../../src/platform/message-link.ts";
+import { ensurePlaybackLibraryReady } from "../../src/player/playback-library.ts";
+import { fileUriOf, PlaybackSource } from "../../src/player/playback-source.ts";
+import { PlayerController } from "../../src/player/player-controller.ts";
+import type { PlayerSnapshot } from "../../src/player/player-snapshot.ts";
+import { setLineSink } from "../../src/toolkit/error-reporter.ts";
+import type { PageSession } from "../page-session.node.ts";
+import { FilmPlayers } from "./film-players.node.ts";
+
+setLineSink(() => {});
+const folder = mkdtempSync(path.join(os.tmpdir(), "nimbrel-films-"));
+const file = (name: string) => path.join(folder, name);
+const make = (...words: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...words], { cwd: folder });
+const [pictures, sound] = ["testsrc=s=128x72:r=10:d=12", "sine=d=12"].map((source) => ["-f", "lavfi", "-i", source]);
+make(...pictures!, ...sound!, "-c:v", "mpeg4", "-b:v", "2M", "-movflags", "+faststart", "film.mp4");
+make("-i", "film.mp4", "-c", "copy", "-metadata:s:v", "rotate=90", "upright.mp4");
+writeFileSync(file("words.srt"), "1\n00:00:00,000 --> 00:00:09,000\nWords\n");
+const tracks = ["-map", "0", "-map", "0:a", "-map", "1", "-metadata:s:a:0", "title=Deutsch", "-disposition:s:0", "0"];
+make("-i", "film.mp4", "-i", "words.srt", ...tracks, "-c:v", "copy", "tracks.mkv");
+writeFileSync(file("film.txt"), "No film at all");
+const film = readFileSync(file("film.mp4"));
+
+const requests: string[] = [];
+const stream = "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n";
+const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> = {
+  "/film": (response) => response.end(film),
+  "/half": (response) => {
+    response.writeHead(200, { "content-length": film.length });
+    response.write(film.subarray(0, film.length / 2), () => response.destroy());
+  },
+  "/silent": () => {},
+  "/busy": (response) => response.writeHead(503).end(),
+  "/refused": (response) => response.writeHead(403).end(),
+  // What a hostile site gives as a film, to have others asked for something.
+  "/list": (response) => response.end(`#EXTM3U\n#EXTINF:9,\n${site}/trap\n`),
+  "/cuts": (response) => response.end(`# mpv EDL v0\n${site}/trap\n`),
+  "/stream": (response) => response.end(`${stream}${fileUriOf(file("film.mp4"))}\n#EXT-X-ENDLIST\n`),
+  "/live": (response) => response.end(`${stream}/nothing.ts\n`),
+};
+const server = createServer((request, response) => {
+  requests.push(request.url!);
+  const answer = answers[request.url!];
+  if (answer) answer(response);
+  else response.writeHead(404).end();
+});
+await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+
+const [page, native] = linkedMessengers();
+const endings: (() => unknown)[] = [];
+const session = { messenger: native, onEnd: (end: () => unknown) => endings.push(end) };
+new FilmPlayers([folder]).attach(session as unknown as PageSession);
+ensurePlaybackLibraryReady(page);
+after(async () => {
+  for (const end of endings) await end();
+  server.close();
+  server.closeAllConnections();
+  rmSync(folder, { recursive: true });
+});
+
+function openPlayer(t: TestContext, networkTimeoutMs = 45_000) {
+  const player = new PlayerController({ networkTimeoutMs });
+  t.after(() => player.dispose());
+  /** The first snapshot that passes. */
+  const until = (test: (snapshot: PlayerSnapshot) => boolean) =>
+    new Promise<PlayerSnapshot>((resolve) => {
+      const end = player.states.listen((snapshot) => {
+        if (!test(snapshot)) return;
+        end();
+        resolve(snapshot);
+      });
+    });
+  return { player, until };
+}
+
+const failures: [what: string, uri: string, kind: string][] = [
+  ["a server that isn't there", "http://127.0.0.1:9/film", "network"],
+  ["a server that says nothing", `${site}/silent`, "network"],
+  ["a live stream of which nothing comes", `${site}/live`, "network"],
+  ["a server that is busy", `${site}/busy`, "network"],
+  ["a stream that breaks off for good", `${site}/half`, "network"],
+  ["what the server doesn't have", `${site}/nothing`, "sourceGone"],
+  ["what the server doesn't give", `${site}/refused`, "sourceGone"],
+  ["a file that is gone", fileUriOf(file("gone.mp4")), "sourceGone"],
+  ["a file that isn't the app's", "file:///etc/hostname", "sourceGone"],
+  ["a folder", fileUriOf(folder), "sourceGone"],
+  ["a text", fileUriOf(file("film.txt")), "unsupported"],
+  ["another machine", "https://films.example/film.mp4", "unsupported"],
+  ["a list of other films", `${site}/list`, "unsupported"],
+  ["a list of cuts from other films", `${site}/cuts`, "unsupported"],
+  ["a stream made of this machine's files", `${site}/stream`, "unsupported"],
+];
+for (const [what, uri, kind] of failures) {
+  test(`${what} is an error of the kind ${kind}`, async (t) => {
+    const { player, until } = openPlayer(t, 2000);
+    const failed = until(({ status }) => status === "error" || status === "ended");
+    await player.open(new PlaybackSource({ uri }));
+    assert.equal((await failed).error?.kind, kind);
+    assert.ok(!requests.includes("/trap"));
+  });
+}
+
+test("a film plays from where it shall to its end, and once more", async (t) => {
+  const { player, until } = openPlayer(t);
+  const [begun, ended] = [
+    until(({ position, videoSize }) => position > 9000 && videoSize !== null),
+    until(({ status }) => status === "ended"),
+  ];
+  await player.setRate(3);
+  await player.open(new PlaybackSource({ uri: `${site}/film` }), 9000);
+  const { videoSize, duration, rate } = await begun;
+  assert.deepEqual([videoSize, duration, rate], [{ width: 128, height: 72 }, 12_000, 3]);
+  await ended;
+  const again = until(({ status, position }) => status === "playing" && position < 5000);
+  await player.play();
+  await again;
+});
+
+test("an upright film stands upright, and its tracks can be chosen", async (t) => {
+  const { player, until } = openPlayer(t);
+  const shown = until(({ videoSize }) => videoSize !== null);
+  await player.open(new PlaybackSource({ uri: fileUriOf(file("upright.mp4")) }));
+  assert.deepEqual((await shown).videoSize, { width: 72, height: 128 });
+
+  const other = until(({ videoSize }) => videoSize?.width === 128);
+  await player.open(new PlaybackSource({ uri: fileUriOf(file("tracks.mkv")) }));
+  await other;
+  assert.deepEqual(
+    player.tracks().map(({ kind, title, selected }) => [kind, title, selected]),
+    [
+      ["audio", "Deutsch", true],
+      ["audio", null, false],
+      ["subtitle", null, false],
+    ],
+  );
+  const text = new Promise<void>((resolve) => player.subtitle.subscribe(resolve));
+  await player.selectTrack(player.tracks()[2]!);
+  await text;
+  assert.equal(player.subtitle.value, "Words");
+});
