@@ -54,6 +54,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
     temporary: directories.temporary,
     downloads: downloadsFolderIn(directories.support),
     extensions: path.join(directories.support, "plugins"),
+    isApp: (url) => server.isOwnHost(URL.parse(url)?.host),
     http: settings.http,
   });
   const films = new FilmPlayers(appFolders);

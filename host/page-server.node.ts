@@ -70,6 +70,11 @@ export class PageServer {
     return `http://127.0.0.1:${this.#port}/${ticket}`;
   }
 
+  /** Another name that leads here is how a web page would make this server one of its own. */
+  isOwnHost(host: string | undefined): boolean {
+    return host === `127.0.0.1:${this.#port}` || host === `localhost:${this.#port}`;
+  }
+
   async stop(): Promise<void> {
     const closed = new Promise((resolve) => this.#server.close(resolve));
     for (const socket of this.#sockets.clients) socket.terminate();
@@ -95,7 +100,7 @@ export class PageServer {
     response.setHeader("X-Content-Type-Options", "nosniff");
     response.setHeader("Referrer-Policy", "no-referrer");
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
-    if (this.#isOwnName(request) && this.#tickets.delete(request.url?.slice(1) ?? "")) {
+    if (this.isOwnHost(request.headers.host) && this.#tickets.delete(request.url?.slice(1) ?? "")) {
       response.writeHead(302, { Location: `/${this.#secret}/` }).end();
       return;
     }
@@ -148,14 +153,9 @@ export class PageServer {
     });
   }
 
-  /** Another name that leads here is how a web page would make this server one of its own. */
-  #isOwnName({ headers }: IncomingMessage): boolean {
-    return headers.host === `127.0.0.1:${this.#port}` || headers.host === `localhost:${this.#port}`;
-  }
-
   /** What the request asks for behind the secret; null for whoever doesn't know it or used another name. */
   #targetOf(request: IncomingMessage): { pathname: string; searchParams: URLSearchParams } | null {
-    if (!this.#isOwnName(request)) return null;
+    if (!this.isOwnHost(request.headers.host)) return null;
     const [, secret = "", pathname = "", query = ""] = /^\/([^/?]*)\/([^?]*)\??(.*)$/.exec(request.url ?? "") ?? [];
     const given = Buffer.from(secret);
     const expected = Buffer.from(this.#secret);

@@ -30,6 +30,8 @@ export interface PageEngineOptions {
   readonly http?: NodeHttpOptions;
   /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly chromium?: string;
+  /** Whether an address opens the app itself: a second one in a tab would take the place of the first. */
+  isApp?(url: string): boolean;
   /** More of Chromium's flags. */
   readonly flags?: readonly string[];
 }
@@ -109,6 +111,10 @@ export class PageEngine implements HostPart {
       siteIconBitmaps: true,
       sniffBits: REPORTS | BODIES,
     });
+  }
+
+  isApp(url: string): boolean {
+    return this.#options.isApp?.(url) ?? false;
   }
 
   nextTabId(): bigint {

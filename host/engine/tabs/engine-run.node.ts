@@ -128,6 +128,10 @@ export class EngineRun {
     return entry.tab;
   }
 
+  isApp(url: string): boolean {
+    return this.#engine.isApp(url);
+  }
+
   /** Announces as a download what a person wants to keep of a page. */
   offerDownload(url: string, page: TabPage, place: PageFrame): Promise<void> {
     return this.#engine.downloads.offer(url, page, place);

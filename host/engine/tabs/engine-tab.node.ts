@@ -62,6 +62,7 @@ export class EngineTab implements PageTab {
   async load(url: string): Promise<void> {
     if (isForeignToTabs(url)) return this.refuse(url, "ERR_DISALLOWED_URL_SCHEME");
     if (isForOtherApp(url)) return this.refuse(url, "ERR_UNKNOWN_URL_SCHEME");
+    if (this.run.isApp(url)) return this.refuse(url, "ERR_BLOCKED_BY_CLIENT");
     await this.#page?.prepareToLeave();
     if (this.#page) return this.#page.navigation.load(url);
     const waiting = this.run.popUps.take(url, this.incognito);
