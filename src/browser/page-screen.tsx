@@ -1,5 +1,6 @@
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import { readClipboard, writeClipboard } from "../platform/engine/view/app-clipboard.tsx";
+import { setImmersive } from "../toolkit/full-screen.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserScreen } from "./browser-page-state.ts";
 
@@ -39,8 +40,6 @@ export class PageScreen implements BrowserScreen {
   }
 
   setImmersive(on: boolean): void {
-    // Without a press not long ago the browser keeps its window as it is, and the page fills that.
-    if (on) document.documentElement.requestFullscreen({ navigationUI: "hide" }).catch(() => {});
-    else if (document.fullscreenElement) document.exitFullscreen().catch(() => {});
+    setImmersive(on);
   }
 }

@@ -152,13 +152,16 @@ export class EpisodeList extends ChangeNotifier {
       return this.item.action;
     });
     if (!chosen || this.disposed) return action;
-    this.#selectedId = chosen.id;
-    if (!incognito) {
-      this.#playingId = chosen.id;
-      this.#openedIds.add(chosen.id);
-    }
-    this.showPageOf(this.indexOfId(chosen.id));
+    this.choose(chosen);
+    if (!incognito) this.#openedIds.add(chosen.id);
     return action;
+  }
+
+  /** Makes an episode the current one. */
+  choose(episode: FeedEpisode): void {
+    this.#selectedId = episode.id;
+    if (!this.#options.incognito) this.#playingId = episode.id;
+    this.showPageOf(this.indexOfId(episode.id));
   }
 
   override notify(): void {

@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { EPISODES_PER_PAGE, EpisodeList } from "../feed/episode-list.ts";
+import { EpisodeList } from "../feed/episode-list.ts";
+import { EpisodePicker } from "../feed/episode-picker.tsx";
 import type { Feed } from "../feed/feed.ts";
 import { type FeedCollection, FeedCollections } from "../feed/feed-collections.ts";
 import type { FeedImage, FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
-import { EpisodePager } from "../kit/content/episode-pager.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
@@ -203,16 +203,9 @@ function playLabel(texts: NimbrelPagesLocalizations, episodes: EpisodeList): str
 
 function Episodes({ services, episodes }: { services: TitleServices; episodes: EpisodeList }) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const { item, total, shownPage } = episodes;
+  const { item, total } = episodes;
   if (item.episodesTotal === null || total === 0) return null;
   const { play } = services;
-  const start = shownPage * EPISODES_PER_PAGE;
-  const shown = episodes.episodes.slice(start, start + EPISODES_PER_PAGE);
-  const current = episodes.hasChosen ? episodes.currentEpisode : null;
-  const showPage = async (page: number) => {
-    episodes.showPageOf(page * EPISODES_PER_PAGE);
-    await episodes.loadUntil((page + 1) * EPISODES_PER_PAGE);
-  };
   return (
     <section>
       <h2 className={styles.heading}>
@@ -223,19 +216,7 @@ function Episodes({ services, episodes }: { services: TitleServices; episodes: E
             : texts.pick(`共 ${total} 集`, `共 ${total} 集`, `${total} in all`)}
         </span>
       </h2>
-      <EpisodePager
-        total={total}
-        pageSize={EPISODES_PER_PAGE}
-        page={shownPage}
-        count={shown.length}
-        cellOf={(index) => {
-          const episode = shown[index]!;
-          const { number, badge, id } = episode;
-          return { label: String(number), badge, current: id === current?.id, muted: episodes.isFinished(episode) };
-        }}
-        onTap={play && ((index) => play(item, shown[index]!))}
-        onPage={showPage}
-      />
+      <EpisodePicker episodes={episodes} onSelect={play && ((episode) => play(item, episode))} />
     </section>
   );
 }

@@ -1,0 +1,37 @@
+import { EpisodePager } from "../kit/content/episode-pager.tsx";
+import { useNotifier } from "../toolkit/use-value.ts";
+import { EPISODES_PER_PAGE, type EpisodeList } from "./episode-list.ts";
+import type { FeedEpisode } from "./feed-page.ts";
+
+/** The episodes of a title, the current one marked and the watched ones muted. */
+export function EpisodePicker(props: {
+  episodes: EpisodeList;
+  /** Without one they can only be looked at. */
+  onSelect: ((episode: FeedEpisode) => unknown) | null;
+}) {
+  const episodes = useNotifier(props.episodes);
+  const { onSelect } = props;
+  const { total, shownPage } = episodes;
+  const start = shownPage * EPISODES_PER_PAGE;
+  const shown = episodes.episodes.slice(start, start + EPISODES_PER_PAGE);
+  const current = episodes.hasChosen ? episodes.currentEpisode : null;
+  const showPage = async (page: number) => {
+    episodes.showPageOf(page * EPISODES_PER_PAGE);
+    await episodes.loadUntil((page + 1) * EPISODES_PER_PAGE);
+  };
+  return (
+    <EpisodePager
+      total={total}
+      pageSize={EPISODES_PER_PAGE}
+      page={shownPage}
+      count={shown.length}
+      cellOf={(index) => {
+        const episode = shown[index]!;
+        const { number, badge, id } = episode;
+        return { label: String(number), badge, current: id === current?.id, muted: episodes.isFinished(episode) };
+      }}
+      onTap={onSelect && ((index) => onSelect(shown[index]!))}
+      onPage={showPage}
+    />
+  );
+}
