@@ -106,8 +106,27 @@ function connect(
   open({ ...target, ...place }, (...[error, connected]) => {
     if (error) return callback(connectionError(error), null);
     socket = connected;
+    hearLastWords(connected);
     callback(null, connected);
   });
+}
+
+/** More than enough for what has arrived already. */
+const LAST_WORDS_MS = 50;
+
+/**
+ * A server may answer and close before it has taken everything: a refusal, mostly. Then the next write fails, which
+ * would end the socket before anybody has read the answer. So such a write counts as unfinished for a moment.
+ */
+function hearLastWords(socket: Socket): void {
+  const afterwards = (done: (error?: Error | null) => void) => (error?: Error | null) => {
+    if (error) setTimeout(done, LAST_WORDS_MS, error);
+    else done();
+  };
+  const write = socket._write;
+  const writeMany = socket._writev!;
+  socket._write = (chunk, encoding, done) => write.call(socket, chunk, encoding, afterwards(done));
+  socket._writev = (chunks, done) => writeMany.call(socket, chunks, afterwards(done));
 }
 
 /** The cloud's names have no other certificate, and it has none for other names. */

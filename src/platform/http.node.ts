@@ -10,6 +10,14 @@ import { PlatformCallError } from "./platform-call-error.ts";
 /** Where names lead, and who vouches for servers. */
 export type NodeHttpOptions = ConnectorOptions;
 
+export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
+  /**
+   * Pieces are fetched no faster than they are sent, and their "content-length" must be among the headers. When the
+   * answer comes before their end, the rest isn't sent.
+   */
+  readonly body?: HttpRequest["body"] | AsyncIterable<Uint8Array>;
+}
+
 /** HTTP/1.1 from this thread. Connections are used again for up to a minute. */
 export class NodeHttpClient implements HttpClient {
   readonly #connector: HttpConnector;
@@ -31,7 +39,7 @@ export class NodeHttpClient implements HttpClient {
     });
   }
 
-  async send(request: HttpRequest, signal?: AbortSignal): Promise<NodeHttpResponse> {
+  async send(request: NodeHttpRequest, signal?: AbortSignal): Promise<NodeHttpResponse> {
     if (signal?.aborted) throw new PlatformCallError("aborted");
     const uri = parseUri(request.url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) {
@@ -44,7 +52,7 @@ export class NodeHttpClient implements HttpClient {
         path: targetOf(uri),
         method: request.method as Dispatcher.HttpMethod,
         headers: (request.headers ?? []).flat(),
-        body: request.body ?? null,
+        body: (request.body ?? null) as Dispatcher.DispatchOptions["body"],
       },
       exchange,
     );

@@ -1,0 +1,5 @@
+import type { WorkerModules } from "../platform/background-workers.node.ts";
+
+export const driveWorkers: WorkerModules = {
+  "drive-upload": new URL("./upload.worker.ts", import.meta.url),
+};
