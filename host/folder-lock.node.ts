@@ -1,5 +1,10 @@
+import { rmSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
+
+/** SQLite's own numbers for errors. */
+const BUSY = 5;
+const NO_DATABASE = 26;
 
 /**
  * Makes this process the only one that uses a folder; null when another one does.
@@ -8,12 +13,18 @@ import { DatabaseSync } from "node:sqlite";
  * however that ends.
  */
 export function lockFolder(folder: string): { release(): void } | null {
-  const lock = new DatabaseSync(path.join(folder, "host.lock"));
+  const file = path.join(folder, "host.lock");
+  const lock = new DatabaseSync(file);
   try {
     lock.exec("BEGIN EXCLUSIVE");
     return { release: () => lock.close() };
-  } catch {
+  } catch (error) {
     lock.close();
-    return null;
+    const { errcode } = error as { errcode?: number };
+    if (errcode === BUSY) return null;
+    if (errcode !== NO_DATABASE) throw error;
+    // Only a damaged one has content, and nobody can have locked that.
+    rmSync(file);
+    return lockFolder(folder);
   }
 }

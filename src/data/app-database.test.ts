@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -45,7 +45,7 @@ test("settings keep empty texts, letter case and the last of several writes", as
 });
 
 test("a visit keeps the known title, counts up and leaves out the app's own pages", async (t) => {
-  const { database } = openDatabase(t);
+  const { database, path } = openDatabase(t);
   const url = "https://Example.com/a?b=%20#c";
   const read = async () => (await database.searchHistory("").first()).map((e) => [e.url, e.title, e.visitCount]);
   await database.recordVisit(url, "");
@@ -65,6 +65,7 @@ test("a visit keeps the known title, counts up and leaves out the app's own page
   assert.ok(Math.abs(entry!.lastVisitedAt - Date.now()) < 60_000);
   assert.equal(await database.deleteHistoryEntry(entry!.id), 1);
   assert.equal(await database.clearHistory(), 0);
+  assert.equal(readFileSync(path).includes("Example.com"), false, "nobody can read it in the file");
 });
 
 test("a search takes its text literally", async (t) => {

@@ -61,6 +61,8 @@ export function openDatabaseFile(path: string, temporaryDirectory: string): Data
   try {
     // Searches read the whole history: with the default of 2 MB most of it comes from the disk each time.
     database.exec("PRAGMA cache_size = -32768;");
+    // Else what was deleted can still be read in the file.
+    database.exec("PRAGMA secure_delete = ON;");
     if (readVersion(database) !== SCHEMA_VERSION) upgrade(database);
     return database;
   } catch (error) {

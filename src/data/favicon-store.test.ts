@@ -21,6 +21,7 @@ async function openStore(t: TestContext, site: Record<string, string>) {
   };
   addIcon("fresh.example", 29 * day);
   addIcon("stale.example", 31 * day);
+  addIcon("broken.example.tmp", 0);
   const store = await initFaviconStore(directory, {
     platform,
     clock,
@@ -68,6 +69,8 @@ test("an icon is fetched once, from the first place that has a picture", async (
   ]);
   assert.equal(told, 3);
   assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "router.local", "site.example", "stale.example"]);
+  await store.clear();
+  assert.deepEqual([store.iconAddressFor("http://router.local/"), readdirSync(directory)], [null, []]);
 });
 
 const keys: [url: string, key: string | null][] = [

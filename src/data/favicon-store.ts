@@ -71,6 +71,15 @@ export class FaviconStore extends ChangeNotifier {
     await this.#store(key, icon);
   }
 
+  /** Forgets all icons, which tell where a person has been. */
+  async clear(): Promise<void> {
+    const keys = [...this.#icons.keys()];
+    this.#icons.clear();
+    this.#attempted.clear();
+    this.notify();
+    await Promise.all(keys.map((key) => this.#options.platform.files.remove(this.#fileForKey(key))));
+  }
+
   #isFresh(key: string): boolean {
     return this.#options.clock.now() - (this.#icons.get(key) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
   }
@@ -97,7 +106,11 @@ export class FaviconStore extends ChangeNotifier {
 export async function initFaviconStore(directory: string, options: FaviconStoreOptions): Promise<FaviconStore> {
   const entries = await options.platform.files.list(directory).catch(() => []);
   const files = entries.filter((entry) => entry.kind === "file");
-  return new FaviconStore(directory, new Map(files.map(({ name, modified }) => [name, modified])), options);
+  // A sudden end leaves half of an icon under another name.
+  const isWhole = ({ name }: { name: string }) => !name.endsWith(".tmp");
+  for (const file of files) if (!isWhole(file)) await options.platform.files.remove(`${directory}/${file.name}`);
+  const icons = new Map(files.filter(isWhole).map(({ name, modified }) => [name, modified]));
+  return new FaviconStore(directory, icons, options);
 }
 
 /** The name of a site's icon file: the same for all ports of a host. Null for what is no web address. */

@@ -1,4 +1,5 @@
 import type { Clock } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { HistoryCalls } from "./database-calls.ts";
 import { type HistoryRow, historyColumns } from "./history-entry.ts";
 import { containsPattern, type SqlConnection } from "./sql-connection.node.ts";
@@ -38,7 +39,14 @@ export class HistoryTable implements HistoryCalls {
   }
 
   async clear(): Promise<number> {
-    return this.#sql.write("history_entries", "DELETE FROM history_entries");
+    const count = this.#sql.write("history_entries", "DELETE FROM history_entries");
+    try {
+      // Older versions have left deleted addresses in the file.
+      this.#sql.all("VACUUM");
+    } catch (error) {
+      debugPrint(`database not cleaned: ${errorText(error)}`);
+    }
+    return count;
   }
 
   /** The newest entries whose title or address contains the text. */

@@ -75,15 +75,20 @@ export function setPreferences(profile: string): void {
 }
 
 function changePreferences(file: string, changes: Record<string, object | boolean>): void {
-  let preferences: Record<string, unknown> = {};
-  try {
-    preferences = JSON.parse(readFileSync(file, "utf8")) as typeof preferences;
-  } catch {
-    // There are none yet; broken ones would be thrown away by Chromium, too.
-  }
+  const preferences = readPreferences(file);
   for (const [name, value] of Object.entries(changes)) {
     preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
   }
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, JSON.stringify(preferences));
+}
+
+/** Without any yet, or with broken ones, it begins anew: Chromium would throw those away, too. */
+function readPreferences(file: string): Record<string, unknown> {
+  try {
+    const found: unknown = JSON.parse(readFileSync(file, "utf8"));
+    return typeof found === "object" ? { ...found } : {};
+  } catch {
+    return {};
+  }
 }
