@@ -16,6 +16,8 @@ const withoutFeatures = [
 export default defineConfig({
   testDir: "e2e",
   fullyParallel: true,
+  // Each one waits for its page most of the time: half of the cores, as usual, would leave many idle.
+  workers: "75%",
   forbidOnly: Boolean(process.env.CI),
   // Generous, for busy machines: no test waits for time to pass.
   timeout: 90_000,

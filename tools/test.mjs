@@ -5,7 +5,8 @@ import os from "node:os";
 import path from "node:path";
 import { installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
-const LIMIT_MS = 5 * 60_000;
+/** For what hangs: a small machine needs several minutes for the browser tests. */
+const LIMIT_MS = 15 * 60_000;
 
 installPackages();
 installPrograms({ forTests: true });
