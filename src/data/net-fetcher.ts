@@ -1,11 +1,9 @@
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { parseUri, resolveUri } from "../formats/uri.ts";
 import { parseOrigin } from "../formats/web-addresses.ts";
-import { type HttpClient, type HttpResponse, headerOf, readToEnd } from "../platform/http.ts";
+import { type HttpClient, type HttpResponse, readToEnd, redirectOf } from "../platform/http.ts";
 import { hasCode, PlatformCallError } from "../platform/platform-call-error.ts";
 import type { NetFetchRequest } from "./net-worker.ts";
-
-const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308];
 
 /** Gets one body, redirects included. */
 export class NetFetcher {
@@ -23,7 +21,7 @@ export class NetFetcher {
       const response = publicOnly
         ? await this.#openPublic(url, signal)
         : await this.#http.send({ method: "GET", url, headers: [["User-Agent", "Nimbrel"]] }, signal);
-      const location = REDIRECTS.includes(response.status) ? headerOf(response.headers, "location") : null;
+      const location = redirectOf(response);
       if (location === null) return { status: response.status, body: await readBody(response, byteLimit ?? null) };
       response.close();
       if (hop >= maxRedirects) throw failed("too many redirects");

@@ -42,6 +42,7 @@ test("public requests never reach this device, whatever names and redirects say"
     agents.add(request.headers["user-agent"]);
     const [, kind, rest = ""] = /^\/([a-z]+)\/?(.*)/.exec(request.url!) ?? [];
     if (kind === "to") response.writeHead(302, { location: decodeURIComponent(rest) }).end("x".repeat(100));
+    else if (kind === "both") response.writeHead(302, ["location", "/a", "location", "/b"]).end();
     else if (kind === "hops" && rest !== "0") response.writeHead(307, { location: `${Number(rest) - 1}` }).end();
     else if (kind === "bytes") response.end("x".repeat(Number(rest)));
     else response.end("found");
@@ -51,6 +52,7 @@ test("public requests never reach this device, whatever names and redirects say"
     ["http://site.example/", "found"],
     ["http://site.example/hops/3", "found"],
     ["http://site.example/hops/4", "too many redirects"],
+    ["http://site.example/both", "the answer names several locations"],
     [local, "private address: 127.0.0.1"],
     [`http://site.example/to/${encodeURIComponent(local)}`, "private address: 127.0.0.1"],
     ["http://site.example/to/http%3A%2F%2Frebound.example%2F", "private address: rebound.example"],

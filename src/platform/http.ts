@@ -52,6 +52,16 @@ export function headerOf(headers: HttpHeaders, name: string): string | null {
   return headers.find(([key]) => key.toLowerCase() === wanted)?.[1] ?? null;
 }
 
+/** Where an answer sends whoever asks; null when it doesn't. One that names several places is closed and fails. */
+export function redirectOf(response: Pick<HttpResponse, "status" | "headers" | "close">): string | null {
+  const places = response.headers.filter(([name]) => name.toLowerCase() === "location");
+  if (places.length > 1) {
+    response.close();
+    throw new PlatformCallError("failed", "the answer names several locations");
+  }
+  return [301, 302, 303, 307, 308].includes(response.status) ? (places[0]?.[1] ?? null) : null;
+}
+
 /** What is left of a body, in one piece; closes it and fails with "tooLarge" when that is longer than `limit`. */
 export async function readToEnd(
   body: Pick<HttpResponse, "read" | "close">,

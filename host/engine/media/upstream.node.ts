@@ -3,7 +3,7 @@ import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
 import { originOfUrl } from "../../../src/formats/web-addresses.ts";
 import type { GatewayFailure } from "../../../src/platform/engine/gateway-protocol.ts";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
-import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import { type HttpHeaders, redirectOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 
@@ -49,9 +49,7 @@ export async function askUpstream(
     const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
     const response = await http.send({ method, url, headers, ...limits, ...(address && { address }) }, signal);
-    const location = [301, 302, 303, 307, 308].includes(response.status)
-      ? headerOf(response.headers, "location")
-      : null;
+    const location = redirectOf(response);
     if (location === null) return { response, url };
     response.close();
     const target = resolveUri(url, location);
