@@ -32,7 +32,7 @@ export class TestCloud {
   readonly lines: string[] = [];
   /** How far its clock is off. */
   clockOffsetMs = 0;
-  readonly #faults = new Map<string, { fault: Fault; left: number }>();
+  readonly #faults = new Map<string | RegExp, { fault: Fault; left: number }>();
   readonly #http: NodeHttpClient;
   /** Goes on without the servers, or the app would start some of its own. */
   readonly #lifeline = new Lifeline();
@@ -111,7 +111,7 @@ export class TestCloud {
   }
 
   /** Has requests of a path fail, the next `times` of them; null ends that. */
-  fail(path: string, fault: Fault | null, times = Number.POSITIVE_INFINITY): void {
+  fail(path: string | RegExp, fault: Fault | null, times = Number.POSITIVE_INFINITY): void {
     if (fault) this.#faults.set(path, { fault, left: times });
     else this.#faults.delete(path);
   }
@@ -134,10 +134,11 @@ export class TestCloud {
   }
 
   #take(path: string): Fault | null {
-    const entry = this.#faults.get(path);
-    if (!entry) return null;
+    const place = this.#faults.keys().find((known) => (typeof known === "string" ? known === path : known.test(path)));
+    if (place === undefined) return null;
+    const entry = this.#faults.get(place)!;
     entry.left--;
-    if (entry.left <= 0) this.#faults.delete(path);
+    if (entry.left <= 0) this.#faults.delete(place);
     return entry.fault;
   }
 }
