@@ -26,6 +26,7 @@ before(async () => {
   engine = await TestEngine.start();
   pages = await servePages({
     "/wide": wide,
+    "/busy": "<script>for (;;);</script>",
     "/fitting": fitting,
     "/outer": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
       <iframe width="300" height="300" style="border: 0"></iframe><script>
@@ -159,6 +160,30 @@ test("a tab that has loaded unseen fills the view when it is shown", async (t) =
     (newest) => newest?.height === VIEW.height,
   );
   assert.equal(picture?.height, VIEW.height);
+});
+
+test("what another site has drawn doesn't stay where a page takes its time", async (t) => {
+  const { app, tab } = await openView(t, "/fitting");
+  app.frames.sent.length = 0;
+  await tab.api.loadUrl(`${pages.otherOrigin}/busy`);
+  assert.ok(await until(() => newsOf(app).some(({ type }) => type === "blank"), Boolean));
+});
+
+test("pages get touches also after one that was touched with two fingers", async (t) => {
+  const { tab, send } = await openView(t, "/fitting");
+  const fingers = [1, 2].map((id) => ({ id, x: 100 * id, y: 300, radiusX: 1, radiusY: 1, force: 1 }));
+  for (const points of [fingers.slice(1), fingers, []])
+    send({ type: "touch", phase: points.length > 0 ? "start" : "end", points, modifiers: 0, time: Date.now() });
+  await tab.load(`${pages.otherOrigin}/fitting`);
+  await tab.run("touches = 0; ontouchstart = () => touches++");
+  const touches = await until(
+    async () => {
+      await tap(send, 100, 300);
+      return tab.run("touches");
+    },
+    (count) => count !== 0,
+  );
+  assert.notEqual(touches, 0);
 });
 
 test("the mouse drags something from one place of a page to another", async (t) => {

@@ -226,10 +226,13 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   for (const type of ["scroll", "resize"]) addEventListener(type, settle, { capture: true, passive: true });
   for (const type of ["mousedown", "keydown"]) addEventListener(type, forget, true);
 
+  /** Keeps a page out of Chromium's cache: with two fingers in there, later pages of the tab would get no touches. */
+  const leaveForGood = () => {};
   addEventListener(
     "touchstart",
     (event) => {
       if (!event.isTrusted) return;
+      if (event.touches.length > 1) addEventListener("unload", leaveForGood);
       const { clientX: x, clientY: y } = event.changedTouches[0]!;
       touch = { target: originOf(event), x, y };
       ignoresTap = false;
