@@ -238,10 +238,11 @@ export class FilmPlayer implements PlayerCalls {
   /** A connection that is lost for good ends a film as if it were over. */
   #isBroken(position: number): boolean {
     if (this.#isFile || milliseconds(this.mpv.get("duration")) - position < TAIL_MS) return false;
-    // Some films are shorter than they say. All of this one has come, or there was nothing behind this place before.
-    const size = Number(this.mpv.get("stream-end") ?? 0);
-    const isWhole = size > 0 && Number(this.mpv.get("stream-pos") ?? 0) >= size;
-    return !isWhole && (this.#brokeAt === null || Math.abs(position - this.#brokeAt) > 1000);
+    // Some films are shorter than they say: all of this one has come.
+    const size = this.mpv.get("file-format") === "hls" ? 0 : Number(this.mpv.get("stream-end") ?? 0);
+    if (size > 0) return Number(this.mpv.get("stream-pos") ?? 0) < size;
+    // Of others nobody can tell. When it has ended here before, there is nothing behind this place.
+    return this.#brokeAt === null || Math.abs(position - this.#brokeAt) > 1000;
   }
 
   /** Tells what changes all the time. */

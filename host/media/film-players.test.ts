@@ -7,7 +7,7 @@ import os from "node:os";
 import path from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { linkedMessengers } from "../../src/platform/message-link.ts";
-import { ensurePlaybackLibraryReady } from "../../src/player/playback-library.ts";
+import { playbackProcesses } from "../../src/player/playback-library.ts";
 import { fileUriOf, PlaybackSource } from "../../src/player/playback-source.ts";
 import { PlayerController } from "../../src/player/player-controller.ts";
 import type { PlayerSnapshot } from "../../src/player/player-snapshot.ts";
@@ -58,7 +58,7 @@ const [page, native] = linkedMessengers();
 const endings: (() => unknown)[] = [];
 const session = { messenger: native, onEnd: (end: () => unknown) => endings.push(end) };
 new FilmPlayers([folder]).attach(session as unknown as PageSession);
-ensurePlaybackLibraryReady(page);
+const processes = playbackProcesses(page);
 after(async () => {
   for (const end of endings) await end();
   server.close();
@@ -67,7 +67,7 @@ after(async () => {
 });
 
 function openPlayer(t: TestContext, networkTimeoutMs = 45_000) {
-  const player = new PlayerController({ networkTimeoutMs });
+  const player = new PlayerController({ networkTimeoutMs, processes });
   t.after(() => player.dispose());
   /** The first snapshot that passes. */
   const until = (test: (snapshot: PlayerSnapshot) => boolean) =>

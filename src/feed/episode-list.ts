@@ -16,6 +16,8 @@ export interface EpisodeListOptions {
   readonly incognito: boolean;
   /** Whether an episode has been watched to its end. */
   readonly isFinished: (item: FeedItem, episode: FeedEpisode) => boolean;
+  /** The number of the episode that was played last. */
+  readonly lastWatched?: (item: FeedItem) => number | null;
 }
 
 /** The episodes of one title, loaded as far as they are needed, and the one that is being watched. */
@@ -64,14 +66,32 @@ export class EpisodeList extends ChangeNotifier {
     return Math.max(this.item.episodesTotal ?? 0, this.#episodes.length);
   }
 
-  /** The one that was chosen last, else the first that is there. */
+  /** The one that was chosen or played last, else the first that is there. */
   get currentEpisode(): FeedEpisode | null {
-    return this.#episodes[this.indexOfId(this.#selectedId ?? this.#playingId)] ?? this.#episodes[0] ?? null;
+    return this.#episodes[this.#currentIndex] ?? this.#episodes[0] ?? null;
   }
 
-  /** Whether somebody has chosen an episode here. */
-  get hasChosen(): boolean {
-    return this.#selectedId !== null;
+  /** Whether the current episode is one that somebody has watched or chosen. */
+  get hasBegun(): boolean {
+    return this.#currentIndex >= 0;
+  }
+
+  /** Where to go on: behind an episode that is finished, as far as the next one is loaded. */
+  get upNext(): FeedEpisode | null {
+    const current = this.currentEpisode;
+    if (!current || !this.isFinished(current)) return current;
+    return this.#episodes[this.indexOfId(current.id) + 1] ?? current;
+  }
+
+  get #currentIndex(): number {
+    const id = this.#selectedId ?? this.#playingId;
+    const number = this.#lastWatched;
+    return id === null ? this.#episodes.findIndex((episode) => episode.number === number) : this.indexOfId(id);
+  }
+
+  get #lastWatched(): number | null {
+    const { incognito, lastWatched, item } = this.#options;
+    return incognito ? null : (lastWatched?.(item) ?? null);
   }
 
   /** -1 when it isn't loaded. */
@@ -99,13 +119,13 @@ export class EpisodeList extends ChangeNotifier {
   async loadThroughCurrent(): Promise<void> {
     if (this.item.episodesTotal === null) return;
     await this.loadUntil(EPISODES_PER_PAGE);
-    const isMissing = () => this.#playingId !== null && this.indexOfId(this.#playingId) < 0;
+    const isMissing = () => (this.#playingId ?? this.#lastWatched) !== null && !this.hasBegun;
     while (isMissing() && this.hasMore && !this.disposed) {
       const count = this.#episodes.length;
       await this.loadUntil(count + EPISODES_PER_PAGE);
       if (this.#episodes.length === count) break;
     }
-    this.showPageOf(this.indexOfId(this.#playingId));
+    this.showPageOf(this.#currentIndex);
   }
 
   /** Loads pages until there are `count` episodes or no more. */
@@ -172,8 +192,9 @@ export class EpisodeList extends ChangeNotifier {
     if (this.item.episodesTotal === null) return null;
     await this.ensureLoaded();
     const current = this.currentEpisode;
-    if (!current || !this.isFinished(current)) return current;
-    return (await this.neighbour(current, 1)) ?? current;
+    // The next one may stand on a page that isn't loaded yet.
+    if (current && this.isFinished(current)) await this.neighbour(current, 1);
+    return this.upNext;
   }
 
   #append(episodes: readonly FeedEpisode[], nextCursor: string | null): void {

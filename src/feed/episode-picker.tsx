@@ -1,7 +1,15 @@
+import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import { EpisodePager } from "../kit/content/episode-pager.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { EPISODES_PER_PAGE, type EpisodeList } from "./episode-list.ts";
 import type { FeedEpisode } from "./feed-page.ts";
+
+/** "26 in all", behind the heading of the episodes. */
+export function episodesExtent(texts: NimbrelPagesLocalizations, { item, total }: EpisodeList): string {
+  return item.episodesUpdated
+    ? texts.pick(`更新至 ${total} 集`, `更新至 ${total} 集`, `${total} so far`)
+    : texts.pick(`共 ${total} 集`, `共 ${total} 集`, `${total} in all`);
+}
 
 /** The episodes of a title, the current one marked and the watched ones muted. */
 export function EpisodePicker(props: {
@@ -14,7 +22,7 @@ export function EpisodePicker(props: {
   const { total, shownPage } = episodes;
   const start = shownPage * EPISODES_PER_PAGE;
   const shown = episodes.episodes.slice(start, start + EPISODES_PER_PAGE);
-  const current = episodes.hasChosen ? episodes.currentEpisode : null;
+  const current = episodes.hasBegun ? episodes.currentEpisode : null;
   const showPage = async (page: number) => {
     episodes.showPageOf(page * EPISODES_PER_PAGE);
     await episodes.loadUntil((page + 1) * EPISODES_PER_PAGE);

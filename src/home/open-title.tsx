@@ -1,7 +1,9 @@
 import { apiLanguageCode, appLocale } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
+import type { FeedEpisode } from "../feed/feed-page.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { playTitle } from "../player/play-media.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { delay, systemClock } from "../toolkit/clock.ts";
@@ -24,12 +26,22 @@ export async function openTitle(page: BrowserPageLink, feed: Feed, item: FeedIte
       await followAction(page, tab, action);
     }
   };
+  const play = async (title: FeedItem, episode: FeedEpisode | null) => {
+    const { context, tabs } = page;
+    const tab = tabs.current;
+    const openPage = (url: string) => tab && followAction(page, tab, { kind: "url", target: url });
+    await playTitle({ context, incognito, client: feed.client, language, openPage }, title, episode);
+  };
   if (item.kind === "article" && item.action) await read(item);
-  else await openTitlePage(page.context, { feed, language, incognito, read, play: null }, item);
+  else await openTitlePage(page.context, { feed, language, incognito, read, play }, item);
 }
 
 /** Actions come from a server: of all that they may name, only web pages are opened here. */
-async function followAction({ context, tabs }: BrowserPageLink, tab: BrowserTab, { kind, target }: FeedAction) {
+async function followAction(
+  { context, tabs }: BrowserPageLink,
+  tab: BrowserTab,
+  { kind, target }: Pick<FeedAction, "kind" | "target">,
+) {
   if (!["url", "read"].includes(kind) || !isHttpUrlWithHost(target)) return;
   context.navigator.popUntil((route) => route.isFirst);
   await tabs.load(tab, target);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { EpisodeList } from "../feed/episode-list.ts";
-import { EpisodePicker } from "../feed/episode-picker.tsx";
+import { EpisodePicker, episodesExtent } from "../feed/episode-picker.tsx";
 import type { Feed } from "../feed/feed.ts";
 import { type FeedCollection, FeedCollections } from "../feed/feed-collections.ts";
 import type { FeedImage, FeedItem } from "../feed/feed-item.ts";
@@ -12,7 +12,7 @@ import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
-import { isEpisodeFinished, WatchProgressStore } from "../player/watch-progress-store.ts";
+import { WatchProgressStore, watchedEpisodes } from "../player/watch-progress-store.ts";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
@@ -52,7 +52,7 @@ export function FeedDetailPage({ services, item }: { services: TitleServices; it
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const episodes = useNotifier(
-    useOwned(() => new EpisodeList({ item, client: feed.client, language, incognito, isFinished: isEpisodeFinished })),
+    useOwned(() => new EpisodeList({ item, client: feed.client, language, incognito, ...watchedEpisodes })),
   );
   useNotifier(WatchProgressStore.instance);
   useEffect(() => void episodes.ensureLoaded(), [episodes]);
@@ -196,7 +196,7 @@ function KeepButton(props: { icon: Glyph; isOn: boolean; label: string; text: st
 }
 
 function playLabel(texts: NimbrelPagesLocalizations, episodes: EpisodeList): string {
-  const number = episodes.hasChosen ? episodes.currentEpisode?.number : undefined;
+  const number = episodes.hasBegun ? episodes.upNext?.number : undefined;
   if (number === undefined) return texts.pick("立即播放", "立即播放", "Play");
   return texts.pick(`继续看第 ${number} 集`, `繼續看第 ${number} 集`, `Continue episode ${number}`);
 }
@@ -210,11 +210,7 @@ function Episodes({ services, episodes }: { services: TitleServices; episodes: E
     <section>
       <h2 className={styles.heading}>
         {texts.pick("选集", "選集", "Episodes")}
-        <span className={styles.extent}>
-          {item.episodesUpdated
-            ? texts.pick(`更新至 ${total} 集`, `更新至 ${total} 集`, `${total} so far`)
-            : texts.pick(`共 ${total} 集`, `共 ${total} 集`, `${total} in all`)}
-        </span>
+        <span className={styles.extent}>{episodesExtent(texts, episodes)}</span>
       </h2>
       <EpisodePicker episodes={episodes} onSelect={play && ((episode) => play(item, episode))} />
     </section>

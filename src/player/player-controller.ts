@@ -5,7 +5,7 @@ import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
-import { playbackProcesses } from "./playback-library.ts";
+import { ensurePlaybackLibraryReady } from "./playback-library.ts";
 import { isLocalPlaybackSource, libraryAddressOf, type PlaybackSource } from "./playback-source.ts";
 import { classifyPlayerError, failedAddressIn, PlayerError, redactUrlQueries } from "./player-error.ts";
 import { PlayerSnapshot, type PlayerStatus } from "./player-snapshot.ts";
@@ -74,7 +74,7 @@ export class PlayerController {
   constructor(options: { networkTimeoutMs?: number; processes?: BackgroundWorkers; clock?: Clock } = {}) {
     this.#networkTimeoutMs = options.networkTimeoutMs ?? NETWORK_TIMEOUT_MS;
     this.#clock = options.clock ?? systemClock;
-    this.videoOutput = new MediaPlayer(options.processes ?? playbackProcesses(), (news) => this.#hear(news));
+    this.videoOutput = new MediaPlayer(options.processes ?? ensurePlaybackLibraryReady(), (news) => this.#hear(news));
   }
 
   get state(): PlayerSnapshot {

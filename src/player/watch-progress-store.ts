@@ -104,6 +104,11 @@ export class WatchProgressStore extends ChangeNotifier {
     return this.#progress.get(watchProgressKey(showId, episode))?.finished ?? false;
   }
 
+  /** The number of the episode that was played last; null for shows without episodes, and for new ones. */
+  lastEpisodeOf(showId: string): number | null {
+    return [...this.#progress.values()].findLast((entry) => entry.showId === showId)?.episode ?? null;
+  }
+
   /** The newest entry of each show, the newest show first. Titles for adults are left out. */
   recent({ limit = Number.POSITIVE_INFINITY, includeFinished = false } = {}): readonly WatchProgress[] {
     const shows = new Map<string, WatchProgress>();
@@ -209,10 +214,11 @@ export class WatchProgressStore extends ChangeNotifier {
   }
 }
 
-/** Whether that episode has been watched to its end. */
-export function isEpisodeFinished(item: FeedItem, episode: FeedEpisode): boolean {
-  return WatchProgressStore.instance.isFinished(item.id, episode.number);
-}
+/** What an `EpisodeList` must know of what somebody has watched. */
+export const watchedEpisodes = {
+  isFinished: (item: FeedItem, episode: FeedEpisode) => WatchProgressStore.instance.isFinished(item.id, episode.number),
+  lastWatched: (item: FeedItem) => WatchProgressStore.instance.lastEpisodeOf(item.id),
+};
 
 function looksAlike(a: WatchProgress, b: WatchProgress): boolean {
   const percent = ({ fraction }: WatchProgress) => Math.round(100 * fraction);

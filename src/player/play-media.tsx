@@ -1,0 +1,142 @@
+import { appLocalizationsOf } from "../base/localizations.ts";
+import { EpisodeList } from "../feed/episode-list.ts";
+import type { FeedClient } from "../feed/feed-client.ts";
+import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
+import type { FeedEpisode } from "../feed/feed-page.ts";
+import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { showToast } from "../kit/overlays/toasts.tsx";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { EngineHost } from "../tabs/engine-host.ts";
+import { delay, systemClock } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import { PlaybackSource } from "./playback-source.ts";
+import { playerPageRoute } from "./player-page.tsx";
+import { PlayerTexts } from "./player-texts.ts";
+import type { PlayerEpisodeContext } from "./player-view-state.ts";
+import { PreviewSessions } from "./preview-sessions.ts";
+import { watchedEpisodes } from "./watch-progress-store.ts";
+
+/** So long the service may take to say what to play. */
+const PATIENCE_MS = 8_000;
+
+type SourceFields = Omit<ConstructorParameters<typeof PlaybackSource>[0], "uri">;
+
+/** Plays a source until its person goes back. What plays by itself elsewhere gives way. */
+export async function openPlayer(
+  context: UiContext,
+  source: PlaybackSource,
+  episodes: PlayerEpisodeContext | null = null,
+): Promise<void> {
+  await PreviewSessions.shared.release();
+  if (context.mounted) await context.rootNavigator.push(playerPageRoute(source, episodes));
+}
+
+/** Plays what the media gateway serves under `address`; false when there is nothing or nobody left to play it for. */
+async function playFromGateway(
+  context: UiContext,
+  address: string | null,
+  fields: SourceFields,
+  episodes: PlayerEpisodeContext | null = null,
+): Promise<boolean> {
+  if (address === null) return false;
+  const isWanted = context.mounted;
+  if (isWanted) await openPlayer(context, new PlaybackSource({ ...fields, uri: address }), episodes);
+  revokeMediaUrl(address);
+  return isWanted;
+}
+
+export function revokeMediaUrl(address: string): void {
+  EngineHost.instance.api.revokeMediaUrl(address).catch(() => {});
+}
+
+/** Null where the engine has none to give. */
+async function addressOrNull(creating: Promise<string | null>): Promise<string | null> {
+  try {
+    return await creating;
+  } catch (error) {
+    debugPrint(`player: no media address: ${errorText(error)}`);
+    return null;
+  }
+}
+
+/** What a web page plays, or a file of the cloud drive. */
+export interface PageMedia {
+  /** Whose cookies the server gets. */
+  readonly tab: BrowserTab;
+  readonly url: string;
+  readonly title: string;
+  readonly kind?: "video" | "audio";
+  readonly headers?: ReadonlyMap<string, string> | null;
+  /** Lists it among what was watched. */
+  readonly showId?: string | null;
+}
+
+/** Whether it was played; settles when its person has gone back. */
+export async function playPageMediaInApp(context: UiContext, media: PageMedia): Promise<boolean> {
+  const { tab, url, title, kind = "video", headers = null, showId = null } = media;
+  const address = await addressOrNull(EngineHost.instance.api.createMediaUrl(tab.id, url, headers));
+  // The gateway's address is a new one each time.
+  return playFromGateway(context, address, { title, kind, showId, stableKey: url });
+}
+
+/** Who wants to play a title of the feed. */
+export interface TitlePlayback {
+  readonly context: UiContext;
+  readonly incognito: boolean;
+  readonly client: FeedClient;
+  readonly language: string;
+  /** Opens what doesn't play in the app as a page of the web. */
+  openPage(url: string): unknown;
+}
+
+/** Plays a title: the given episode, or of a series the one that is next for this person. */
+export async function playTitle(playback: TitlePlayback, item: FeedItem, episode: FeedEpisode | null): Promise<void> {
+  const { context, incognito, client, language } = playback;
+  const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
+  try {
+    const known = delay(systemClock, PATIENCE_MS).then(() => item.action);
+    const action = await Promise.race([list.resolvePlayback(episode), known]);
+    if (!context.mounted) return;
+    if (action && isHttpUrlWithHost(action.target)) await runFeedItemAction(playback, action, list);
+    else showToast(context, new PlayerTexts(context).notice("notPlayable"), { tone: "error" });
+  } finally {
+    list.dispose();
+  }
+}
+
+/** Plays in the app what can be played there, and opens all else as a page. */
+async function runFeedItemAction(playback: TitlePlayback, action: FeedAction, list: EpisodeList): Promise<void> {
+  const { kind, target } = action;
+  if (kind === "play" && (await playFeedItemInApp(playback, target, list))) return;
+  if (playback.context.mounted && ["play", "url", "read"].includes(kind)) await playback.openPage(target);
+}
+
+async function playFeedItemInApp(playback: TitlePlayback, target: string, list: EpisodeList): Promise<boolean> {
+  const { context, incognito } = playback;
+  const partition = incognito ? "incognito" : "";
+  const createAddress = (url: string) => addressOrNull(EngineHost.instance.createMediaUrlForPartition(partition, url));
+  const issued: string[] = [];
+  const { item } = list;
+  const fieldsOf = (episode: FeedEpisode | null): SourceFields => {
+    const number = episode?.number ?? null;
+    const { isChinese } = appLocalizationsOf(context);
+    const title = number === null ? item.title : `${item.title}${isChinese ? ` 第 ${number} 集` : ` · Ep ${number}`}`;
+    return { title, showId: item.id, episode: number };
+  };
+  const episodes: PlayerEpisodeContext = {
+    list,
+    async resolve(episode, action) {
+      if (action?.kind !== "play" || !isHttpUrlWithHost(action.target)) return null;
+      const address = await createAddress(action.target);
+      if (address === null) return null;
+      issued.push(address);
+      return new PlaybackSource({ ...fieldsOf(episode), uri: address });
+    },
+  };
+  const isSeries = item.episodesTotal !== null;
+  const address = await createAddress(target);
+  const wasPlayed = await playFromGateway(context, address, fieldsOf(list.currentEpisode), isSeries ? episodes : null);
+  for (const one of issued) revokeMediaUrl(one);
+  return wasPlayed;
+}
