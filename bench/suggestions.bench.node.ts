@@ -24,7 +24,8 @@ export default async function bench(): Promise<Measure[]> {
     const app = await browser.newPage({ viewport: { width: 412, height: 900 } });
     await app.addInitScript(timeKeys);
     await app.goto(host.address);
-    await app.getByRole("button", { name: "Search or type URL" }).click();
+    await host.openElsewhere("http://127.0.0.1:1/");
+    await app.getByRole("button", { name: /^Address bar/ }).click();
     const times: number[] = [];
     const frames: number[] = [];
     for (let word = 0; word < WORDS; word++) {

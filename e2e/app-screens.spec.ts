@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, type FakeSite, test } from "./app.ts";
+import { expect, type FakeSite, searchFieldOf, test } from "./app.ts";
 
 // Without movement no screen is there twice.
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
@@ -9,15 +9,13 @@ const tabCount = (app: Page) => app.getByRole("button", { name: "Tabs" });
 
 /** Types into the new-tab page. */
 async function type(app: Page, text: string): Promise<void> {
-  await button(app, "Search or type URL").tap();
-  await expect(app.getByLabel("Address bar")).toBeFocused();
-  await app.keyboard.type(text);
+  await searchFieldOf(app).fill(text);
   await app.keyboard.press("Enter");
 }
 
 async function openFromMenu(app: Page, section: string): Promise<void> {
   await button(app, "Menu").tap();
-  await button(app, section).tap();
+  await app.getByRole("dialog").getByRole("button", { name: section, exact: true }).tap();
 }
 
 function page(site: FakeSite, path: string, title: string): string {

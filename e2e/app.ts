@@ -52,6 +52,11 @@ export function pageViewOf(app: Page): Locator {
   return app.locator("canvas:has(+ textarea)");
 }
 
+/** Where the new-tab page is asked for something. */
+export function searchFieldOf(app: Page): Locator {
+  return app.getByRole("textbox", { name: "Search or enter address" });
+}
+
 /** A host as `npm start` runs it, on a free port and a temporary data folder. */
 export class AppHost {
   readonly folder: string;

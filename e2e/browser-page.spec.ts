@@ -1,15 +1,13 @@
 import type { Page } from "@playwright/test";
-import { expect, type FakeSite, pageViewOf, test } from "./app.ts";
+import { expect, type FakeSite, pageViewOf, searchFieldOf, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
-const searchButton = (app: Page) => app.getByRole("button", { name: "Search or type URL" });
 const tabCount = (app: Page) => app.getByRole("button", { name: "Tabs" });
 
 /** Opens what is typed on the new-tab page. */
 async function type(app: Page, text: string): Promise<void> {
-  await searchButton(app).tap();
-  await expect(app.getByLabel("Address bar")).toBeFocused();
+  await searchFieldOf(app).tap();
   await app.keyboard.type(text);
   await app.keyboard.press("Enter");
 }
@@ -34,9 +32,9 @@ test("one types an address, finds the page again by its name, and has the same t
   await expect.poll(() => site.requests).toContain("/second");
 
   await app.getByRole("button", { name: "Home" }).tap();
-  await searchButton(app).tap();
+  await searchFieldOf(app).tap();
   await app.keyboard.type("FIRST p");
-  const found = app.getByRole("button", { name: `The first page ${site.address}` });
+  const found = app.getByRole("button", { name: /^The first page/ });
   await found.waitFor();
   // By way of all else that there is to choose.
   const hasFocus = () => found.evaluate((row) => row === document.activeElement);
@@ -73,7 +71,7 @@ test("back leads through the page's history and home, and asks before it leaves 
   await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
   const back = app.getByRole("button", { name: "Back", exact: true });
   await back.tap();
-  await expect(searchButton(app)).toBeVisible();
+  await expect(searchFieldOf(app)).toBeVisible();
   await expect(back).toBeDisabled();
 
   await host.takeShellCalls();
@@ -89,7 +87,7 @@ test("who leaves the app on a computer finds the tabs again", async ({ app, site
   await type(app, page(site, "kept"));
   await expect(pageViewOf(app)).toBeVisible();
   await goBack(app);
-  await expect(searchButton(app)).toBeVisible();
+  await expect(searchFieldOf(app)).toBeVisible();
   await goBack(app);
   await expect(app.getByText("Press back again to exit")).toBeVisible();
   await goBack(app);
@@ -147,11 +145,11 @@ test("an incognito tab leaves nothing behind", async ({ app, host, site }) => {
   await app.goto(host.address);
   await expect(tabCount(app)).toHaveText("1");
   await app.getByRole("button", { name: "Home" }).tap();
-  await searchButton(app).tap();
+  await searchFieldOf(app).tap();
   await app.keyboard.type("page");
-  await expect(app.getByRole("button", { name: `The public page ${site.address}` })).toBeVisible();
+  await expect(app.getByRole("button", { name: /^The public page/ })).toBeVisible();
   await expect(app.getByText("The secret page")).toHaveCount(0);
-  await app.getByLabel("Address bar").fill(secret);
+  await searchFieldOf(app).fill(secret);
   await app.keyboard.press("Enter");
   await expect.poll(() => cookies).toEqual([undefined, "seen=yes", undefined]);
 });

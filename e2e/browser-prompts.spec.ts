@@ -1,14 +1,12 @@
 import type { Page } from "@playwright/test";
-import { expect, pageViewOf, test } from "./app.ts";
+import { expect, pageViewOf, searchFieldOf, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
 const head = '<meta name="viewport" content="width=device-width"><body>';
 
 async function open(app: Page, url: string): Promise<void> {
-  await app.getByRole("button", { name: "Search or type URL" }).tap();
-  await expect(app.getByLabel("Address bar")).toBeFocused();
-  await app.keyboard.type(url);
+  await searchFieldOf(app).fill(url);
   await app.keyboard.press("Enter");
 }
 

@@ -11,9 +11,9 @@ test("a title is found, kept and there again after a restart, and the feed needs
   host,
   cloud,
 }) => {
-  await button(app, /^Rooftop Cats/).click();
-  await expect(app.getByRole("heading", { name: "Rooftop Cats" })).toBeVisible();
-  await expect(app.getByRole("button", { name: "26", exact: true })).toBeVisible();
+  await button(app, /^Deep Letters/).click();
+  await expect(app.getByRole("heading", { name: "Deep Letters" })).toBeVisible();
+  await expect(app.getByRole("button", { name: "8", exact: true })).toBeVisible();
   await button(app, "Add to favorites").click();
   await button(app, "Back").click();
   await button(app, "Series").click();
@@ -26,7 +26,7 @@ test("a title is found, kept and there again after a restart, and the feed needs
   // The channel and the pictures that were there last.
   await expect(button(app, /^Fog Harbour/).locator("canvas")).toBeVisible();
   await button(app, "Favorites").click();
-  await expect(button(app, /^Rooftop Cats/)).toBeVisible();
+  await expect(button(app, /^Deep Letters/)).toBeVisible();
 });
 
 test("who comes back from something to read is where they were; no action leads anywhere but to the web", async ({

@@ -1,15 +1,17 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "@playwright/test";
-import { type AppHost, expect, pageViewOf, test } from "./app.ts";
+import { type AppHost, expect, pageViewOf, searchFieldOf, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
 const head = '<meta name="viewport" content="width=device-width"><body>';
 
 async function open(app: Page, url: string): Promise<void> {
-  await app.getByRole("button", { name: /^(Search or type URL|Address bar: .*)$/ }).tap();
-  await expect(app.getByLabel("Address bar", { exact: true })).toBeFocused();
+  // Where the new-tab page or the address bar is.
+  await searchFieldOf(app)
+    .or(app.getByRole("button", { name: /^Address bar: / }))
+    .tap();
   await app.keyboard.type(url);
   await app.keyboard.press("Enter");
 }

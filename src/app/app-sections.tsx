@@ -7,6 +7,7 @@ import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
 import { openHistoryPage } from "../library/history-screen.tsx";
 import { openDownloads } from "../platform/app-shell.ts";
 import { trackAction } from "../reporting/brand-events.ts";
+import { showSnifferPanelForTab } from "../sniffer/sniffer-panel.tsx";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { openSettingsPage } from "./settings-screen.tsx";
@@ -36,6 +37,16 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       name: named("下载", "Downloads"),
       isInMenu: () => true,
       open: (page) => openDownloadsSection(page, parts),
+    },
+    {
+      id: "sniffer",
+      icon: glyphs.radar,
+      name: named("嗅探", "Sniffer"),
+      isInMenu: () => parts.sniffer !== null,
+      async open({ context, tabs }) {
+        if (parts.sniffer && tabs.current) await showSnifferPanelForTab(parts.sniffer, context, tabs.current);
+        return undefined;
+      },
     },
     {
       id: "settings",

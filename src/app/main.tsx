@@ -35,6 +35,7 @@ try {
   connectPageView(platform);
   const parts = await startUp(platform, {
     apiEnvironment: import.meta.env.NIMBREL_API_ENV ?? "prod",
+    partnerAds: import.meta.env.NIMBREL_PARTNER_ADS ?? "",
     isIcon: (bytes) => isPictureWithin(MAX_ICON_PIXELS, bytes),
   });
   if (!hasEnded) {

@@ -18,12 +18,16 @@ import { startFeed } from "../feed/feed.ts";
 import { FeedCollections } from "../feed/feed-collections.ts";
 import { HomeChannels } from "../feed/home-channels.ts";
 import { HomeFeeds } from "../home/home-feed.ts";
+import { type HomeParts, startHome } from "../home/start-home.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
+import { RecentSearchStore } from "../search/recent-searches.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
+import { openSniffer } from "../sniffer/open-sniffer.ts";
+import type { SnifferController } from "../sniffer/sniffer-controller.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { keepSiteIcons } from "../tabs/site-icons.ts";
 import { TabThumbnails } from "../tabs/tab-thumbnails.ts";
@@ -49,14 +53,17 @@ export interface AppParts {
   readonly owner: ValueNotifier<bigint>;
   /** The screens, from the browser page up: observers join it before the first one is shown. */
   readonly routes: RouteStack;
-  /** Null when the brand has no content feed. */
-  readonly feeds: HomeFeeds | null;
+  readonly home: HomeParts;
+  /** Null where the page engine can't tell what pages load. */
+  readonly sniffer: SnifferController | null;
   /** The app's own files lie in here; null where the shell has no place for them. */
   readonly filesDir: string | null;
 }
 
 export interface StartUpOptions {
   readonly apiEnvironment: string;
+  /** Where the ads of the brand's partner come from, or "". */
+  readonly partnerAds: string;
   /** Whether bytes from the web are a picture that the app may show as an icon. */
   readonly isIcon: (bytes: Uint8Array) => Promise<boolean>;
 }
@@ -78,14 +85,19 @@ export class StartUpError extends Error {
  * A service joins with one line at its place: `needed` when the app can't run without it, `optional` when it is
  * then left out, `logFailure` when nothing has to wait for it.
  */
-export async function startUp(platform: Platform, { apiEnvironment, isIcon }: StartUpOptions): Promise<AppParts> {
+export async function startUp(
+  platform: Platform,
+  { apiEnvironment, partnerAds, isIcon }: StartUpOptions,
+): Promise<AppParts> {
   publishAppForeground(appLifecycle);
   connectAppShell(platform.messenger);
   // These take their time on the host and need nothing from here: they run beside the first steps, which tell of
   // their failures where they wait for them.
   const connection = openAppDatabaseConnection(platform);
   const database = new AppDatabase(connection);
-  const smallStores = [WatchProgressStore.instance, FeedCollections.shared, HomeChannels.shared];
+  const smallStores = [
+    ...[WatchProgressStore.instance, FeedCollections.shared, HomeChannels.shared, RecentSearchStore.instance],
+  ];
   const storedSettings = SettingsStore.load(database, [
     loadAgeGate,
     ...smallStores.map((store) => (table: SettingsTable) => store.load(table)),
@@ -116,25 +128,32 @@ export async function startUp(platform: Platform, { apiEnvironment, isIcon }: St
   if (favicons) keepSiteIcons(engine, favicons);
   installAppServices(new AppServices(database, favicons));
   const settings = await needed("data", "settings", () => storedSettings);
-  const feeds = startHomeFeeds(platform, netWorker, filesDir, settings);
+  const common = { platform, clock: systemClock, lifecycle: appLifecycle, filesDir, language: languageOf(settings) };
+  const feed = startFeed({ ...common, netWorker });
+  const feeds = feed && new HomeFeeds(feed, systemClock);
+  const openingHome = startHome({ ...common, database, settings, accounts, feeds, partnerAds });
+  const openingSniffer = openSniffer(platform, filesDir, engine, settings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
   await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   openDownloads(platform, filesDir, settings, engine);
+  const sniffer = await timed("sniffer", () => openingSniffer);
+  if (sniffer) database.onHistoryCleared.install(() => sniffer.recent.clear());
+  const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const owner = ownerOf(accounts, database);
   const routes = new RouteStack();
-  return { platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes, feeds };
+  return {
+    ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes },
+    ...{ sniffer, home },
+  };
 }
 
-/** The content feed begins to load in the language in which the first screen will ask for it. */
-function startHomeFeeds(platform: Platform, netWorker: NetWorker, filesDir: string | null, settings: SettingsStore) {
-  const { effectiveLanguage } = settings;
+/** That in which the first screen will ask the servers. */
+function languageOf({ effectiveLanguage }: SettingsStore): "zh-CN" | "en" {
   const locale = resolveLocale(effectiveLanguage && localeForLanguageTag(effectiveLanguage), deviceFacts.value.locales);
-  const language = apiLanguageCode(locale.language);
-  const feed = startFeed({ platform, netWorker, clock: systemClock, lifecycle: appLifecycle, filesDir, language });
-  return feed && new HomeFeeds(feed, systemClock);
+  return apiLanguageCode(locale.language);
 }
 
 /** Whoever signs in takes along what was bookmarked before. */

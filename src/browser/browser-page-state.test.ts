@@ -5,6 +5,7 @@ import { appLocale } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
+import type { HomeParts } from "../home/start-home.ts";
 import { APP_SHELL_CHANNEL, connectAppShell } from "../platform/app-shell.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
 import { MethodChannel } from "../platform/method-channel.ts";
@@ -67,7 +68,8 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       companions: [],
       owner: new ValueNotifier(0n),
       signIn: null,
-      feeds: null,
+      home: { feeds: null } as HomeParts,
+      sniffer: null,
       leaveApp() {},
     },
     screen,

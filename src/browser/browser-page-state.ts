@@ -1,3 +1,4 @@
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { resolveActivityPage } from "../addresses/internal-addresses.ts";
 import { canonicalInternalPageId, InternalPageRegistry } from "../addresses/internal-pages.ts";
 import { isInternalPageUrl, isOpenableFromOutside } from "../addresses/page-kinds.ts";
@@ -8,7 +9,9 @@ import { reportingSuppression } from "../base/reporting-suppression.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
-import type { HomeFeeds } from "../home/home-feed.ts";
+import { hostOrSelf } from "../formats/web-addresses.ts";
+import type { HomeTask } from "../home/home-task.ts";
+import type { HomeParts } from "../home/start-home.ts";
 import {
   installAppShellHandler,
   moveToBackground,
@@ -16,9 +19,11 @@ import {
   share,
   takeLaunchUrl,
 } from "../platform/app-shell.ts";
-import { trackNavigateToTabs, trackSearchEvent } from "../reporting/brand-events.ts";
+import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../reporting/brand-events.ts";
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
+import type { HomeSearchMode } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
+import type { SnifferController } from "../sniffer/sniffer-controller.ts";
 import type { AppSection, BrowserPageLink, PageCompanion, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
@@ -47,8 +52,9 @@ export interface BrowserPageServices {
   readonly companions: readonly PageCompanion[];
   /** Whose bookmarks the page shows; 0 while nobody is signed in. */
   readonly owner: ValueListenable<bigint>;
-  /** Null when the brand has no content feed. */
-  readonly feeds: HomeFeeds | null;
+  readonly home: HomeParts;
+  /** Null where the page engine can't tell what pages load. */
+  readonly sniffer: SnifferController | null;
   /** Lets a person sign in, and tells whether they have; null where nobody can. */
   readonly signIn: ((page: BrowserPageLink) => Promise<boolean>) | null;
   /** Ends the app, on a device where it can't be put into the background. */
@@ -101,6 +107,8 @@ export class BrowserPageState implements BrowserPageLink {
   readonly find = new ValueNotifier<FindMatches | null>(null);
   /** Null while the address bar hasn't the focus. */
   readonly editing = new ValueNotifier<AddressEditing | null>(null);
+  /** What somebody is doing on the new-tab page, apart from looking at it. */
+  readonly homeTask = new ValueNotifier<HomeTask | null>(null);
   /** The search engine for the next submission only. */
   readonly chosenEngine = new ValueNotifier<SearchEngine | null>(null);
 
@@ -159,7 +167,9 @@ export class BrowserPageState implements BrowserPageLink {
         await Promise.all([saved, engine.api.setAppVisible(false).catch(() => {})]);
       }),
       engine.fullscreenChanges.listen(({ fullscreen, tab }) => {
-        if (tab === this.tabs.current) this.setFullscreen(fullscreen);
+        if (tab !== this.tabs.current) return;
+        this.setFullscreen(fullscreen);
+        if (fullscreen) this.#tellWhoFillsScreen(tab);
       }),
       engine.findResults.listen(({ activeMatch, matchCount, tab }) => {
         if (tab === this.tabs.current && this.find.value) this.find.value = { active: activeMatch, total: matchCount };
@@ -196,7 +206,7 @@ export class BrowserPageState implements BrowserPageLink {
     const tab = this.tabs.current;
     const action = this.#backPress.decide({
       fullscreen: this.fullscreen.value,
-      editing: this.editing.value !== null,
+      editing: this.editing.value !== null || this.homeTask.value !== null,
       switcherOpen: this.switcherOpen.value,
       findOpen: this.find.value !== null,
       ...this.#tabSituation,
@@ -207,6 +217,7 @@ export class BrowserPageState implements BrowserPageLink {
         await tab?.exitFullscreen();
         break;
       case "endEditing":
+        this.homeTask.value?.end();
         this.endAddressEditing();
         break;
       case "closeSwitcher":
@@ -222,7 +233,7 @@ export class BrowserPageState implements BrowserPageLink {
         await this.tabs.closeTab(tab!);
         break;
       case "goHome":
-        this.services.feeds?.expectReturn();
+        this.services.home.feeds?.expectReturn();
         await this.tabs.goHome();
         break;
       case "hintExit":
@@ -235,7 +246,8 @@ export class BrowserPageState implements BrowserPageLink {
 
   /** The Escape key ends what one is doing, but leads nowhere else: keyboards have other keys for that. */
   async onEscape(): Promise<void> {
-    const isBusy = [this.fullscreen, this.switcherOpen, this.editing, this.find].some(({ value }) => Boolean(value));
+    const modes = [this.fullscreen, this.switcherOpen, this.editing, this.homeTask, this.find];
+    const isBusy = modes.some(({ value }) => Boolean(value));
     if (isBusy) await this.onBackPressed();
     else if (this.tabs.current?.state.value.loading) await this.tabs.current.stopLoading();
   }
@@ -254,6 +266,15 @@ export class BrowserPageState implements BrowserPageLink {
     if (on === this.fullscreen.value) return;
     this.fullscreen.value = on;
     this.#screen.setImmersive(on);
+  }
+
+  /** With the screen to itself, a page could draw an address bar of its own. */
+  #tellWhoFillsScreen(tab: BrowserTab): void {
+    const host = hostOrSelf(this.tabs.urlOf(tab));
+    const [key, chineseKey] = deviceFacts.value.hasMouse ? ["Esc", " Esc "] : ["Back", "返回键"];
+    this.#screen.showToast(
+      this.#pick(`${host} 正在全屏显示，按${chineseKey}退出`, `${host} fills the screen. Press ${key} to leave.`),
+    );
   }
 
   openFindBar(): void {
@@ -319,6 +340,22 @@ export class BrowserPageState implements BrowserPageLink {
       if (reportTask && !incognito) recordMemberEvent("search_submitted");
     }
     await this.tabs.load(tab, url);
+  }
+
+  /** Opens what the home page was asked for, which has recorded the search itself. */
+  async searchFromHome(
+    tab: BrowserTab,
+    text: string,
+    mode: HomeSearchMode,
+    engine: SearchEngine | null,
+  ): Promise<void> {
+    if (mode === "ai" && aiSearchPageUrl.value !== null) {
+      trackAction("new_tab", "ai_search", { itemType: "ai_search_entry" });
+      await this.openInternalRoute("ai-search", { query: text, report: false });
+      return;
+    }
+    if (engine) this.chosenEngine.value = engine;
+    await this.submitAddress(tab, text, { reportTask: false });
   }
 
   async copyCurrentAddress(url: string): Promise<void> {

@@ -58,6 +58,8 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
   const fullscreen = useValue(page.fullscreen);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
   const isFinding = useSelected(page.find, ({ value }) => value !== null);
+  // Without a mouse, typing brings up a keyboard, and every line above it counts.
+  const isTyping = useSelected(page.homeTask, ({ value }) => value?.kind === "search" && !deviceFacts.value.hasMouse);
   const switcherOpen = useValue(page.switcherOpen);
   useReturnedFocus(switcherOpen);
   const all = useRef<HTMLDivElement>(null);
@@ -74,7 +76,7 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
         </main>
         {isEditing && <AddressBarSuggestions page={page} />}
       </div>
-      {!fullscreen && !isEditing && <BrowserToolbar page={page} />}
+      {!fullscreen && !isEditing && !isTyping && <BrowserToolbar page={page} />}
     </div>
   );
 }

@@ -13,7 +13,7 @@ export function TabContent({ page }: { page: BrowserPageState }) {
   return (
     <Appearing key={String(tab.id)} shown={showsNewTabPage} covered={isEditing}>
       <TrackedPage pageName="new_tab">
-        <NewTabPage page={page} incognito={tab.incognito} />
+        <NewTabPage page={page} />
       </TrackedPage>
     </Appearing>
   );

@@ -2,6 +2,7 @@ import type { RefObject } from "react";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import { isInternalPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
+import { HomeModuleFlags } from "../home/home-layout.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
@@ -9,9 +10,10 @@ import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
+import { FoundMediaPill } from "../sniffer/found-media-pill.tsx";
 import { addressDisplayHost } from "../tabs/page-titles.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { useSelected } from "../toolkit/use-value.ts";
+import { useSelected, useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { LoadProgressBar } from "./load-progress-bar.tsx";
 import { internalPageDisplayText } from "./tab-title.ts";
@@ -19,15 +21,17 @@ import styles from "./top-bar.module.css";
 import { type CurrentPage, useCurrentPage, useLoadError } from "./use-current-page.tsx";
 
 /**
- * The address over the page. The new-tab page has a search field of its own and needs none. While the focus is in
+ * The address over the page. The new-tab page mostly has a field of its own and needs none. While the focus is in
  * `area`, an address is being edited.
  */
 export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject<HTMLElement | null> }) {
   const texts = appLocalizationsOf(useUiContext());
   const current = useCurrentPage(page);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
-  const { state, showsNewTabPage } = current;
-  if (showsNewTabPage && !isEditing) return null;
+  const { tab, state, showsNewTabPage } = current;
+  const { sniffer } = page.services;
+  const hasOwnField = HomeModuleFlags.of(useValue(page.services.home.layout)).search;
+  if (showsNewTabPage && hasOwnField && !isEditing) return null;
   return (
     <>
       <NBarSurface atTop>
@@ -35,6 +39,7 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
           <div className={styles.address}>
             <AddressField page={page} current={current} area={area} />
           </div>
+          {!isEditing && sniffer && tab && <FoundMediaPill sniffer={sniffer} page={page} tab={tab} />}
           {isEditing && (
             <NActionButton
               label={texts.pick("取消", "Cancel")}

@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { useWidth } from "../kit/shells/use-width.tsx";
@@ -6,19 +6,28 @@ import { useTheme } from "../kit/use-theme.tsx";
 import type { AppTheme } from "../theme/app-theme.ts";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
 import styles from "./feed-list.module.css";
-import { arrangeRows, type CardForm, columnsFor, type FeedRow } from "./feed-rows.ts";
+import { arrangeRows, type CardForm, columnsFor, type FeedRow, type InsertedRow, placeInserts } from "./feed-rows.ts";
 import { scrollerOf } from "./scroller-of.tsx";
 import { aspectRatios, TitleCard } from "./title-card.tsx";
 
 const COLUMN_GAP = 12;
 const ROW_GAP = 20;
 const ARTICLE_HEIGHT = 80;
+const FOLD_MS = 200;
 /** In screens: what is drawn above and below what can be seen, and how much may be left when more is asked for. */
 const DRAWN_ABOVE = 0.75;
 const DRAWN_BELOW = 1.5;
 const LEFT_BELOW = 1.5;
 /** What one only passes by hasn't been shown. */
 const REST_MS = 300;
+
+/** Something else than a title. */
+export interface FeedInsert extends InsertedRow {
+  readonly height: number;
+  render(): ReactNode;
+}
+
+const noInserts: readonly FeedInsert[] = [];
 
 /**
  * Titles in rows, as many as there are: only those around what can be seen are in the document. It lies anywhere inside
@@ -30,18 +39,40 @@ export function FeedList(props: {
   complete: boolean;
   feed: Feed;
   onOpen: (item: FeedItem, position: number) => unknown;
+  /** They stand between the rows. One that goes lets the rows below it move up. */
+  inserts?: readonly FeedInsert[];
   /** The end is near. It may be told again and again. */
   onNearEnd?: () => void;
   /** Titles that stay in sight, with the place of the first one. */
   onShown?: (items: readonly FeedItem[]) => void;
 }) {
-  const { items, complete, feed, onOpen, onNearEnd, onShown } = props;
+  const { items, complete, feed, onOpen, inserts = noInserts, onNearEnd, onShown } = props;
   const theme = useTheme();
   const list = useRef<HTMLUListElement>(null);
   const [width, setWidth] = useState(0);
   useWidth(list, setWidth);
   const columns = useMemo(() => columnsFor(width), [width]);
-  const rows = useMemo(() => arrangeRows(items, columns, complete), [items, columns, complete]);
+  const titles = useMemo(() => arrangeRows(items, columns, complete), [items, columns, complete]);
+  const seen = useRef(0);
+  const [isFolding, setFolding] = useState(false);
+  const [places, setPlaces] = useState<ReadonlyMap<string, number>>(new Map());
+  if (inserts.length !== places.size || inserts.some(({ key }) => !places.has(key))) {
+    setPlaces(placeInserts(inserts, places, seen.current));
+    setFolding(inserts.length < places.size);
+  }
+  useEffect(() => {
+    if (!isFolding) return;
+    const end = systemClock.after(FOLD_MS, () => setFolding(false));
+    return () => end.cancel();
+  }, [isFolding]);
+  const rows = useMemo(() => {
+    const all: (FeedRow | FeedInsert)[] = [...titles];
+    const waiting = inserts.filter(({ key }) => (places.get(key) ?? titles.length) < titles.length);
+    for (const insert of waiting.sort((a, b) => places.get(b.key)! - places.get(a.key)!)) {
+      all.splice(places.get(insert.key)!, 0, insert);
+    }
+    return all;
+  }, [titles, inserts, places]);
   const tops = useMemo(() => {
     const heights: Record<CardForm, number> = {
       poster: heightOf("poster", width, columns.poster, theme),
@@ -49,7 +80,7 @@ export function FeedList(props: {
       article: ARTICLE_HEIGHT,
     };
     let top = 0;
-    return [0, ...rows.map(({ form }) => (top += heights[form] + ROW_GAP))];
+    return [0, ...rows.map((row) => (top += ("form" in row ? heights[row.form] : row.height) + ROW_GAP))];
   }, [rows, columns, width, theme]);
   const height = Math.max(tops.at(-1)! - ROW_GAP, 0);
 
@@ -71,11 +102,12 @@ export function FeedList(props: {
     const first = rowAt(places, top - DRAWN_ABOVE * screen);
     const last = rowAt(places, top + (1 + DRAWN_BELOW) * screen);
     setDrawn((old) => (old.first === first && old.last === last ? old : { first, last }));
+    seen.current = top + screen > 0 ? rowAt(places, top + screen) + 1 : 0;
     if (places.at(-1)! - top - screen < LEFT_BELOW * screen) tellNearEnd?.();
     rest.current?.cancel();
     rest.current = systemClock.after(REST_MS, () => {
-      const seen = latest.current.rows.slice(rowAt(places, top + ROW_GAP), rowAt(places, top + screen) + 1);
-      if (top + screen > 0) latest.current.onShown?.(seen.flatMap((row) => row.items));
+      const shown = latest.current.rows.slice(rowAt(places, top + ROW_GAP), rowAt(places, top + screen) + 1);
+      if (top + screen > 0) latest.current.onShown?.(shown.flatMap((row) => ("form" in row ? row.items : [])));
     });
   });
   useEffect(() => {
@@ -104,7 +136,7 @@ export function FeedList(props: {
   return (
     <ul
       ref={list}
-      className={styles.list}
+      className={`${styles.list} ${isFolding ? styles.folding : ""}`}
       style={{ height }}
       onFocus={({ target }) => setFocused(Number(target.closest<HTMLElement>("[data-row]")?.dataset.row))}
       onBlur={() => setFocused(null)}
@@ -112,7 +144,11 @@ export function FeedList(props: {
       {width > 0 &&
         rows.map((row, i) =>
           // The focus would be lost with the row that has it.
-          (i >= drawn.first && i <= drawn.last) || i === focused ? (
+          !((i >= drawn.first && i <= drawn.last) || i === focused) ? null : !("form" in row) ? (
+            <li key={row.key} data-row={i} className={styles.row} style={{ top: tops[i], height: row.height }}>
+              {row.render()}
+            </li>
+          ) : (
             <Row
               key={row.items[0]!.id}
               row={row}
@@ -122,7 +158,7 @@ export function FeedList(props: {
               feed={feed}
               onOpen={openItem}
             />
-          ) : null,
+          ),
         )}
     </ul>
   );

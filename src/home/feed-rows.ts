@@ -43,6 +43,25 @@ export function arrangeRows(items: readonly FeedItem[], columns: Columns, comple
   return rows;
 }
 
+/** Something that stands between the titles, as wide as their list. */
+export interface InsertedRow {
+  readonly key: string;
+  /** So many rows of titles come before it, if it is there in time. */
+  readonly afterRows: number;
+}
+
+/**
+ * Where inserted rows stand: each keeps its place, and a new one takes one that nobody has seen yet. `seen` rows of
+ * titles are on the screen or above it.
+ */
+export function placeInserts(
+  inserts: readonly InsertedRow[],
+  placed: ReadonlyMap<string, number>,
+  seen: number,
+): ReadonlyMap<string, number> {
+  return new Map(inserts.map(({ key, afterRows }) => [key, placed.get(key) ?? Math.max(afterRows, seen)]));
+}
+
 /** Fresh titles below those that somebody is looking at: nothing moves under their finger. */
 export function joinBelow(shown: readonly FeedItem[], fresh: readonly FeedItem[]): readonly FeedItem[] {
   const ids = new Set(shown.map(({ id }) => id));

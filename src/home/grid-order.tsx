@@ -41,8 +41,10 @@ export function useGridOrder(options: {
   columns: number;
   fixed: number;
   onMoved: (from: number, to: number) => void;
+  /** A cell has been held long enough to be moved. */
+  onLifted?: () => void;
 }): (index: number) => CellProps {
-  const { count, columns, fixed, onMoved } = options;
+  const { count, columns, fixed, onMoved, onLifted } = options;
   const [drag, setDrag] = useState<Drag | null>(null);
   const cells = useRef<(HTMLElement | null)[]>([]);
   const start = useRef<{ x: number; y: number; hold: Timer } | null>(null);
@@ -62,6 +64,7 @@ export function useGridOrder(options: {
 
   const lift = (index: number, element: Element, pointer: number) => {
     wasHeld.current = isMoving.current = true;
+    onLifted?.();
     element.setPointerCapture(pointer);
     const places = cells.current.slice(0, count).map((cell) => cell!.getBoundingClientRect());
     setDrag({ from: index, to: index, x: 0, y: 0, places, settling: false });

@@ -4,45 +4,54 @@ import type { ChannelFeedController } from "../feed/channel-feed-controller.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
-import { HomeChannels } from "../feed/home-channels.ts";
+import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../feed/home-channels.ts";
 import { NListFooter } from "../kit/content/list-footer.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { NUnderlineTabs } from "../kit/content/underline-tabs.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
+import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { openChannelManager } from "./channel-manager-page.tsx";
 import { openCollectionsPage } from "./collections-page.tsx";
-import { FeedList } from "./feed-list.tsx";
+import { ContinueWatching } from "./continue-watching.tsx";
+import { type FeedInsert, FeedList } from "./feed-list.tsx";
 import { FeedSkeleton } from "./feed-skeleton.tsx";
-import type { HomeFeeds } from "./home-feed.ts";
+import type { HomeFeed, HomeFeeds } from "./home-feed.ts";
 import styles from "./home-feed-section.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
 
-/**
- * The channels of the content feed and their titles, somewhere in a page that scrolls.
- *
- * `tab` stands for whoever shows the page: coming back to it, a person finds it as they have left it.
- */
+/** The feed of a tab's home page, as the person has left it; null where there is none. */
+export function useHomeFeed(feeds: HomeFeeds | null, tab: object, features: boolean): HomeFeed | null {
+  const language = apiLanguageCode(useUiContext().read(appLocale).language);
+  const home = useMemo(() => feeds?.open(tab, language, features) ?? null, [feeds, tab, language, features]);
+  useNotifier(home ?? noFeed);
+  // Before the first drawing is shown: what is in memory is seen at once.
+  useLayoutEffect(() => home?.controller.start(), [home]);
+  useEffect(() => () => feeds?.leave(tab), [feeds, tab]);
+  return home;
+}
+
+const noFeed = new ChangeNotifier();
+
+/** The channels of the content feed and their titles, somewhere in a page that scrolls. */
 export function HomeFeedSection(props: {
-  feeds: HomeFeeds;
-  tab: object;
+  home: HomeFeed;
+  feed: Feed;
+  channels: readonly FeedChannel[];
+  /** The channels stand elsewhere on the page. */
+  hasRail: boolean;
+  onSelect: (channel: FeedChannel) => void;
   onOpen: (item: FeedItem) => unknown;
   /** Brings up the search: it is offered here once that of the page is out of sight. */
   onSearch: () => void;
+  /** Stands among the titles. */
+  inserts: readonly FeedInsert[];
 }) {
-  const { feeds, tab, onOpen, onSearch } = props;
-  const { feed } = feeds;
-  const language = apiLanguageCode(useUiContext().read(appLocale).language);
-  const home = useMemo(() => feeds.open(tab, language), [feeds, tab, language]);
-  const { items } = useNotifier(home);
-  const { controller } = home;
-  // Before the first drawing is shown: what is in memory is seen at once.
-  useLayoutEffect(() => controller.start(), [controller]);
-  useEffect(() => () => feeds.leave(tab), [feeds, tab]);
-
+  const { home, feed, channels, hasRail, onSelect, onOpen, onSearch, inserts } = props;
+  const { controller, items } = home;
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const { style } = section.current!;
@@ -66,27 +75,23 @@ export function HomeFeedSection(props: {
     };
   }, [home]);
 
-  const visible = useVisibleChannels(controller, feed);
-  const select = (index: number) => {
-    controller.selectChannel(controller.channels.indexOf(visible[index]!));
-    // The new titles begin below the channels, wherever one was among the old ones.
-    const [view, top] = [scrollerOf(section.current!), section.current!.offsetTop];
-    if (view.scrollTop > top) view.scrollTop = top;
-  };
+  const isFirst = controller.currentChannel !== null && controller.currentChannel === leadChannelOf(channels);
   return (
     <section ref={section} className={styles.section} aria-busy={controller.loadingMore}>
-      {visible.length > 0 && (
+      {channels.length > 0 && !hasRail && (
         <ChannelBar
-          channels={visible}
+          channels={channels}
           selected={controller.currentChannel}
-          onSelect={select}
+          onSelect={(index) => onSelect(channels[index]!)}
           controller={controller}
           feed={feed}
           onOpen={onOpen}
           onSearch={onSearch}
         />
       )}
+      {isFirst && <ContinueWatching feed={feed} onOpen={onOpen} />}
       <div className={styles.titles}>
+        {hasRail && <h2 className={styles.heading}>{controller.currentChannel?.title}</h2>}
         {items.length > 0 ? (
           <>
             <FeedList
@@ -98,6 +103,7 @@ export function HomeFeedSection(props: {
                 controller.reportOpened(item, position);
                 return onOpen(item);
               }}
+              inserts={inserts}
               onNearEnd={() => void controller.loadMore()}
               onShown={(shown) => {
                 for (const item of shown) controller.reportShown(item, items.indexOf(item));
@@ -113,20 +119,29 @@ export function HomeFeedSection(props: {
   );
 }
 
-/** Those that the person has chosen. The selected one is always among them. */
-function useVisibleChannels(controller: ChannelFeedController, feed: Feed): readonly FeedChannel[] {
-  const home = useNotifier(HomeChannels.shared);
-  const adultAllowed = useValue(feed.adultAllowed);
-  const { channels, currentChannel } = controller;
-  const { version } = home;
+/** Those that the person has chosen, as far as the page has them. The selected one is always among them. */
+export function useVisibleChannels(
+  controller: ChannelFeedController | null,
+  adultAllowed: ValueListenable<boolean>,
+  configured: readonly string[],
+): readonly FeedChannel[] {
+  const mine = useNotifier(HomeChannels.shared);
+  const isAllowed = useValue(adultAllowed);
+  const { channels = none, currentChannel = null } = controller ?? {};
+  const { version } = mine;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the version stands for the person's choice.
-  const visible = useMemo(() => home.visibleChannels(channels, adultAllowed), [home, version, channels, adultAllowed]);
+  const visible = useMemo(
+    () => mine.visibleChannels(filterConfiguredChannels(channels, configured), isAllowed),
+    [mine, version, channels, configured, isAllowed],
+  );
   const isLost = currentChannel !== null && visible.length > 0 && !visible.includes(currentChannel);
   useEffect(() => {
-    if (isLost) controller.selectChannel(controller.channels.indexOf(visible[0]!));
+    if (controller && isLost) controller.selectChannel(controller.channels.indexOf(visible[0]!));
   }, [isLost, controller, visible]);
   return visible;
 }
+
+const none: readonly FeedChannel[] = [];
 
 function ChannelBar(props: {
   channels: readonly FeedChannel[];

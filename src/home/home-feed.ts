@@ -3,7 +3,10 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { joinBelow } from "./feed-rows.ts";
+import { formOf, joinBelow } from "./feed-rows.ts";
+
+/** So many titles are shown large, over all others. */
+export const FEATURED_TITLES = 4;
 
 /** The feed of one tab's home page: its channels, and where the person is in them. */
 export class HomeFeed extends ChangeNotifier {
@@ -18,10 +21,15 @@ export class HomeFeed extends ChangeNotifier {
   #kept: readonly FeedItem[] = [];
   #last: { readonly channel: string | undefined; readonly cached: boolean; readonly source: readonly FeedItem[] };
   #items: readonly FeedItem[] = [];
+  readonly #features: boolean;
+  #featured: readonly FeedItem[] = [];
+  #featuredChannel: string | null = null;
 
-  constructor(controller: ChannelFeedController) {
+  /** With `features`, the first titles stand apart from the others. */
+  constructor(controller: ChannelFeedController, features = false) {
     super();
     this.controller = controller;
+    this.#features = features;
     this.#last = { channel: undefined, cached: false, source: [] };
     this.onDispose(() => controller.dispose());
     this.onDispose(controller.subscribe(() => this.#follow()));
@@ -30,6 +38,16 @@ export class HomeFeed extends ChangeNotifier {
   /** What to show. The same array until something has changed. */
   get items(): readonly FeedItem[] {
     return this.#items;
+  }
+
+  /** The first titles of the channel with which the page has begun. They aren't among its `items`. */
+  get featured(): readonly FeedItem[] {
+    return this.#featured;
+  }
+
+  /** All that leads, for those who look for something to watch. */
+  get trending(): readonly FeedItem[] {
+    return [...this.#featured, ...this.#items.filter(({ adult }) => !adult)].slice(0, 10);
   }
 
   #follow(): void {
@@ -41,9 +59,25 @@ export class HomeFeed extends ChangeNotifier {
     else if (last.cached && !showingCached && (this.isWithin || this.offset > 0)) this.#kept = this.#items;
     if (items !== last.source) {
       const seen = currentChannel?.adult ? items : items.filter(({ adult }) => !adult);
-      this.#items = this.#kept.length > 0 ? joinBelow(this.#kept, seen) : seen;
+      if (currentChannel && !currentChannel.adult && this.#kept.length === 0) this.#feature(currentChannel.id, seen);
+      const isHere = currentChannel?.id === this.#featuredChannel;
+      const others = isHere ? seen.filter((item) => !this.#featured.some(({ id }) => id === item.id)) : seen;
+      this.#items = this.#kept.length > 0 ? joinBelow(this.#kept, others) : others;
     }
     this.notify();
+  }
+
+  /** The same array while the same titles lead. */
+  #feature(channel: string, titles: readonly FeedItem[]): void {
+    if (!this.#features || channel !== (this.#featuredChannel ?? channel)) return;
+    const found = titles
+      .filter((item) => item.banner.length > 0 && formOf(item) === "poster")
+      .slice(0, FEATURED_TITLES);
+    // Of a short list, nothing would be left.
+    if (found.length === 0 || titles.length < 2 * FEATURED_TITLES) return;
+    this.#featuredChannel = channel;
+    const isSame = found.length === this.#featured.length && found.every(({ id }, i) => id === this.#featured[i]!.id);
+    if (!isSame) this.#featured = found;
   }
 }
 
@@ -77,14 +111,15 @@ export class HomeFeeds {
     this.#isReturning = true;
   }
 
-  open(tab: object, language: string): HomeFeed {
+  /** With `features`, the first titles stand apart from the others. */
+  open(tab: object, language: string, features = false): HomeFeed {
     const last = this.#isReturning ? [...this.#kept.keys()].at(-1) : null;
     this.#isReturning = false;
     const known = this.#take(last ?? tab);
     const feed =
       known?.language === language && this.#isFresh(known)
         ? known.feed
-        : new HomeFeed(this.feed.openChannels(language));
+        : new HomeFeed(this.feed.openChannels(language), features);
     if (known && known.feed !== feed) known.feed.dispose();
     this.#take(tab)?.feed.dispose();
     this.#kept.set(tab, { feed, language, leftAt: null });

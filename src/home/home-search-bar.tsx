@@ -1,7 +1,17 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { nameForLocale } from "../brand/search-engine.ts";
+import type { AppDatabase } from "../data/app-database.ts";
 import { appServices } from "../data/app-services.ts";
+import { useAddressSuggestions } from "../data/use-address-suggestions.tsx";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { OmniboxField } from "../kit/content/omnibox-field.tsx";
@@ -24,10 +34,11 @@ import { useNotifier, useOwned, useSelected, useValue } from "../toolkit/use-val
 import styles from "./home-search-bar.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
 import { type SearchBarSettings, SearchPageState } from "./search-page-state.ts";
-import { buildSuggestionSections, type KnownPage } from "./suggestion-sections.ts";
+import { buildSuggestionSections } from "./suggestion-sections.ts";
 
 /** From this width on the box is higher and has room for names beside its icons. */
 const WIDE = 600;
+const MAX_KNOWN_PAGES = 4;
 
 export interface HomeSearchBarProps extends SearchBarSettings {
   readonly onManageEngines: () => unknown;
@@ -42,9 +53,12 @@ export interface HomeSearchBarProps extends SearchBarSettings {
     readonly trendingTitles: readonly FeedItem[];
     readonly pictureOf: (item: FeedItem) => PictureSource | null;
     readonly openTitle: ((item: FeedItem) => unknown) | null;
-    readonly useKnownPages: (typed: string) => readonly KnownPage[];
+    /** Where the pages are that the person knows, and whose bookmarks count. */
+    readonly database: AppDatabase;
+    readonly owner: bigint;
     readonly openPage: (url: string) => unknown;
   } | null;
+  readonly onTyping?: (isTyping: boolean) => void;
 }
 
 /** Where the home page is asked for something: a page, a search, or a film that one describes. */
@@ -68,7 +82,7 @@ export function HomeSearchBar(props: HomeSearchBarProps) {
         <div className={`${styles.box} ${styles.plain}`}>
           {props.onEdge}
           <EnginePicker {...props} state={state} iconOnly={false} />
-          <Field state={state} onSubmitted={(text) => state.submit(text)} />
+          <Field state={state} onSubmitted={(text) => state.submit(text)} onFocusChange={props.onTyping} />
           <ImageSearch {...props} state={state} />
         </div>
       )}
@@ -80,11 +94,11 @@ type PartProps = HomeSearchBarProps & { readonly state: SearchPageState };
 
 function BoxWithPanel(props: PartProps & { isWide: boolean; leading: ReactNode }) {
   const { state, suggestions, isWide, leading, hintWords } = props;
-  const { trendingTitles, pictureOf, openTitle, useKnownPages, openPage } = suggestions!;
+  const { trendingTitles, pictureOf, openTitle, database, owner, openPage } = suggestions!;
   const texts = pagesLocalizationsOf(useUiContext());
   const box = useRef<HTMLDivElement>(null);
   const recent = useSelected(RecentSearchStore.instance, ({ items }) => items);
-  const knownPages = useKnownPages(state.isPanelOpen ? state.text.trim() : "");
+  const knownPages = useAddressSuggestions(database, owner, state.isPanelOpen ? state.text.trim() || null : null);
 
   const closing =
     <A extends unknown[]>(act: (...args: A) => unknown) =>
@@ -97,7 +111,7 @@ function BoxWithPanel(props: PartProps & { isWide: boolean; leading: ReactNode }
     recent,
     hintWords,
     trendingTitles,
-    knownPages,
+    knownPages: knownPages.slice(0, MAX_KNOWN_PAGES),
     pictureOf,
     submit: closing((text: string) => state.submit(text)),
     searchWords: closing((word: string) => state.searchWords(word)),
@@ -111,11 +125,13 @@ function BoxWithPanel(props: PartProps & { isWide: boolean; leading: ReactNode }
   const label = texts.pick("搜索", "搜尋", "Search");
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || !(event.target instanceof HTMLInputElement)) return;
+    if (event.nativeEvent.isComposing || !state.isPanelOpen) return;
+    const isTyping = event.target instanceof HTMLInputElement;
     const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
-    if (step) state.moveSelection(step, countSuggestionItems(sections));
-    else if (event.key === "Escape") closePanel(state);
-    else if (event.key === "Enter" && rows[state.selectedIndex]) runAction(rows[state.selectedIndex]!.onTap);
+    const marked = rows[state.selectedIndex];
+    if (event.key === "Escape") closePanel(state);
+    else if (isTyping && step) state.moveSelection(step, countSuggestionItems(sections));
+    else if (isTyping && event.key === "Enter" && marked) runAction(marked.onTap);
     else return;
     event.preventDefault();
     event.stopPropagation();
@@ -128,8 +144,12 @@ function BoxWithPanel(props: PartProps & { isWide: boolean; leading: ReactNode }
       <EnginePicker {...props} iconOnly={!isWide} />
       <Field
         state={state}
+        area={box}
         onSubmitted={(text) => closing(() => state.submit(text))()}
-        onFocusChange={(focused) => state.onFocusChanged(focused)}
+        onFocusChange={(focused) => {
+          state.onFocusChanged(focused);
+          props.onTyping?.(focused);
+        }}
       />
       <ImageSearch {...props} />
       <div className={styles.submit}>
@@ -156,9 +176,11 @@ function closePanel(state: SearchPageState): void {
 function Field(props: {
   state: SearchPageState;
   onSubmitted: (text: string) => unknown;
-  onFocusChange?: (focused: boolean) => void;
+  onFocusChange: ((focused: boolean) => void) | undefined;
+  /** What belongs to the field. */
+  area?: RefObject<HTMLElement | null>;
 }) {
-  const { state, onSubmitted, onFocusChange } = props;
+  const { state, onSubmitted, onFocusChange, area } = props;
   const texts = pagesLocalizationsOf(useUiContext());
   const name = texts.pick("搜索或输入网址", "搜尋或輸入網址", "Search or enter address");
   const hint =
@@ -179,6 +201,7 @@ function Field(props: {
         onChanged={(text) => state.onTextChanged(text)}
         onSubmitted={onSubmitted}
         {...(onFocusChange && { onFocusChange })}
+        {...(area && { area })}
       />
     </div>
   );

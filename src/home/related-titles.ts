@@ -2,7 +2,7 @@ import { type FeedClient, languageQuery } from "../feed/feed-client.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { parseFeedPage } from "../feed/feed-page.ts";
 
-/** Titles that match what somebody is typing; none when they can't be had. */
+/** Titles that match what somebody is typing; none for adults, and none when they can't be had. */
 export async function relatedTitlesFor(
   client: Pick<FeedClient, "getJson">,
   query: string,
@@ -11,7 +11,8 @@ export async function relatedTitlesFor(
   const text = query.trim();
   if (text === "") return [];
   try {
-    return parseFeedPage(await client.getJson("search", { q: text, limit: "10", ...languageQuery(language) })).items;
+    const reply = await client.getJson("search", { q: text, limit: "10", ...languageQuery(language) });
+    return parseFeedPage(reply).items.filter(({ adult }) => !adult);
   } catch {
     return [];
   }

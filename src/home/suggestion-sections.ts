@@ -1,7 +1,9 @@
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import type { AddressSuggestion } from "../data/address-suggestions.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import type { SuggestionItem, SuggestionSection } from "../search/suggestion-section.ts";
+import { addressDisplayHost } from "../tabs/page-titles.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
 import { feedKindLabel } from "./feed-texts.ts";
 import type { SearchPageState } from "./search-page-state.ts";
@@ -9,21 +11,14 @@ import type { SearchPageState } from "./search-page-state.ts";
 const MAX_RECENT = 8;
 const MAX_TRENDING = 10;
 
-/** A page that the person has been to or has bookmarked. */
-export interface KnownPage {
-  readonly title: string;
-  readonly url: string;
-  readonly isBookmark: boolean;
-}
-
 /** What the panel below the search box is made of. */
 export interface SuggestionSources {
   readonly texts: NimbrelPagesLocalizations;
   readonly recent: readonly string[];
   readonly hintWords: readonly string[];
   readonly trendingTitles: readonly FeedItem[];
-  /** Those that match what is typed. */
-  readonly knownPages: readonly KnownPage[];
+  /** Pages that the person knows and that match what is typed. */
+  readonly knownPages: readonly AddressSuggestion[];
   readonly pictureOf: (item: FeedItem) => PictureSource | null;
   /** Each closes the panel first. */
   readonly submit: (text: string) => unknown;
@@ -64,10 +59,11 @@ function suggestionsFor(
     { title: texts.pick("相关影片", "相關影片", "Related titles"), items: titles },
     { items: [{ text: search, icon: glyphs.search, onTap: () => submit(typed) }] },
     {
-      items: knownPages.map(({ title, url, isBookmark }) => ({
+      items: knownPages.map(({ title, url, kind }) => ({
         text: title,
         highlight: typed,
-        icon: isBookmark ? glyphs.bookmark : glyphs.history,
+        subtitle: addressDisplayHost(url) ?? "",
+        icon: kind === "bookmark" ? glyphs.bookmark : glyphs.history,
         onTap: () => openPage(url),
       })),
     },

@@ -1,0 +1,146 @@
+import { isReportingSuppressed } from "../../base/reporting-suppression.ts";
+import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-events.ts";
+import type { ValueListenable } from "../../toolkit/change-notifier.ts";
+import { type Clock, delay } from "../../toolkit/clock.ts";
+import { debugPrint } from "../../toolkit/error-reporter.ts";
+import { type PlacementItem, type PlacementSlot, parsePlacementItem } from "./placement.ts";
+import { isActiveEntry, type PlacementConfig, type PlacementEntry } from "./placement-config.ts";
+
+const SOURCE_TIMEOUT_MS = 3_000;
+const MAX_OWNERS = 500;
+
+export type PlacementEvent = "shown" | "clicked" | "closed";
+
+/** Where ads come from. */
+export interface PlacementSource {
+  /** At most `count` ads, each in its JSON form. */
+  fetch(slot: PlacementSlot, count: number): Promise<readonly unknown[]>;
+  report(event: PlacementEvent, item: Readonly<Record<string, unknown>>): unknown;
+}
+
+export interface PlacementOptions {
+  /** Those of the brand's partners: no others are in this app. */
+  readonly partnerSources: readonly PlacementSource[];
+  readonly config: ValueListenable<PlacementConfig | null>;
+  /** Whether the signed-in member sees no ads. */
+  readonly isAdFree: () => boolean;
+  readonly clock: Clock;
+}
+
+/** Hands out ads for the slots of the app's pages, and keeps to what configuration, member and person allow. */
+export class PlacementManager {
+  readonly config: ValueListenable<PlacementConfig | null>;
+  readonly #options: PlacementOptions;
+  readonly #closedSlots = new Set<PlacementSlot>();
+  readonly #shownToday = new Map<PlacementSlot, number>();
+  #dayStamp = "";
+  /** Who is told of what happens to an ad. */
+  readonly #owners = new Map<string, PlacementSource>();
+
+  constructor(options: PlacementOptions) {
+    this.#options = options;
+    this.config = options.config;
+  }
+
+  /** None where there shall be none. It never fails. */
+  async load(slot: PlacementSlot, count = 1): Promise<readonly PlacementItem[]> {
+    const entry = this.#entryOf(slot);
+    if (entry === null) return [];
+    const wanted = Math.min(count, this.#leftToday(slot, entry));
+    const items = new Map<string, PlacementItem>();
+    for (const source of entry.source === "brand" ? this.#options.partnerSources : []) {
+      if (items.size >= wanted) break;
+      for (const json of await this.#ask(source, slot, wanted)) {
+        const item = items.size < wanted && !this.#options.isAdFree() ? parsePlacementItem(slot, json) : null;
+        if (!item || items.has(item.id)) continue;
+        items.set(item.id, item);
+        this.#remember(item, source);
+      }
+    }
+    // Much may have changed while the sources were asked.
+    return this.#entryOf(slot)?.source === entry.source ? [...items.values()] : [];
+  }
+
+  /** Whether an ad that was handed out earlier may still be shown. */
+  mayShow({ slot }: PlacementItem): boolean {
+    const entry = this.#entryOf(slot);
+    return entry !== null && !this.#options.isAdFree() && this.#leftToday(slot, entry) > 0;
+  }
+
+  reportShown(item: PlacementItem): void {
+    if (isReportingSuppressed()) return;
+    this.#rollDay();
+    this.#shownToday.set(item.slot, (this.#shownToday.get(item.slot) ?? 0) + 1);
+    this.#tell("shown", item);
+    emitEvent("adImpression", item);
+  }
+
+  reportClick(item: PlacementItem): void {
+    if (isReportingSuppressed()) return;
+    this.#tell("clicked", item);
+    emitEvent("adClick", item);
+  }
+
+  /** After a person has closed an ad, its slot stays empty until the app is started again. */
+  closeSlot(item: PlacementItem): void {
+    this.#closedSlots.add(item.slot);
+    this.#tell("closed", item);
+  }
+
+  /** Null while the slot has no ads. */
+  #entryOf(slot: PlacementSlot): PlacementEntry | null {
+    if (isReportingSuppressed() || this.#closedSlots.has(slot)) return null;
+    const entry = this.config.value?.placements.get(slot);
+    return entry && isActiveEntry(entry) ? entry : null;
+  }
+
+  #leftToday(slot: PlacementSlot, { dailyCap }: PlacementEntry): number {
+    this.#rollDay();
+    return dailyCap === null ? Number.POSITIVE_INFINITY : dailyCap - (this.#shownToday.get(slot) ?? 0);
+  }
+
+  async #ask(source: PlacementSource, slot: PlacementSlot, count: number): Promise<readonly unknown[]> {
+    const { clock } = this.#options;
+    try {
+      const tooLate = delay(clock, SOURCE_TIMEOUT_MS).then(() => {
+        throw new DOMException("", "TimeoutError");
+      });
+      tooLate.catch(() => {});
+      return await Promise.race([source.fetch(slot, count), tooLate]);
+    } catch (error) {
+      debugPrint(`placement source failed: ${typeOf(error)}`);
+      return [];
+    }
+  }
+
+  #rollDay(): void {
+    const day = new Date(this.#options.clock.now());
+    const stamp = `${day.getFullYear()}-${day.getMonth() + 1}-${day.getDate()}`;
+    if (stamp === this.#dayStamp) return;
+    this.#dayStamp = stamp;
+    this.#shownToday.clear();
+  }
+
+  #remember({ slot, id }: PlacementItem, source: PlacementSource): void {
+    this.#owners.set(`${slot}|${id}`, source);
+    for (const oldest of this.#owners.keys()) {
+      if (this.#owners.size <= MAX_OWNERS) break;
+      this.#owners.delete(oldest);
+    }
+  }
+
+  #tell(event: PlacementEvent, item: PlacementItem): void {
+    const owner = this.#owners.get(`${item.slot}|${item.id}`);
+    if (!owner) return;
+    const told = Promise.try(() => owner.report(event, item.toJson()));
+    told.catch((error: unknown) => debugPrint(`placement source callback failed: ${typeOf(error)}`));
+  }
+}
+
+function emitEvent(type: BrandEventType, { slot, id, title }: PlacementItem): void {
+  emitBrandEvent(() => ({ type, element: slot, contentId: id, title }));
+}
+
+function typeOf(error: unknown): string {
+  return error instanceof Error ? error.name : typeof error;
+}

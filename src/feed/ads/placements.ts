@@ -1,0 +1,34 @@
+import type { AccountManager } from "../../backend/account-manager.ts";
+import type { HttpClient } from "../../platform/http.ts";
+import type { Clock } from "../../toolkit/clock.ts";
+import { AdFreeCheck } from "./ad-free-check.ts";
+import { partnerAdSources } from "./partner-ads.ts";
+import { PlacementConfigService } from "./placement-config.ts";
+import { PlacementManager } from "./placement-manager.ts";
+
+let manager: PlacementManager | null = null;
+
+/** That of this process; null until the app has started. */
+export function placementManager(): PlacementManager | null {
+  return manager;
+}
+
+/** Makes all that ads need, once, when the app starts. `partnerAddress` is that of the brand's partner, or "". */
+export function createPlacementManager(options: {
+  readonly accounts: AccountManager;
+  readonly http: HttpClient;
+  readonly clock: Clock;
+  readonly partnerAddress: string;
+}): PlacementManager {
+  const { accounts, http, clock, partnerAddress } = options;
+  const config = new PlacementConfigService(accounts.client, "android", clock);
+  const member = new AdFreeCheck(accounts);
+  manager = new PlacementManager({
+    partnerSources: partnerAdSources(partnerAddress, http, clock),
+    config: config.config,
+    isAdFree: () => member.isAdFree,
+    clock,
+  });
+  config.start();
+  return manager;
+}

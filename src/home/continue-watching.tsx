@@ -1,0 +1,67 @@
+import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
+import type { Feed } from "../feed/feed.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
+import { NContinueCard } from "../kit/content/continue-card.tsx";
+import { NHorizontalStrip } from "../kit/content/horizontal-strip.tsx";
+import { showToast } from "../kit/overlays/toasts.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import type { WatchProgress } from "../player/watch-progress.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useNotifier } from "../toolkit/use-value.ts";
+import styles from "./continue-watching.module.css";
+
+const MAX_CARDS = 12;
+const CARD_WIDTH = 260;
+
+/** What somebody has begun to watch, the last one first. Nothing until there is something. */
+export function ContinueWatching({ feed, onOpen }: { feed: Feed; onOpen: (item: FeedItem) => unknown }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const { tokens, text } = useTheme();
+  const store = useNotifier(WatchProgressStore.instance);
+  const begun = store.recent({ limit: MAX_CARDS }).flatMap((progress) => {
+    const item = store.itemOf(progress.showId!);
+    return item ? [{ progress, item }] : [];
+  });
+  if (begun.length === 0) return null;
+  const remove = (item: FeedItem) => {
+    const removed = store.removeShow(item.id);
+    showToast(context, texts.pick("已移除", "已移除", "Removed"), {
+      action: { label: texts.pick("撤销", "復原", "Undo"), onPressed: () => store.restore(removed) },
+    });
+  };
+  return (
+    <section className={styles.section}>
+      <h2>{texts.pick("继续观看", "繼續觀看", "Continue watching")}</h2>
+      <NHorizontalStrip
+        height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + text.bodyMedium.lineHeight + text.bodySmall.lineHeight}
+        itemCount={begun.length}
+        itemBuilder={(index) => {
+          const { item, progress } = begun[index]!;
+          return (
+            <NContinueCard
+              key={item.id}
+              title={item.title}
+              subtitle={placeIn(texts, progress)}
+              cover={feed.picture(item.banner[0] ?? item.image)}
+              progress={progress.fraction}
+              onTap={() => onOpen(item)}
+              onRemove={() => remove(item)}
+              removeTooltip={texts.pick("移除", "移除", "Remove")}
+            />
+          );
+        }}
+      />
+    </section>
+  );
+}
+
+function placeIn(texts: NimbrelPagesLocalizations, { episode, duration, position }: WatchProgress): string {
+  const minutes = Math.max(Math.round((duration - position) / 60_000), 1);
+  const parts = [
+    episode && texts.pick(`第 ${episode} 集`, `第 ${episode} 集`, `Ep. ${episode}`),
+    duration > 0 && texts.pick(`还剩 ${minutes} 分钟`, `還剩 ${minutes} 分鐘`, `${minutes} min left`),
+  ];
+  return parts.filter(Boolean).join(" · ");
+}

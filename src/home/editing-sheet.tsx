@@ -1,0 +1,35 @@
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { NActionButton } from "../kit/content/action-button.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
+import { Ink } from "../kit/ink.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import styles from "./editing-sheet.module.css";
+import type { HomePageProps } from "./home-page.tsx";
+import { useEntries } from "./shortcuts-section.tsx";
+
+/** At the thumb while shortcuts are changed: what was removed, and the way out. */
+export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections"> & { onDone: () => void }) {
+  const { parts, sections, onDone } = props;
+  const texts = pagesLocalizationsOf(useUiContext());
+  const { removed } = useEntries(parts.shortcuts, sections);
+  return (
+    <div className={styles.sheet}>
+      {removed.length > 0 && (
+        <>
+          <h3>{texts.pick("可以放回来的", "可以放回來的", "Put back")}</h3>
+          <div className={styles.removed}>
+            {removed.map((entry) => (
+              <button key={entry.id} type="button" onClick={() => parts.shortcuts.restore(entry)}>
+                <Ink />
+                <NIcon glyph={glyphs.plus} size={16} />
+                <span>{entry.title}</span>
+              </button>
+            ))}
+          </div>
+        </>
+      )}
+      <NActionButton label={texts.pick("完成", "完成", "Done")} filled onPressed={onDone} />
+    </div>
+  );
+}
