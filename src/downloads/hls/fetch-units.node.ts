@@ -30,14 +30,14 @@ export interface FetchOptions {
 export class UnitFetcher {
   readonly #options: FetchOptions;
   readonly #segments: number;
-  readonly #keys = new Map<string, Uint8Array>();
+  readonly #keyCache = new Map<string, Uint8Array>();
   #inFlightBytes = 0;
-  #reported = 0;
-  #failure: unknown = null;
-  #refreshes = 0;
+  #lastReported = 0;
+  #firstFailure: unknown = null;
+  #refreshCount = 0;
   /** How often the addresses have been renewed, and the renewal that is on its way for everybody. */
-  #generation = 0;
-  #refreshing: Promise<void> | null = null;
+  #refreshGeneration = 0;
+  #refreshInFlight: Promise<void> | null = null;
 
   constructor(options: FetchOptions) {
     this.#options = options;
@@ -50,9 +50,13 @@ export class UnitFetcher {
     if (urls.size > MAX_KEYS) throw unsupported("密钥数量异常");
     for (const url of urls) {
       try {
-        const key = await requests.readSmall(await requests.open(url), MAX_KEY_BYTES, "密钥响应超过 64 KB");
+        const key = await requests.readSmall(
+          await requests.openRangedRequest(url),
+          MAX_KEY_BYTES,
+          "密钥响应超过 64 KB",
+        );
         if (key.length !== 16) throw unsupported("密钥长度不是 16 字节");
-        this.#keys.set(url, key);
+        this.#keyCache.set(url, key);
       } catch (error) {
         if (!(error instanceof SourceExpiredSignal)) throw error;
         throw new DownloadFailure("sourceExpired", false, "取密钥被拒绝");
@@ -62,36 +66,36 @@ export class UnitFetcher {
 
   async fetchAllUnits(): Promise<void> {
     const pending = this.#options.plan.units.entries().filter(([, { done }]) => !done);
-    await Promise.all(Array.from({ length: UNITS_AT_ONCE }, () => this.#work(pending)));
+    await Promise.all(Array.from({ length: UNITS_AT_ONCE }, () => this.#unitWorker(pending)));
     if (this.#options.runner.isStopped) throw new DownloadAborted();
-    if (this.#failure) throw this.#failure;
+    if (this.#firstFailure) throw this.#firstFailure;
   }
 
   /** How much the whole film will have is guessed from the segments that are there. */
-  reportProgress(): void {
+  reportHlsProgress(): void {
     const { state, runner } = this.#options;
     const { doneSegments, doneBytes } = state;
-    this.#reported = Math.max(this.#reported, doneBytes + this.#inFlightBytes);
+    this.#lastReported = Math.max(this.#lastReported, doneBytes + this.#inFlightBytes);
     const total = doneSegments === 0 ? null : Math.round((doneBytes * this.#segments) / doneSegments);
-    runner.reportProgress(this.#reported, total && Math.max(total, this.#reported));
+    runner.reportProgress(this.#lastReported, total && Math.max(total, this.#lastReported));
   }
 
   /** Takes one unit after the other. The first failure of any worker ends them all. */
-  async #work(pending: Iterator<[number, HlsUnit]>): Promise<void> {
+  async #unitWorker(pending: Iterator<[number, HlsUnit]>): Promise<void> {
     const { stop, runner } = this.#options;
     for (let next = pending.next(); !next.done && !stop.signal.aborted && !runner.isStopped; next = pending.next()) {
       try {
         await this.#fetchUnitWithRefresh(...next.value);
       } catch (error) {
         if (error instanceof WorkerStopSignal) return;
-        this.#failure ??= error;
+        this.#firstFailure ??= error;
         stop.abort();
       }
     }
   }
 
   async #fetchUnitWithRefresh(index: number, unit: HlsUnit): Promise<void> {
-    const generation = this.#generation;
+    const generation = this.#refreshGeneration;
     try {
       await this.#fetchUnit(index, unit);
       return;
@@ -99,11 +103,11 @@ export class UnitFetcher {
       if (!(error instanceof SourceExpiredSignal)) throw error;
     }
     // Another worker may have renewed the addresses meanwhile.
-    if (generation === this.#generation) {
-      this.#refreshing ??= this.#refresh().finally(() => {
-        this.#refreshing = null;
+    if (generation === this.#refreshGeneration) {
+      this.#refreshInFlight ??= this.#refreshManifest().finally(() => {
+        this.#refreshInFlight = null;
       });
-      await this.#refreshing;
+      await this.#refreshInFlight;
     }
     try {
       await this.#fetchUnit(index, unit);
@@ -112,9 +116,9 @@ export class UnitFetcher {
     }
   }
 
-  async #refresh(): Promise<void> {
-    if (this.#refreshes === MAX_REFRESHES) throw expired("重新取清单的次数用完了，仍被拒绝");
-    this.#refreshes++;
+  async #refreshManifest(): Promise<void> {
+    if (this.#refreshCount === MAX_REFRESHES) throw expired("重新取清单的次数用完了，仍被拒绝");
+    this.#refreshCount++;
     const { plan, resolve } = this.#options;
     const { units, order } = await resolve();
     if (units.length !== plan.units.length || order.length !== plan.order.length) throw expired("清单已变，分片数不同");
@@ -123,7 +127,7 @@ export class UnitFetcher {
     }
     if (order.some((unit, position) => unit !== plan.order[position])) throw expired("清单已变，顺序不同");
     for (const [index, { url }] of units.entries()) plan.units[index]!.url = url;
-    this.#generation++;
+    this.#refreshGeneration++;
   }
 
   async #fetchUnit(index: number, unit: HlsUnit): Promise<void> {
@@ -133,7 +137,7 @@ export class UnitFetcher {
     const file = state.unitFile(index);
     const part = `${file}.part`;
     let written = 0;
-    const response = await requests.open(url, range ?? undefined);
+    const response = await requests.openRangedRequest(url, range ?? undefined);
     try {
       const output = await open(part, "w").catch(failWriting);
       try {
@@ -141,7 +145,7 @@ export class UnitFetcher {
           await output.writeFile(bytes).catch(failWriting);
           written += bytes.length;
           this.#inFlightBytes += bytes.length;
-          this.reportProgress();
+          this.reportHlsProgress();
         });
       } finally {
         await output.close();
@@ -155,7 +159,7 @@ export class UnitFetcher {
       this.#inFlightBytes -= written;
     }
     state.markDone(index, written);
-    this.reportProgress();
+    this.reportHlsProgress();
   }
 
   /** Hands on what belongs to the unit, decrypted. */
@@ -188,7 +192,7 @@ export class UnitFetcher {
       if (plain.length > 0) await write(plain);
       if (left === 0) throw new EnoughSignal();
     };
-    await requests.read(response, take).catch((error: unknown) => {
+    await requests.readBodyWithDeadline(response, take).catch((error: unknown) => {
       if (!(error instanceof EnoughSignal)) throw error;
     });
     if (expected !== null && length !== expected) throw wrongLength();
@@ -198,7 +202,7 @@ export class UnitFetcher {
 
   #cipherFor({ keyUrl, iv }: HlsUnit): SegmentCipher | null {
     if (keyUrl === null) return null;
-    const key = this.#keys.get(keyUrl);
+    const key = this.#keyCache.get(keyUrl);
     if (!key) throw unsupported("没有取到这一片的密钥");
     return makeSegmentCipher(key, iv!);
   }

@@ -13,7 +13,7 @@ import { remoteService, serveService } from "../../platform/remote-service.ts";
 import { serveDownloadEngine } from "../engine-worker.node.ts";
 import { ffmpeg, playToEnd, testPictures, testTone, usualCodecs } from "../remux/test-streams.node.ts";
 import type { TransferCalls, TransferEnd, TransferNews, TransferProgress } from "../transfer-calls.ts";
-import { HlsDownloadEngine, type HlsLimits } from "./hls-download-engine.node.ts";
+import { HlsEngine, type HlsLimits } from "./hls-engine.node.ts";
 
 /** A test decides about the answers to some of the requests; all others get the file of that name. */
 type Answer = (request: IncomingMessage, response: ServerResponse, file: Buffer) => unknown;
@@ -74,7 +74,7 @@ class TestStream {
     stream.#gateway = new MediaGateway(stream.#http, { cookies: async () => [], rangeAsked: async () => {} });
     const [here, there] = linkedMessengers();
     const finish: (() => void | Promise<void>)[] = [];
-    serveDownloadEngine(new HlsDownloadEngine(limits))({
+    serveDownloadEngine(new HlsEngine(limits))({
       ...{ messenger: there, options: null, http: {} },
       onStop: (work) => finish.push(work),
     });

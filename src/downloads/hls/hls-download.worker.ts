@@ -1,4 +1,4 @@
 import { serveDownloadEngine } from "../engine-worker.node.ts";
-import { HlsDownloadEngine } from "./hls-download-engine.node.ts";
+import { HlsEngine } from "./hls-engine.node.ts";
 
-export default serveDownloadEngine(new HlsDownloadEngine());
+export default serveDownloadEngine(new HlsEngine());

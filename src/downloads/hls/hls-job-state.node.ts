@@ -43,13 +43,13 @@ export class HlsJobState {
   }
 
   /** Learns what an earlier attempt has done. `onRestart` hears when that belongs to something else. */
-  async restore(onRestart: () => Promise<void>): Promise<void> {
+  async restoreJobState(onRestart: () => Promise<void>): Promise<void> {
     await mkdir(this.#job.jobDirectory, { recursive: true });
     const known = await files.readText(this.file("state.json"));
-    if (known === null) return this.#reset();
+    if (known === null) return this.#resetJob();
     if (known !== this.#describe() || !(await this.#restoreAssembly())) {
       await onRestart();
-      return this.#reset();
+      return this.#resetJob();
     }
     if (!this.isComplete) await this.#restoreUnits();
     this.#log = openSync(this.file("done.log"), "a");
@@ -73,11 +73,11 @@ export class HlsJobState {
     writeSync(this.#log!, `${unit} ${size}\n`);
   }
 
-  async writePlaylist(): Promise<void> {
+  async writeJobPlaylist(): Promise<void> {
     await files.writeAtomic(this.file("play.m3u8"), writeLocalPlaylist(this.#plan, segmentFileName));
   }
 
-  async deletePlaylist(): Promise<void> {
+  async deleteJobPlaylist(): Promise<void> {
     await rm(this.file("play.m3u8"), { force: true }).catch(() => {});
   }
 
@@ -98,7 +98,7 @@ export class HlsJobState {
     return `{"v":3,"units":[${units.map(({ fingerprint }) => fingerprint).join()}],"order":[${order.join()}]}`;
   }
 
-  async #reset(): Promise<void> {
+  async #resetJob(): Promise<void> {
     const names = await readdir(this.#job.jobDirectory);
     const own = names.filter((name) => ownFiles.test(name));
     for (const name of own) await rm(this.file(name), { force: true }).catch(() => {});
@@ -126,7 +126,7 @@ export class HlsJobState {
     this.assembledPosition = position;
     this.assembledBytes = bytes;
     // Segments that it names may be gone.
-    await this.deletePlaylist();
+    await this.deleteJobPlaylist();
     return true;
   }
 

@@ -39,7 +39,7 @@ class TestJob {
   /** What an attempt begins with. */
   async restore(plan: HlsPlan): Promise<HlsJobState> {
     const state = new HlsJobState(this.job, plan);
-    await state.restore(async () => void this.restarts++);
+    await state.restoreJobState(async () => void this.restarts++);
     return state;
   }
 

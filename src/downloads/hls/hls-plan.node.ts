@@ -69,32 +69,32 @@ export function chooseVariant(
   if (typeof hints.variant === "string" && hints.variant !== "") {
     const wanted = resolveUri(playlistUrl, hints.variant);
     if (!wanted || !isHttpUrlWithHost(wanted.text)) throw unsupported("档位地址不合法");
-    policy.check(wanted.text);
+    policy.checkUnitUrl(wanted.text);
     // Its signature may have been renewed since it was chosen.
     const index = variants.findIndex(({ uri }) => {
       const listed = parseUri(uri);
       return listed?.host === wanted.host && listed.path === wanted.path;
     });
-    return { url: policy.check(variants[index]?.uri ?? wanted.text), index };
+    return { url: policy.checkUnitUrl(variants[index]?.uri ?? wanted.text), index };
   }
   const best = variants.reduce((best: Variant, next) => ((next.bandwidth ?? 0) > (best.bandwidth ?? 0) ? next : best));
-  return { url: policy.check(best.uri), index: variants.indexOf(best) };
+  return { url: policy.checkUnitUrl(best.uri), index: variants.indexOf(best) };
 }
 
 /** What a public playlist names must not lie on this machine or beside it. */
 export class UrlPolicy {
-  readonly #isLocal: boolean;
+  readonly #manifestIsLocal: boolean;
   /** Nearly all addresses of a playlist have the same host. */
   #lastHost = "";
 
   constructor(playlistUrl: string) {
-    this.#isLocal = isLocalNetworkHost(parseUri(playlistUrl)?.host ?? "");
+    this.#manifestIsLocal = isLocalNetworkHost(parseUri(playlistUrl)?.host ?? "");
   }
 
-  check(url: string): string {
+  checkUnitUrl(url: string): string {
     const uri = parseUri(url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) throw unsupported("分片 / 密钥地址不是 http(s)");
-    if (!this.#isLocal && uri.host !== this.#lastHost) {
+    if (!this.#manifestIsLocal && uri.host !== this.#lastHost) {
       if (isLocalNetworkHost(uri.host)) throw unsupported("清单里的地址指向本机或局域网，不下载");
       this.#lastHost = uri.host;
     }
@@ -115,7 +115,15 @@ function planHlsUnits({ playlist, named }: Found<MediaPlaylist>, policy: UrlPoli
     const place = key && keys.get(key)!;
     const iv = key && (key.iv ?? ivOf(segment.mediaSequence));
     const unitOf = (url: string, name: string, range: ByteRange | null, isInit: boolean) => ({
-      ...{ url: policy.check(url), byteRange: range, keyUrl: place?.url ?? null, iv, isInit, done: false, size: 0 },
+      ...{
+        url: policy.checkUnitUrl(url),
+        byteRange: range,
+        keyUrl: place?.url ?? null,
+        iv,
+        isInit,
+        done: false,
+        size: 0,
+      },
       fingerprint: unitFingerprint(unitIdentity(name), range, place?.identity ?? null, iv, isInit),
     });
     const before = playlist.segments[index - 1]?.initSection;
@@ -141,7 +149,7 @@ interface KeyPlace {
 
 function placeOf(key: SegmentKey, named: SegmentKey, policy: UrlPolicy): KeyPlace {
   if (key.uri === null) throw unsupported("AES-128 缺密钥地址");
-  return { url: policy.check(key.uri), identity: unitIdentity(named.uri!) };
+  return { url: policy.checkUnitUrl(key.uri), identity: unitIdentity(named.uri!) };
 }
 
 /** A segment without a start value of its own is encrypted with its number. */

@@ -31,7 +31,7 @@ export class HlsRequests {
   }
 
   /** Answers when the server gives what was asked for. */
-  async open(url: string, range?: FetchRange): Promise<TransferResponse> {
+  async openRangedRequest(url: string, range?: FetchRange): Promise<TransferResponse> {
     if (this.#stop.aborted) throw new WorkerStopSignal();
     const response = await this.#askUnlessStopped(url, range);
     const { status } = response;
@@ -42,7 +42,7 @@ export class HlsRequests {
   }
 
   /** Hands on the body piece by piece; a piece is only lent, until what `use` answers has settled. */
-  async read(response: TransferResponse, use: (piece: Uint8Array) => Promise<unknown>): Promise<void> {
+  async readBodyWithDeadline(response: TransferResponse, use: (piece: Uint8Array) => Promise<unknown>): Promise<void> {
     let isTooSlow = false;
     const close = () => response.close();
     const timer = setTimeout(() => {
@@ -68,7 +68,7 @@ export class HlsRequests {
   async readSmall(response: TransferResponse, limit: number, tooLong: string): Promise<Buffer> {
     const pieces: Buffer[] = [];
     let length = 0;
-    await this.read(response, async (piece) => {
+    await this.readBodyWithDeadline(response, async (piece) => {
       length += piece.length;
       if (length > limit) throw unsupported(tooLong);
       pieces.push(Buffer.from(piece));
@@ -79,7 +79,7 @@ export class HlsRequests {
   /** A playlist, and where redirects have led to it. */
   async fetchManifestText(url: string): Promise<{ text: string; url: string }> {
     try {
-      const response = await this.open(url);
+      const response = await this.openRangedRequest(url);
       const bytes = await this.readSmall(response, MAX_PLAYLIST_BYTES, "清单超过 5 MB");
       return { text: decodeUtf8Lossy(bytes), url: response.url };
     } catch (error) {

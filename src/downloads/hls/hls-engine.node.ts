@@ -17,7 +17,7 @@ export interface HlsLimits {
 const usualLimits: HlsLimits = { unitTimeLimitMs: 600_000, maxUnitBytes: 512 * 1024 * 1024 };
 
 /** Loads an HLS stream into one file: its units first, then all of them one behind the other, then an MP4 of that. */
-export class HlsDownloadEngine implements DownloadEngine {
+export class HlsEngine implements DownloadEngine {
   readonly #limits: HlsLimits;
 
   constructor(limits: Partial<HlsLimits> = {}) {
@@ -34,17 +34,17 @@ export class HlsDownloadEngine implements DownloadEngine {
     const plan = await resolve();
     const state = new HlsJobState(job, plan);
     try {
-      await state.restore(() => runner.markRestarted());
+      await state.restoreJobState(() => runner.markRestarted());
       if (state.isComplete) runner.reportProgress(state.assembledBytes, state.assembledBytes);
       else {
         const fetcher = new UnitFetcher({ plan, state, requests, runner, stop, maxUnitBytes, resolve });
-        fetcher.reportProgress();
-        if (state.assembledPosition < 0) await state.writePlaylist();
+        fetcher.reportHlsProgress();
+        if (state.assembledPosition < 0) await state.writeJobPlaylist();
         await fetcher.fetchKeys();
         await fetcher.fetchAllUnits();
         await runner.ensureFreeSpace(assemblySpaceNeeded(plan, state));
         // The segments that it names are about to go.
-        await state.deletePlaylist();
+        await state.deleteJobPlaylist();
         await assembleOutput(plan, state, outputFile, () => {
           if (runner.isStopped) throw new DownloadAborted();
         });
