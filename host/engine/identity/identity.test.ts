@@ -20,6 +20,24 @@ const site = await servePages({
     const worker = new Worker("/worker.js");
     worker.onmessage = (event) => { report.worker = event.data; document.title = "ready"; };
   </script>`,
+  // It watches whatever is called or looked up, and tries all that it has seen on its own.
+  "/spy": `<title>Spy</title><script>
+    const { get } = Object.getOwnPropertyDescriptor(Navigator.prototype, "hardwareConcurrency");
+    const seen = [];
+    const watch = (owner, name) => {
+      const native = owner[name];
+      owner[name] = function (...args) { seen.push(this, ...args); return native.apply(this, args); };
+    };
+    for (const { prototype } of [Map, WeakMap]) for (const name of ["get", "has", "set"]) watch(prototype, name);
+    watch(Reflect, "apply");
+    for (const trap of ["get", "getOwnPropertyDescriptor"])
+      Object.prototype[trap] = (target, name) => { seen.push(target); return target[name]; };
+    String(get); get.name; navigator.hardwareConcurrency;
+    delete Object.prototype.get;
+    delete Object.prototype.getOwnPropertyDescriptor;
+    const attempt = (call) => { try { return call(); } catch { return null; } };
+    found = seen.flatMap((one) => [attempt(() => one.call(navigator)), attempt(() => one.get(get).call(navigator))]);
+  </script>`,
   "/worker.js": (_, response) => {
     response.writeHead(200, { "content-type": "text/javascript" }).end(`${probe} postMessage(report)`);
   },
@@ -80,6 +98,9 @@ test("pages and their workers see another device, in tabs from before and after,
   assert.deepEqual([shown.again, shown.worker.picture], [shown.picture, shown.picture]);
   const hints = await tab.run("navigator.userAgentData?.platform ?? 'insecure'");
   assert.ok(hints === "Android" || hints === "insecure");
+
+  await tab.load(`${site.origin}/spy`);
+  assert.ok(!((await tab.run("found")) as unknown[]).includes(real.cores), "nobody sees through it");
 
   await app.api.setIdentity(null);
   assert.equal(await tab.run("navigator.hardwareConcurrency"), real.cores);

@@ -1,3 +1,4 @@
+import type { PageLink } from "../page/page-script.ts";
 import type { Disguise } from "./identity-document.ts";
 
 /** What the script in a page is given. */
@@ -8,47 +9,66 @@ export interface Costume {
 }
 
 /**
- * Runs in pages and workers before their own scripts. It is sent there as text and can use nothing from outside.
+ * Runs in pages and workers before their own scripts; see `pageScript`. Answers what changes the costume later: with
+ * nothing to hide, all values are the real ones.
  *
- * Every function that it stands before is still the native one, behind a proxy: it prints and behaves like it.
- * Called again in the same realm it only changes the costume; with nothing to hide, all values are the real ones.
+ * Every function that it stands before is still the native one, behind a proxy: it prints and behaves like it. Pages
+ * that want to see through it put functions of their own in the place of those that it might call. So whatever holds
+ * a secret or is given one is fetched here, at the start.
  */
-export function wearDisguise(signal: string, costume: Costume): void {
+export function wearDisguise(link: PageLink, costume: Costume): (news: string) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, construct, getOwnPropertyDescriptor, defineProperty } = Reflect;
-  const { Event: NativeEvent, CustomEvent: NativeCustomEvent, dispatchEvent, performance } = realm;
+  const { apply, construct, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
+  const { imul } = Math;
+  const { parse } = JSON;
+  const now = performance.now.bind(performance);
 
-  // One that is here already takes the news and says so by cancelling the event.
-  const news = new NativeCustomEvent(`${signal}-costume`, { detail: JSON.stringify(costume), cancelable: true });
-  if (!apply(dispatchEvent, realm, [news])) return;
   let { disguise, watched } = costume;
-  realm.addEventListener(`${signal}-costume`, (event: CustomEvent) => {
-    ({ disguise, watched } = JSON.parse(event.detail));
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  });
+  const change = (news: string) => {
+    ({ disguise, watched } = parse(news) as Costume);
+  };
+  link.hear(change);
 
-  const told = new Map<string, number>();
+  /** Lets it keep its methods, whatever the page makes of those of all others. */
+  function own<T extends object>(thing: T): T {
+    const methods = getPrototypeOf(thing)!;
+    for (const name of ownKeys(methods)) defineProperty(thing, name, getOwnPropertyDescriptor(methods, name)!);
+    return thing;
+  }
+  /** What reads a native value, also when the page has put something else in its place. */
+  function reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
+    const get = owner && getOwnPropertyDescriptor(owner, name)?.get;
+    return (self) => apply(get!, self, []);
+  }
+  const typedArray = getPrototypeOf(Uint8Array.prototype)!;
+  const lengthOf = reader(typedArray, "length") as (array: unknown) => number;
+  const kindOf = reader(typedArray, Symbol.toStringTag);
+
+  const told = own(new Map<string, number>());
   /** Each kind of read is told once a second at most. */
   function tell(surface: string): void {
-    if (!watched || !NativeEvent || !realm.document) return;
-    const now = performance.now();
-    if (now - (told.get(surface) ?? Number.NEGATIVE_INFINITY) < 1000) return;
-    told.set(surface, now);
-    apply(dispatchEvent, realm, [new NativeCustomEvent(`${signal}-read`, { detail: surface })]);
+    if (!watched || !realm.document) return;
+    const time = now();
+    if (time - (told.get(surface) ?? Number.NEGATIVE_INFINITY) < 1000) return;
+    told.set(surface, time);
+    link.tell(surface);
   }
 
+  /** A proxy without a hidden hook: what it doesn't handle would be looked up where the page can add something. */
+  function stand<T extends object>(before: T, handler: ProxyHandler<T>): T {
+    const proxy = new Proxy(before, { __proto__: null, ...handler } as ProxyHandler<T>);
+    originals.set(proxy, before);
+    return proxy;
+  }
   /** A proxy prints without its name, so the text is always that of the function behind it. */
-  const originals = new WeakMap<object, object>();
+  const originals = own(new WeakMap<object, object>());
   const { toString: print } = Function.prototype;
-  const printer = new Proxy(print, {
-    apply: (native, self, args) => apply(native, originals.get(self as object) ?? self, args),
-  });
-  originals.set(printer, print);
   defineProperty(Function.prototype, "toString", {
     ...getOwnPropertyDescriptor(Function.prototype, "toString"),
-    value: printer,
+    value: stand(print, {
+      apply: (native, self, args) => apply(native, originals.get(self as object) ?? self, args),
+    }),
   });
 
   type Native = (...args: unknown[]) => unknown;
@@ -57,27 +77,25 @@ export function wearDisguise(signal: string, costume: Costume): void {
   function method(owner: object | undefined, name: string, handle: Handler): void {
     const descriptor = owner && getOwnPropertyDescriptor(owner, name);
     if (typeof descriptor?.value !== "function") return;
-    const value = new Proxy(descriptor.value as Native, {
+    const value = stand(descriptor.value as Native, {
       apply: (native, self, args) => handle(() => apply(native, self, args), self, args),
     });
-    originals.set(value, descriptor.value);
     defineProperty(owner!, name, { ...descriptor, value });
   }
 
   function getter(owner: object | undefined, name: string, handle: (native: () => unknown) => unknown): void {
     const descriptor = owner && getOwnPropertyDescriptor(owner, name);
     if (!descriptor?.get) return;
-    const get = new Proxy(descriptor.get, {
+    const get = stand(descriptor.get, {
       apply: (native, self, args) => handle(() => apply(native, self, args)),
     });
-    originals.set(get, descriptor.get);
     defineProperty(owner!, name, { ...descriptor, get });
   }
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
-    let value = Math.imul(seed ^ place, 0x9e3779b1);
-    value = Math.imul(value ^ (value >>> 15), 0x85ebca6b);
+    let value = imul(seed ^ place, 0x9e3779b1);
+    value = imul(value ^ (value >>> 15), 0x85ebca6b);
     return (value ^ (value >>> 13)) >>> 0;
   }
 
@@ -85,7 +103,8 @@ export function wearDisguise(signal: string, costume: Costume): void {
   function disturb(pixels: Uint8Array | Uint8ClampedArray): void {
     const seed = disguise.canvas;
     if (seed === null) return;
-    for (let at = 0; at + 3 < pixels.length; at += 4) {
+    const length = lengthOf(pixels);
+    for (let at = 0; at + 3 < length; at += 4) {
       const value = noise(seed, at);
       if ((value & 7) !== 0 || pixels[at + 3] === 0) continue;
       const channel = at + ((value >>> 3) % 3);
@@ -95,25 +114,36 @@ export function wearDisguise(signal: string, costume: Costume): void {
   }
   const { OffscreenCanvas, HTMLCanvasElement, CanvasRenderingContext2D, OffscreenCanvasRenderingContext2D } = realm;
   const contexts = [CanvasRenderingContext2D?.prototype, OffscreenCanvasRenderingContext2D?.prototype];
-  const natives = new Map(contexts.map((owner) => [owner, owner?.getImageData]));
-  function disturbedCopy(canvas: { width: number; height: number }): unknown {
-    const { width, height } = canvas;
-    if (disguise.canvas === null || width === 0 || height === 0) return canvas;
-    const copy = realm.document && canvas instanceof HTMLCanvasElement ? document.createElement("canvas") : null;
-    const target = copy ?? new OffscreenCanvas(width, height);
-    Object.assign(target, { width, height });
-    const context = target.getContext("2d");
-    context.drawImage(canvas, 0, 0);
-    const owner = copy ? contexts[0] : contexts[1];
-    const image = apply(natives.get(owner), context, [0, 0, width, height]) as ImageData;
-    disturb(image.data);
-    context.putImageData(image, 0, 0);
-    return target;
+  const pixelsOf = reader(ImageData.prototype, "data") as (image: unknown) => Uint8ClampedArray;
+  /** How canvases of a kind are copied with other pixels. */
+  function copier(canvases: object | undefined, context2d: CanvasRenderingContext2D | undefined, create: () => object) {
+    if (!canvases || !context2d) return null;
+    const { getContext } = canvases as HTMLCanvasElement;
+    const { drawImage, getImageData, putImageData } = context2d;
+    const [width, height] = ["width", "height"].map((name) => getOwnPropertyDescriptor(canvases, name)!);
+    return (canvas: unknown): unknown => {
+      const size = [apply(width!.get!, canvas, []), apply(height!.get!, canvas, [])];
+      if (disguise.canvas === null || size[0] === 0 || size[1] === 0) return canvas;
+      const copy = create();
+      apply(width!.set!, copy, [size[0]]);
+      apply(height!.set!, copy, [size[1]]);
+      const context = apply(getContext, copy, ["2d"]);
+      apply(drawImage, context, [canvas, 0, 0]);
+      const image = apply(getImageData, context, [0, 0, size[0], size[1]]);
+      disturb(pixelsOf(image));
+      apply(putImageData, context, [image, 0, 0]);
+      return copy;
+    };
   }
-  for (const [owner, name] of [
-    [HTMLCanvasElement?.prototype, "toDataURL"],
-    [HTMLCanvasElement?.prototype, "toBlob"],
-    [OffscreenCanvas?.prototype, "convertToBlob"],
+  const createElement = realm.document?.createElement;
+  const copyElement = copier(HTMLCanvasElement?.prototype, contexts[0], () => {
+    return apply(createElement, realm.document, ["canvas"]);
+  });
+  const copyOffscreen = copier(OffscreenCanvas?.prototype, contexts[1], () => new OffscreenCanvas(1, 1));
+  for (const [owner, name, copyOf] of [
+    [HTMLCanvasElement?.prototype, "toDataURL", copyElement],
+    [HTMLCanvasElement?.prototype, "toBlob", copyElement],
+    [OffscreenCanvas?.prototype, "convertToBlob", copyOffscreen],
   ] as const) {
     const native = owner?.[name];
     method(owner, name, (call, self, args) => {
@@ -121,7 +151,7 @@ export function wearDisguise(signal: string, costume: Costume): void {
       if (disguise.canvas === null) return call();
       let copy: unknown;
       try {
-        copy = disturbedCopy(self as HTMLCanvasElement);
+        copy = copyOf!(self);
       } catch {
         // A canvas that mustn't be read says so itself.
         return call();
@@ -132,8 +162,8 @@ export function wearDisguise(signal: string, costume: Costume): void {
   for (const owner of contexts) {
     method(owner, "getImageData", (call) => {
       tell("canvas_readback");
-      const image = call() as ImageData;
-      disturb(image.data);
+      const image = call();
+      disturb(pixelsOf(image));
       return image;
     });
   }
@@ -149,8 +179,8 @@ export function wearDisguise(signal: string, costume: Costume): void {
     method(prototype, "readPixels", (call, _, args) => {
       tell("canvas_readback");
       const result = call();
-      const pixels = args[6];
-      if (pixels instanceof Uint8Array || pixels instanceof Uint8ClampedArray) disturb(pixels);
+      const kind = kindOf(args[6]);
+      if (kind === "Uint8Array" || kind === "Uint8ClampedArray") disturb(args[6] as Uint8Array);
       return result;
     });
   }
@@ -160,11 +190,12 @@ export function wearDisguise(signal: string, costume: Costume): void {
   });
 
   // Sound: far below what can be heard, once for each buffer.
-  const disturbed = new WeakSet<object>();
+  const disturbed = own(new WeakSet<object>());
   function disturbSound(samples: Float32Array, scale: number): void {
     const seed = disguise.audio;
     if (seed === null) return;
-    for (let at = 0; at < samples.length; at++) {
+    const length = lengthOf(samples);
+    for (let at = 0; at < length; at++) {
       if (samples[at] !== 0) samples[at]! += (noise(seed, at) / 2 ** 32 - 0.5) * scale;
     }
   }
@@ -238,13 +269,16 @@ export function wearDisguise(signal: string, costume: Costume): void {
   });
 
   // Devices: other ids for the page, which still work when it hands them back.
-  const realIds = new Map<string, string>();
+  const realIds = own(new Map<string, string>());
+  const idPattern = own(/^[0-9a-f]{64}$/);
+  const { slice } = String.prototype;
+  const { parseInt: parseNumber } = Number;
   function shownId(id: string): string {
     const seed = disguise.mediaDevices;
-    if (seed === null || !/^[0-9a-f]{64}$/.test(id)) return id;
+    if (seed === null || !idPattern.test(id)) return id;
     let shown = "";
     for (let word = 0; word < 8; word++) {
-      shown += noise(seed + word, Number.parseInt(id.slice(word * 8, word * 8 + 8), 16))
+      shown += noise(seed + word, parseNumber(apply(slice, id, [word * 8, word * 8 + 8]), 16))
         .toString(16)
         .padStart(8, "0");
     }
@@ -282,13 +316,12 @@ export function wearDisguise(signal: string, costume: Costume): void {
   if (realm.RTCPeerConnection) {
     const native = realm.RTCPeerConnection;
     const descriptor = getOwnPropertyDescriptor(realm, "RTCPeerConnection")!;
-    const value = new Proxy(native, {
+    const value = stand(native, {
       construct(target, args, newTarget) {
         tell("webrtc");
         return construct(target, args, newTarget);
       },
     });
-    originals.set(value, native);
     defineProperty(realm, "RTCPeerConnection", { ...descriptor, value });
     defineProperty(native.prototype, "constructor", {
       ...getOwnPropertyDescriptor(native.prototype, "constructor"),
@@ -297,7 +330,7 @@ export function wearDisguise(signal: string, costume: Costume): void {
   }
 
   // Whoever tries out many fonts wants to know which ones are here.
-  const fonts = new Set<string>();
+  const fonts = own(new Set<string>());
   method(realm.FontFaceSet?.prototype, "check", (call, _, [font]) => {
     if (fonts.add(String(font)).size > 12) tell("fonts");
     return call();
@@ -308,4 +341,5 @@ export function wearDisguise(signal: string, costume: Costume): void {
       return call();
     });
   }
+  return change;
 }
