@@ -1,3 +1,4 @@
+import { AD_FREE_USERNAME } from "../ads.node.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { Routes } from "../subject.node.ts";
 import type { AccountServices } from "./account-services.node.ts";
@@ -72,8 +73,12 @@ export function memberRoutes({ cloud, accounts }: AccountServices): Routes {
     },
 
     "GET /api/v1/benefit/entitlements": ({ session }) => {
-      accounts.byId(session.account);
-      const effective = Object.entries(entitlements).map(([key, value]) => ({ entitlement_key: key, value }));
+      const { username } = accounts.byId(session.account);
+      const own = username === AD_FREE_USERNAME ? { no_ads: true } : {};
+      const effective = Object.entries({ ...entitlements, ...own }).map(([key, value]) => ({
+        entitlement_key: key,
+        value,
+      }));
       return { tier: "free", effective };
     },
   };

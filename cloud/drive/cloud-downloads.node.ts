@@ -183,7 +183,8 @@ export class CloudDownloads {
         throw new Refused([401, 403].includes(response.status) ? "needs_login" : "unreachable");
       }
       const type = (headerOf(response.headers, "content-type") ?? "").replace(/;.*/, "").trim().toLowerCase();
-      if (/html|mpegurl|dash\+xml/.test(type)) throw new Refused("unsupported");
+      const isPacked = !/^(identity)?$/.test(headerOf(response.headers, "content-encoding") ?? "");
+      if (isPacked || /html|mpegurl|dash\+xml/.test(type)) throw new Refused("unsupported");
       this.#checkSize(account, rest.total ?? 0);
       await file.truncate(rest.start);
       database.run`UPDATE drive_downloads SET received = ${rest.start}, total = ${rest.total},
@@ -252,6 +253,7 @@ export class CloudDownloads {
     let size = start;
     let reported = start;
     await response.forEachPiece(async (piece) => {
+      if (size === 0 && isTextForPrograms(piece)) throw new Refused("unsupported");
       await file.appendFile(piece);
       size += piece.length;
       if (size - reported < REPORT_BYTES) return;
@@ -288,6 +290,13 @@ export class CloudDownloads {
     });
     return downloadJson(download);
   }
+}
+
+/** Playlists and pages whose servers call them something else. */
+function isTextForPrograms(beginning: Uint8Array): boolean {
+  return /^\s*(#EXTM3U|<!doctype html|<html|(<\?xml[^>]*>\s*)?<MPD)/i.test(
+    new TextDecoder().decode(beginning.subarray(0, 200)),
+  );
 }
 
 /** As the person called it, with the ending that its kind of file has; else as its address ends. */

@@ -1,8 +1,11 @@
 import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as wait } from "node:timers/promises";
+import sharp from "sharp";
 import { NodeHttpClient } from "../../src/platform/http.node.ts";
 import { TestCloud } from "../test-cloud.node.ts";
 
@@ -244,4 +247,109 @@ test("downloads go on where they broke off, and only with the address that was g
   assert.equal((await get(url.replace(file.id, (await upload("b")).id))).status, 403);
   cloud.clockOffsetMs += 25 * 60 * 60_000;
   assert.equal((await get(url)).status, 403);
+});
+
+test("the cloud gets what it can, and says why it can't get the rest", async (t) => {
+  const film = Buffer.alloc(3_000_000, "film");
+  const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
+    "/a%20film.bin": (_, response) => response.writeHead(200, { "content-type": "video/mp4" }).end(film),
+    "/moved": (_, response) => response.writeHead(302, { location: "/clip.webm" }).end(),
+    "/clip.webm": (_, response) => response.end("clip"),
+    "/broken.mp4": ({ headers }, response) => {
+      const start = Number(/bytes=(\d+)-/.exec(headers.range ?? "")?.[1] ?? 0);
+      const range = { "content-range": `bytes ${start}-${film.length - 1}/${film.length}` };
+      response.writeHead(start > 0 ? 206 : 200, { etag: '"1"', "content-length": film.length - start, ...range });
+      if (start > 0) response.end(film.subarray(start));
+      else response.write(film.subarray(0, 1_000_000), () => setTimeout(() => response.destroy(), 50));
+    },
+    "/page": (_, response) => response.writeHead(200, { "content-type": "text/html" }).end("<html>"),
+    "/list.txt": (_, response) => response.end("#EXTM3U\n"),
+    "/private": (_, response) => response.writeHead(403).end(),
+    "/gone": (_, response) => response.writeHead(404).end(),
+    "/huge": (_, response) => response.writeHead(200, { "content-length": 1e9 }).write("x"),
+  };
+  const server = createServer((request, response) => void answers[request.url!]!(request, response)).listen(0);
+  t.after(() => server.close().closeAllConnections());
+  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const limits = { cloudDownloadsFromHere: 1, cloudDownloadRetryMs: 10, cloudDownloadBytes: 5_000_000 };
+  const { ask } = await (await openDrive(t, limits)).signIn("phone");
+  const cases: [place: string, title: string | null, outcome: string][] = [
+    ["/a%20film.bin", "My film", "My film.mp4 3000000"],
+    ["/moved", null, "clip.webm 4"],
+    ["/broken.mp4", null, "broken.mp4 3000000"],
+    ["/page", null, "unsupported"],
+    ["/list.txt", null, "unsupported"],
+    ["/private", null, "needs_login"],
+    ["/gone", null, "unreachable"],
+    ["/huge", null, "too_large"],
+  ];
+  for (const [place, title] of cases) await ask("POST offline", { url: base + place, title });
+  const list = async () =>
+    (await ask("GET offline")).items as { url: string; state: string; error: string; file_id: string }[];
+  let items = await list();
+  while (items.some(({ state }) => state === "queued" || state === "running")) {
+    await wait(20);
+    items = await list();
+  }
+  const files = (await ask("GET files/recent?limit=50")).items as { id: string; name: string; size: number }[];
+  for (const [place, , outcome] of cases) {
+    const { error, file_id: id } = items.find(({ url }) => url === base + place)!;
+    const file = files.find((candidate) => candidate.id === id);
+    assert.equal(file ? `${file.name} ${file.size}` : error, outcome, place);
+  }
+  for (const url of ["ftp://x.example/a", "https://x.example/a.m3u8?x", "file:///etc/passwd", ""]) {
+    assert.equal(await ask("POST offline", { url, title: null }), "offline_unsupported", url);
+  }
+});
+
+test("cloud downloads never reach this machine or its network", async (t) => {
+  const { ask } = await (await openDrive(t)).signIn("phone");
+  for (const host of ["127.0.0.1", "localhost:7420", "[::ffff:10.0.0.1]", "api.nimbrel.example", "2130706433"]) {
+    await ask("POST offline", { url: `http://${host}/`, title: null });
+  }
+  let errors: unknown[] = [null];
+  while (errors.includes(null)) {
+    await wait(20);
+    errors = (await ask("GET offline")).items.map(({ error }: { error: unknown }) => error);
+  }
+  assert.deepEqual([...new Set(errors)], ["blocked"]);
+});
+
+test("a job does what it can and tells what it had to skip; shares end with their files", async (t) => {
+  const { signIn } = await openDrive(t);
+  const { ask, upload } = await signIn("phone");
+  const other = await signIn("tablet", "otto");
+  const target = await ask("POST folders", { name: "target" });
+  const files = [];
+  for (const name of ["a", "b", "c"]) files.push(await upload(name));
+  await upload("a", "other", target.id);
+  const { code } = await ask("POST shares", { file_id: files[1].id, expires_days: 0 });
+
+  const job = await ask("POST jobs", { action: "move", target_id: target.id, exclude: [files[2].id] });
+  assert.deepEqual([job.state, job.total, job.processed, job.failed], ["done", 3, 3, 2]);
+  const inTarget = await ask(`GET files?parent=${target.id}&sort=name&order=asc&limit=50`);
+  assert.deepEqual(namesOf(inTarget), ["a", "b"]);
+  assert.equal(await other.ask(`GET jobs/${job.id}`), "not_found");
+
+  assert.deepEqual(await other.ask(`GET shares/code/${code.toLowerCase()}`), { name: "b", size: 1 });
+  assert.equal((await other.ask(`POST shares/code/${code}/save`, {})).action, "save");
+  await ask(`POST files/${files[1].id}/trash`);
+  assert.equal(await other.ask(`GET shares/code/${code}`), "share_not_found");
+  await ask("DELETE trash");
+  assert.deepEqual((await ask("GET shares?limit=50")).items, []);
+  const [copy] = (await other.ask("GET files/recent?limit=50")).items;
+  assert.deepEqual([copy.name, copy.size], ["b", 1]);
+});
+
+test("pictures have thumbnails, and what only claims to be one has none", async (t) => {
+  const { signIn, get } = await openDrive(t);
+  const { upload } = await signIn("phone");
+  const photo = await sharp({ create: { width: 3000, height: 2000, channels: 3, background: "teal" } })
+    .jpeg()
+    .toBuffer();
+  const { thumb_url: url } = await upload("photo.jpg", photo);
+  const thumbnail = await get(url);
+  assert.deepEqual([thumbnail.status, thumbnail.headers.get("Content-Type")], [200, "image/webp"]);
+  assert.equal((await get((await upload("fake.png", "no picture")).thumb_url)).status, 404);
+  assert.equal((await upload("film.txt")).thumb_url, null);
 });

@@ -1,0 +1,137 @@
+import { CloudError } from "./cloud-error.ts";
+import { CloudReply, type Subject } from "./subject.node.ts";
+
+/** Chinese first. */
+type Texts = readonly [zh: string, en: string];
+
+interface WebPage {
+  readonly title: Texts;
+  readonly paragraphs: readonly (readonly [heading: Texts | null, text: Texts])[];
+}
+
+const pages: Readonly<Record<string, WebPage>> = {
+  terms: {
+    title: ["用户协议", "Terms of Service"],
+    paragraphs: [
+      [
+        ["这是什么", "What this is"],
+        [
+          "灵云浏览器让你上网、下载文件、观看和阅读内容。使用它, 就表示你同意这些条款。",
+          "Nimbrel lets you browse the web, download files, watch and read. By using it you agree to these terms.",
+        ],
+      ],
+      [
+        ["你做的事由你负责", "What you do with it is yours"],
+        [
+          "请只下载和分享你有权使用的内容, 不要用它伤害他人或绕过他人的保护。网页由其作者负责, 不是我们。",
+          "Download and share only what you may use, and harm nobody with it. Web pages are the work of their authors, not ours.",
+        ],
+      ],
+      [
+        ["账号", "Accounts"],
+        [
+          "账号是可选的。你随时可以删除它, 同步的数据也会一起删除。请保管好密码。",
+          "An account is optional. You can delete it at any time, and what it has synced goes with it. Keep your password to yourself.",
+        ],
+      ],
+      [
+        ["18+ 内容", "Adult content"],
+        ["部分频道只对确认过年龄的成年人开放。", "Some channels open only to adults who have confirmed their age."],
+      ],
+      [
+        ["没有保证", "No warranty"],
+        [
+          "我们尽力让它好用, 但不保证它永远没有错误。重要的文件请另存一份。",
+          "We do our best, but can't promise that nothing ever goes wrong. Keep a second copy of what matters to you.",
+        ],
+      ],
+    ],
+  },
+  privacy: {
+    title: ["隐私政策", "Privacy Policy"],
+    paragraphs: [
+      [
+        ["留在你设备上的", "What stays on your device"],
+        [
+          "浏览记录、下载、快捷入口、观看进度和最近搜索。清除浏览数据时, 浏览记录会被删掉。",
+          "Your history, downloads, shortcuts, how far you have watched, and your last searches. Clearing your browsing data deletes the history.",
+        ],
+      ],
+      [
+        ["登录后才同步的", "What syncs once you sign in"],
+        [
+          "书签、打开的标签页和部分设置。它们只属于你的账号, 删除账号时一起删除。",
+          "Bookmarks, open tabs and some settings. They belong to your account alone, and go with it.",
+        ],
+      ],
+      [
+        ["我们的服务器会收到的", "What our servers receive"],
+        [
+          "在主页搜索框里输入的文字, 用来找相关影片; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
+          "What you type into the search box of the home page, to find films that match; the titles that you see and open; requests for ads. Incognito tabs send nothing of this.",
+        ],
+      ],
+      [
+        ["网站和搜索引擎", "Websites and search engines"],
+        ["它们有自己的政策。", "They have policies of their own."],
+      ],
+    ],
+  },
+  tea: {
+    title: ["云朵茶铺", "Cloud Tea"],
+    paragraphs: [
+      [null, ["新茶上市, 满两件送茶杯。", "The new harvest is in. Take two, and a cup comes with them."]],
+      [null, ["这家店并不存在, 茶也是想象出来的。", "This shop doesn't exist, and neither does its tea."]],
+    ],
+  },
+  crane: {
+    title: ["纸鹤文具", "Papercrane"],
+    paragraphs: [
+      [null, ["每一张纸都想飞。", "Every sheet of paper wants to fly."]],
+      [null, ["这家店并不存在, 请用手边的纸。", "This shop doesn't exist. Any paper will do."]],
+    ],
+  },
+  camp: {
+    title: ["山月营地", "Moonridge"],
+    paragraphs: [
+      [null, ["一顶帐篷, 一盏灯, 没有人找你。", "A tent, a lantern, and nobody who wants anything from you."]],
+      [null, ["这个营地并不存在, 月亮是真的。", "This camp doesn't exist. The moon does."]],
+    ],
+  },
+};
+
+/** Pages for the web's own visitors: the documents of the brand, and the shops of those who advertise. */
+export const webPages: Subject = () => ({
+  "GET /media/pages/:name": ({ params, headers }) => {
+    const name = params.name!;
+    if (!Object.hasOwn(pages, name)) throw new CloudError("not_found");
+    const isChinese = /^zh\b/i.test(headers["accept-language"] ?? "");
+    return new CloudReply(200, {
+      headers: { "Content-Type": "text/html; charset=utf-8", Vary: "Accept-Language" },
+      body: documentOf(pages[name]!, isChinese),
+    });
+  },
+});
+
+function documentOf({ title, paragraphs }: WebPage, isChinese: boolean): string {
+  const pick = ([zh, en]: Texts) => (isChinese ? zh : en);
+  const content = paragraphs.map(
+    ([heading, text]) => `${heading ? `<h2>${pick(heading)}</h2>` : ""}<p>${pick(text)}</p>`,
+  );
+  return `<!doctype html>
+<html lang="${isChinese ? "zh-CN" : "en"}">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>${pick(title)}</title>
+<style>
+:root { color-scheme: light dark }
+body { max-width: 640px; margin: 0 auto; padding: 24px 20px 48px; font: 16px/1.7 system-ui, "Noto Sans CJK SC", sans-serif }
+h1 { font-size: 26px; line-height: 1.3 }
+h2 { margin: 28px 0 4px; font-size: 17px }
+p { margin: 0 0 8px; opacity: .85 }
+</style>
+<h1>${pick(title)}</h1>
+${content.join("\n")}
+</html>
+`;
+}
