@@ -42,11 +42,9 @@ export function pictureOfPage(tab: BrowserTab): PictureSource {
  * The part of the page's picture that a player takes: nothing more has to be asked of the site. Null when too little of
  * it is to be seen.
  */
-export function pictureInPage(page: PictureSource, { box, height: lines }: ShownMedium): PictureSource | null {
+export function pictureInPage(page: PictureSource, { box }: ShownMedium): PictureSource | null {
   const [left, top] = [Math.max(box.x, 0), Math.max(box.y, 0)];
   const [width, height] = [Math.min(box.x + box.width, 1) - left, Math.min(box.y + box.height, 1) - top];
-  // A player without a film is an empty box.
-  if (lines === 0) return null;
   if (!(width * height >= (box.width * box.height) / 2 && width > 0.1)) return null;
   return {
     key: `${page.key} ${[left, top, width, height].map((part) => part.toFixed(3))}`,

@@ -200,7 +200,10 @@ const refusals: [what: string, loads: Parameters<typeof pageWith>[0], refusal: s
   ],
 ];
 for (const [what, loads, refusal] of refusals) {
-  test(what, () => assert.equal(pageWith(loads).list(page, null)[0]!.item.qualities[0]!.refusal, refusal));
+  test(what, () => {
+    const { kind, qualities } = pageWith(loads).list(page, null)[0]!.item;
+    assert.deepEqual([qualities[0]!.refusal, qualities[0]!.size], [refusal, kind === "file" ? 5 * MB : null]);
+  });
 }
 
 test("players tell what plays, how long it is and what it is called", () => {
@@ -258,7 +261,7 @@ test("a page that names thousands of media, sizes and titles stays small and rea
   }
   const title = `\u202e\u0000Free\n\n${"long ".repeat(99_999)}`;
   const found = media.list({ ...page, title }, null);
-  assert.equal(found.length, 200);
+  assert.equal(found.length, 100);
   for (const { item } of found) {
     assert.ok(item.url.length < 4200 && item.title.length <= 120);
     assert.equal(item.qualities[0]!.size, null);

@@ -1,3 +1,4 @@
+import { sniffManifestKind } from "../downloads/hls/parse-playlist.ts";
 import { unitIdentity } from "../downloads/hls/unit-identity.ts";
 import type { MediaKind } from "../formats/media-kind.ts";
 import type { ResourceReport, SniffBody } from "../platform/engine/engine-messages.ts";
@@ -37,6 +38,7 @@ interface Find {
   readonly mimeType: string;
   readonly referer: string;
   readonly userAgent: string;
+  /** Of a file; a playlist's own length tells nothing. */
   readonly size: number | null;
   /** A script has loaded it, to put something together of it. */
   readonly isByScript: boolean;
@@ -45,10 +47,11 @@ interface Find {
 }
 
 /** A page may name as many as it likes: the oldest ones make room. */
-const MOST_FINDS = 200;
+const MOST_FINDS = 100;
 const MOST_REQUESTS = 500;
-/** Reading takes time, and a page could go on with it for ever. */
-const MOST_PLAYLISTS = 300;
+/** Reading takes time, and a page could go on with it for ever: so many at once, and one more with each pause. */
+const MOST_PLAYLISTS = 100;
+const READING_PAUSE_MS = 500;
 const MOST_QUESTIONS = 20;
 const MAX_URL_LENGTH = 4096;
 /** No file is larger, whatever a server says. */
@@ -63,9 +66,11 @@ export class PageMedia {
   readonly #facts = new Map<string, StreamFacts>();
   /** The first one of each chain of redirects. */
   readonly #requests = new Map<string, ResourceReport>();
-  /** Folders with pieces of streams. */
-  readonly #piecePlaces = new Set<string>();
+  /** Where scripts load one file after the other. */
+  readonly #series = new Map<string, true>();
   readonly #asked = new Set<string>();
+  #readable = MOST_PLAYLISTS;
+  #readAt = 0;
   /** Playlists that aren't shown before they are read. */
   readonly #unread = new Set<string>();
 
@@ -91,22 +96,24 @@ export class PageMedia {
     const known = this.#facts.get(id);
     // Live streams send theirs again every few seconds, until they end.
     if (known && !(known.live && text.includes("#EXT-X-ENDLIST"))) return false;
-    const facts = this.addPlaylist(id, url, text, truncated);
-    // What only calls itself a playlist is nothing that could be loaded.
-    if (!facts) return known === undefined && this.#finds.get(id)?.kind === "hls" && this.#finds.delete(id);
-    this.#facts.set(unitIdentity(request.url), facts);
+    if (sniffManifestKind(text) === null) {
+      // What only calls itself a playlist is nothing that could be loaded.
+      return known === undefined && this.#finds.get(id)?.kind === "hls" && this.#finds.delete(id);
+    }
+    const facts = this.#mayRead(now) ? this.addPlaylist(id, url, text, truncated) : null;
+    if (!facts) return false;
+    keep(this.#facts, unitIdentity(request.url), facts, 2 * MOST_PLAYLISTS);
     if (!this.#finds.has(id)) this.#add(facts.kind, url, request, request, now);
     return true;
   }
 
   /** Takes the text of a playlist, however it was come by. Null when it is none. */
   addPlaylist(id: string, url: string, text: string, isCut = false): StreamFacts | null {
-    const facts = this.#facts.size < MOST_PLAYLISTS ? readStreamFacts(text, url, isCut) : null;
+    const facts = readStreamFacts(text, url, isCut);
     if (!facts) return null;
-    this.#facts.set(id, facts);
-    for (const place of facts.places) this.#piecePlaces.add(place);
+    keep(this.#facts, id, facts, 2 * MOST_PLAYLISTS);
     // What scripts load beside a playlist are the pieces that it names.
-    this.#drop((find) => find.kind === "file" && (find.isByScript || this.#piecePlaces.has(find.place)));
+    this.#drop((find) => find.kind === "file" && (find.isByScript || facts.places.has(find.place)));
     return facts;
   }
 
@@ -166,7 +173,7 @@ export class PageMedia {
     const [id, place] = [unitIdentity(url), placeOf(url)];
     if (kind === "file" && this.#isPiece(id, place, isByScript)) return false;
     const known = this.#finds.get(id);
-    const size = last.totalLength ?? known?.size ?? 0;
+    const size = kind === "file" ? (last.totalLength ?? known?.size ?? 0) : 0;
     const find: Find = {
       ...{ id, url, place, kind, isByScript },
       askedId: unitIdentity(first.url),
@@ -182,13 +189,21 @@ export class PageMedia {
     return !known || known.size !== find.size || known.isProtected !== find.isProtected;
   }
 
+  #mayRead(now: number): boolean {
+    this.#readable = Math.min(MOST_PLAYLISTS, this.#readable + (now - this.#readAt) / READING_PAUSE_MS);
+    this.#readAt = now;
+    if (this.#readable < 1) return false;
+    this.#readable--;
+    return true;
+  }
+
   /** Scripts load films piece by piece: beside a playlist, or many files from one folder. */
   #isPiece(id: string, place: string, isByScript: boolean): boolean {
-    if (this.#piecePlaces.has(place) || (isByScript && this.#facts.size > 0)) return true;
-    if (!isByScript) return false;
+    if (!isByScript) return [...this.#facts.values()].some(({ places }) => places.has(place));
+    if (this.#facts.size > 0 || this.#series.has(place)) return true;
     const isBeside = (find: Find) => find.isByScript && find.place === place && find.id !== id;
     if ([...this.#finds.values()].filter(isBeside).length < 2) return false;
-    this.#piecePlaces.add(place);
+    keep(this.#series, place, true, MOST_FINDS);
     this.#drop(isBeside);
     return true;
   }
@@ -205,10 +220,10 @@ export class PageMedia {
 
   /** All but what belongs to something else. */
   #listed(): Find[] {
-    const parts = new Set([...this.#facts.values()].flatMap((facts) => [...facts.parts]));
+    const masters = [...this.#facts.values()].filter(({ parts }) => parts.size > 0);
+    const isPart = ({ id, askedId }: Find) => masters.some(({ parts }) => parts.has(id) || parts.has(askedId));
     return [...this.#finds.values()].filter(
-      ({ id, askedId }) =>
-        !parts.has(id) && !parts.has(askedId) && !this.#unread.has(id) && !this.#facts.get(id)?.isSide,
+      (find) => !this.#unread.has(find.id) && !this.#facts.get(find.id)?.isSide && !isPart(find),
     );
   }
 

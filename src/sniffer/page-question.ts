@@ -11,7 +11,7 @@ export interface ShownMedium {
   /** Of the film itself; 0 for sounds. */
   readonly width: number;
   readonly height: number;
-  /** What part of the visible page it takes, from 0 to 1. */
+  /** What part of the visible page its picture takes, from 0 to 1. */
   readonly box: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
   /** The heading beside it, "" without one. */
   readonly heading: string;
@@ -47,6 +47,7 @@ const question = String.raw`(() => {
       looks++;
       const player = found[at];
       const { x, y, width, height } = player.getBoundingClientRect();
+      const hasPicture = player.readyState > 1 ? 1 : 0;
       if (player.localName === "iframe") {
         if (player.contentDocument) look(player.contentDocument, left + x, top + y);
         continue;
@@ -56,7 +57,7 @@ const question = String.raw`(() => {
       answer += (isPlaying ? 1 : 0) + " " + +player.duration + " ";
       answer += +player.videoWidth + " " + +player.videoHeight + " ";
       answer += (left + x - offsetLeft) / seenWidth + " " + (top + y - offsetTop) / seenHeight + " ";
-      answer += width / seenWidth + " " + height / seenHeight + " ";
+      answer += (hasPicture * width) / seenWidth + " " + height / seenHeight + " ";
       answer += short(player.currentSrc) + "\n" + short(heading?.textContent) + "\0";
     }
   };

@@ -1,12 +1,8 @@
-import {
-  allSegmentsClear,
-  isMasterPlaylist,
-  type MasterPlaylist,
-  type MediaPlaylist,
-} from "../downloads/hls/hls-playlist.ts";
+import { allSegmentsClear, type MasterPlaylist, type MediaPlaylist } from "../downloads/hls/hls-playlist.ts";
 import { type HlsRefusal, hlsRefusalOf } from "../downloads/hls/hls-refusal.ts";
 import { parsePlaylist, sniffManifestKind } from "../downloads/hls/parse-playlist.ts";
 import { unitIdentity } from "../downloads/hls/unit-identity.ts";
+import { resolveUri } from "../formats/uri.ts";
 import { placeOf } from "./media-address.ts";
 
 /** What a playlist tells of its stream. */
@@ -32,6 +28,9 @@ export interface StreamFacts {
 
 /** Nobody offers more qualities, and nobody parts a film over more folders. */
 const MOST_PARTS = 100;
+/** A list of qualities isn't longer either. */
+const MAX_MASTER_LENGTH = 256 * 1024;
+const segmentLines = /^[^\S\r\n]*[^#\s].*/gm;
 
 /** Reads a playlist of any kind; null for other texts. */
 export function readStreamFacts(text: string, url: string, isCut: boolean): StreamFacts | null {
@@ -40,8 +39,8 @@ export function readStreamFacts(text: string, url: string, isCut: boolean): Stre
   const unknown = { kind, master: null, parts: nothing, places: nothing, live: false, seconds: null, refusal: null };
   const common: StreamFacts = { ...unknown, hasPictures: true, isSide: false, isWhole: !isCut };
   if (kind === "dash") return { ...common, ...dashFacts(text) };
-  const playlist = parsePlaylist(text, url);
-  if (!isMasterPlaylist(playlist)) return { ...common, ...segmentFacts(playlist, text, isCut) };
+  if (!text.includes("#EXT-X-STREAM-INF")) return { ...common, ...segmentFacts(text, url, isCut) };
+  const playlist = parsePlaylist(text.slice(0, MAX_MASTER_LENGTH), url) as MasterPlaylist;
   const named = [...playlist.variants, ...playlist.renditions].slice(0, MOST_PARTS).flatMap(({ uri }) => uri ?? []);
   return {
     ...common,
@@ -53,9 +52,14 @@ export function readStreamFacts(text: string, url: string, isCut: boolean): Stre
 
 const nothing: ReadonlySet<string> = new Set();
 
-function segmentFacts(playlist: MediaPlaylist, text: string, isCut: boolean): Partial<StreamFacts> {
+function segmentFacts(text: string, url: string, isCut: boolean): Partial<StreamFacts> {
+  // Thousands of addresses take long to read, and only where the first ones lie is of interest.
+  const names = [...text.matchAll(segmentLines).take(MOST_PARTS)].flatMap(
+    ([line]) => resolveUri(url, line.trim())?.text ?? [],
+  );
+  const places = new Set(names.map(placeOf));
+  const playlist = parsePlaylist(text.replace(segmentLines, "segment"), url) as MediaPlaylist;
   const { segments, totalDuration, live } = playlist;
-  const places = new Set(segments.slice(0, MOST_PARTS).map(({ uri }) => placeOf(uri)));
   const endings = [...places].map((place) => place.slice(place.lastIndexOf(".") + 1));
   const areAll = (pattern: RegExp) => endings.length > 0 && endings.every((ending) => pattern.test(ending));
   const known: Partial<StreamFacts> = {

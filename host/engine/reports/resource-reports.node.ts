@@ -6,16 +6,16 @@ import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { ProtectedMedia } from "./protected-media.node.ts";
 import { ReportQueue } from "./report-queue.ts";
 
-/** The two lowest bits of the mask: requests and frames, and the bodies of text responses. */
+/** The two lowest bits of the mask: requests and frames, and the texts that may be playlists. */
 export const REPORTS = 1;
 export const BODIES = 2;
 
 const MAX_BODY_LENGTH = 1024 * 1024;
 /** Chromium keeps so much of what a page loads, for bodies that are asked for a moment later. */
 const KEPT_BYTES = 32 * 1024 * 1024;
-/** Playlists and answers that may name media; not the page's own scripts and styles. */
 const mediaTypes = /^(audio|video)\/|mpegurl|dash\+xml|octet-stream/i;
-const textTypes = /mpegurl|dash\+xml|^text\/(plain|html|xml)|json|\/xml/i;
+/** Servers that don't know playlists send them as one of these. */
+const plainTypes = /^text\/(plain|html|xml)|\/xml/i;
 
 interface Request {
   readonly sent: Protocol.Network.RequestWillBeSentEvent;
@@ -164,7 +164,7 @@ export class ResourceReports {
   }
 
   async #reportBody(session: CdpSession, { sent, response }: Request): Promise<void> {
-    if ((this.#mask & BODIES) === 0 || !response || !textTypes.test(response.mimeType)) return;
+    if ((this.#mask & BODIES) === 0 || !response || !mayBePlaylist(sent, response)) return;
     const { requestId } = sent;
     // Chromium may have dropped it by now: then there is none.
     const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
@@ -181,6 +181,15 @@ export class ResourceReports {
     });
     this.#queue.add(() => run.events.onSniffBody(id, record));
   }
+}
+
+/** All other texts stay where they are: pages load many megabytes of them. */
+function mayBePlaylist(
+  { type }: Protocol.Network.RequestWillBeSentEvent,
+  { url, mimeType }: Protocol.Network.Response,
+) {
+  if (/mpegurl|dash\+xml/i.test(mimeType) || /\.(m3u8|mpd)$/i.test(url.replace(/[?#].*$/s, ""))) return true;
+  return plainTypes.test(mimeType) && (type === "XHR" || type === "Fetch");
 }
 
 function headerOf(headers: Protocol.Network.Headers, name: string): string | null {
