@@ -8,11 +8,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium } from "@playwright/test";
-import { buildApp } from "./built-app.node.ts";
+import { DownloadingApp } from "./downloading-app.node.ts";
 import type { FileServer } from "./file-server.node.ts";
 import { type Measure, percentile } from "./measure.ts";
-import { frameOf, measureCalls, openApp } from "./page-calls.node.ts";
+import { frameOf, measureCalls } from "./page-calls.node.ts";
 
 const SIZE = 1024 ** 3;
 /** Downloads and peace take turns, so that whatever else the machine does meets both. */
@@ -20,26 +19,12 @@ const ROUNDS = 5;
 const PEACE_MS = 1500;
 
 export default async function bench(): Promise<Measure[]> {
-  await buildApp();
   const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
   const server = fork(path.join(import.meta.dirname, "file-server.node.ts"));
-  const host = fork(path.join(import.meta.dirname, "downloading-host.node.ts"), {
-    env: {
-      ...process.env,
-      NIMBREL_PORT: "0",
-      NIMBREL_DATA: path.join(folder, "data"),
-      NIMBREL_KEYS: path.join(folder, "keys"),
-      NIMBREL_WINDOW: "off",
-    },
-  });
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const [files] = await once(server, "message");
+  const app = await DownloadingApp.start(folder);
   try {
-    const [[files], [address]] = await Promise.all([once(server, "message"), once(host, "message")]);
-    const page = await browser.newPage({ viewport: { width: 412, height: 900 } });
-    await openApp(page, address);
+    const { page, host } = app;
     const call = await frameOf((files) => files.info(path.join(folder, "data", "support")));
 
     const inPeace: number[] = [];
@@ -65,10 +50,7 @@ export default async function bench(): Promise<Measure[]> {
       },
     ];
   } finally {
-    await browser.close();
-    const ended = once(host, "exit");
-    host.send("stop");
-    await ended;
+    await app.stop();
     server.kill();
     await rm(folder, { recursive: true, force: true });
   }
