@@ -1,4 +1,5 @@
 import { open, rename, rm } from "node:fs/promises";
+import { decodeUtf8Lossy } from "../../formats/utf8.ts";
 import { headerOf } from "../../platform/http.ts";
 import type { TransferResponse, TransferRunner } from "../download-engine.ts";
 import { DownloadAborted, DownloadFailure, failureFromFileError } from "../download-failure.ts";
@@ -182,6 +183,8 @@ export class UnitFetcher {
     let room = maxUnitBytes + skip;
     let length = 0;
     const take = async (piece: Uint8Array) => {
+      // Sites answer so when a person isn't signed in any more.
+      if (length === 0 && isPage(response, piece)) throw new SourceExpiredSignal();
       room -= piece.length;
       if (room < 0) throw tooLarge();
       const bytes = piece.subarray(skip, Math.min(piece.length, skip + left));
@@ -210,6 +213,11 @@ export class UnitFetcher {
 
 /** All of a unit has come, and the server goes on with the rest of the file. */
 class EnoughSignal extends Error {}
+
+function isPage({ headers }: TransferResponse, start: Uint8Array): boolean {
+  const isCalledPage = /^\s*text\/html/i.test(headerOf(headers, "content-type") ?? "");
+  return isCalledPage && /^\s*<(!doctype|html)/i.test(decodeUtf8Lossy(start.subarray(0, 100)));
+}
 
 function finalBytesOf(cipher: SegmentCipher): Uint8Array {
   try {

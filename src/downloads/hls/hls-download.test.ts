@@ -208,6 +208,7 @@ const failures: [what: string, answers: Record<string, Answer>, kind: string, re
   [
     ["a busy server", { "encrypted2.ts": status(503) }, "network", true, /HTTP 503/],
     ["a segment that is refused for good", { "encrypted2.ts": status(410) }, "sourceExpired", false, /仍被拒绝/],
+    ["a sign-in page in place of a segment", { "encrypted2.ts": signIn }, "sourceExpired", false, /仍被拒绝/],
     ["a playlist that is gone", { "encrypted.m3u8": status(404) }, "sourceExpired", false, /清单取不到/],
     ["a key that is refused", { key: status(403) }, "sourceExpired", false, /取密钥被拒绝/],
     ["a key of another length", { key: send(() => "short") }, "unsupported", false, /密钥长度/],
