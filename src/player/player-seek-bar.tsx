@@ -55,7 +55,7 @@ export function PlayerSeekBar(props: {
     >
       <div className={styles.track}>
         <div className={styles.buffered} style={{ width: percent(buffered) }} />
-        <div className={styles.played} style={{ "--left": percent(1 - shown) } as object} />
+        <div className={styles.played} style={{ width: percent(shown) }} />
         {mark !== null && <div className={styles.mark} style={{ insetInlineStart: percent(mark) }} />}
         {!compact && <div className={styles.thumb} style={{ insetInlineStart: `calc((100% - 14px) * ${shown})` }} />}
       </div>

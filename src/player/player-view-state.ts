@@ -386,8 +386,9 @@ export class PlayerViewState extends ChangeNotifier {
   /** Shows where a seek would lead; null for one that was given up. */
   previewSeek(position: number | null): void {
     this.#dragPreview = position;
-    if (position === null) this.restartControlsTimer();
-    else this.holdControls();
+    // The bar shows where one comes from.
+    this.revealControls();
+    if (position !== null) this.holdControls();
     this.notify();
   }
 

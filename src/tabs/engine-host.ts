@@ -187,6 +187,11 @@ export class EngineHost {
     await this.#forEachTab((tab) => tab.api.setLoadImages(on));
   }
 
+  /** Whether pages may load pictures. What moves costs more. */
+  get loadsImages(): boolean {
+    return this.#loadImages;
+  }
+
   async setTextZoom(percent: number): Promise<void> {
     if (percent === this.#textZoom) return;
     this.#textZoom = percent;
