@@ -204,6 +204,10 @@ const moved =
     response.writeHead(302, { location }).end();
 const name = (address: string) => send((file) => String(file).replace("encrypted2.ts", address));
 
+const signIn: Answer = (_, response) => {
+  response.writeHead(200, { "content-type": "text/html" }).end("<!DOCTYPE html>");
+};
+
 const failures: [what: string, answers: Record<string, Answer>, kind: string, retryable: boolean, message?: RegExp][] =
   [
     ["a busy server", { "encrypted2.ts": status(503) }, "network", true, /HTTP 503/],
