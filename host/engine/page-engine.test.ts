@@ -181,6 +181,10 @@ test("a crash is told, and the tab loads again", async () => {
     await tab.until(() => tab.events.length > 0);
     assert.deepEqual(tab.events, [["onPageLoaded", `${site.origin}/next`]]);
   }
+  const { session } = await engine.engine.browser();
+  const { targetInfos } = await session.send("Target.getTargets", {});
+  const open = targetInfos.filter(({ url }) => url !== "about:blank").map(({ url }) => url);
+  assert.deepEqual(open, [`${site.origin}/next`], "no page comes back unseen");
 });
 
 test("a reload brings the page that is on its way, or was before a crash", async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
 /** How every Chromium is started, whatever its profile. */
@@ -56,6 +56,9 @@ export function setPreferences(profile: string): void {
   // Chromium would ask for a server's password in a window that nobody sees. A server whose ways to ask aren't known is
   // taken at its word instead: the page shows what it answers.
   changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
+  // With the sign-ins Chromium would also bring back its pages, where nobody sees them and they go on for ever.
+  for (const name of ["Sessions", "Sessions_Encrypted"])
+    rmSync(path.join(profile, "Default", name), { recursive: true, force: true });
   changePreferences(path.join(profile, "Default", "Preferences"), {
     // Offers of which nobody would see more than what they do to the fields.
     autofill: { profile_enabled: false, credit_card_enabled: false },
