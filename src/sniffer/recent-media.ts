@@ -8,7 +8,8 @@ export interface RecentMedium {
   readonly foundAt: number;
 }
 
-const KEPT_MS = 7 * 24 * 60 * 60 * 1000;
+const HOUR_MS = 60 * 60 * 1000;
+const KEPT_MS = 7 * 24 * HOUR_MS;
 const MOST_MEDIA = 300;
 /** One page can't push out what others have shown. */
 const MOST_OF_A_PAGE = 20;
@@ -45,25 +46,28 @@ export class RecentMedia extends ChangeNotifier {
   }
 
   add(items: readonly SniffedItem[]): void {
-    const isKnown = (item: SniffedItem) => this.#media.some((recent) => isSame(recent.item, item));
+    const now = this.#now();
     const storable = items.slice(0, MOST_OF_A_PAGE).filter((item) => JSON.stringify(item).length <= MAX_LENGTH);
-    if (storable.every(isKnown)) return;
-    const foundAt = this.#now();
-    const fresh = storable.map((item) => ({ item, foundAt }));
-    const others = this.media.filter(({ item }) => !storable.some(({ id }) => id === item.id));
-    this.#set([...fresh, ...others].slice(0, MOST_MEDIA));
+    const known = new Map(this.media.map((recent) => [recent.item.id, recent]));
+    const isNew = (item: SniffedItem) => {
+      const recent = known.get(item.id);
+      return !recent || recent.foundAt < now - HOUR_MS || factsOf(recent.item) !== factsOf(item);
+    };
+    const hasNews = storable.some(isNew);
+    if (!hasNews && storable.every(({ id, title }) => known.get(id)!.item.title === title)) return;
+    const fresh = storable.map((item) => ({ item, foundAt: isNew(item) ? now : known.get(item.id)!.foundAt }));
+    for (const { id } of storable) known.delete(id);
+    this.#media = [...fresh, ...known.values()].slice(0, MOST_MEDIA);
+    // Some pages change their titles all the time: those alone aren't worth a write.
+    if (hasNews) this.#store.schedule(() => this.#document());
+    this.notify();
   }
 
   /** Gone from the disk as well when this settles. */
   clear(): Promise<void> {
-    this.#set([]);
-    return this.#store.flush();
-  }
-
-  #set(media: readonly RecentMedium[]): void {
-    this.#media = media;
-    this.#store.schedule(() => this.#document());
+    this.#media = [];
     this.notify();
+    return this.#store.flush(() => this.#document());
   }
 
   #document(): unknown {
@@ -71,17 +75,9 @@ export class RecentMedia extends ChangeNotifier {
   }
 }
 
-/** Whether nothing of it is new that a list would show. */
-function isSame(one: SniffedItem, other: SniffedItem): boolean {
-  const shown = ({ id, url, title, seconds, live, qualities }: SniffedItem) => [
-    id,
-    url,
-    title,
-    seconds,
-    live,
-    qualities.length,
-  ];
-  return String(shown(one)) === String(shown(other));
+/** What a list would show of it beside its title. */
+function factsOf({ url, seconds, live, qualities }: SniffedItem): string {
+  return `${seconds} ${live} ${qualities.length} ${url}`;
 }
 
 function readRecentMedium(json: unknown): RecentMedium | null {

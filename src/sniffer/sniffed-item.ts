@@ -57,9 +57,10 @@ export function sniffClassOf({ live, mimeType, url, qualities }: SniffedItem): S
   return isAudio || qualities.every(({ isAudioOnly }) => isAudioOnly) ? "audio" : "video";
 }
 
-/** The address that gives a medium in one quality. */
-export function effectiveUrl({ url, kind }: SniffedItem, { variant }: Quality): string {
-  return (kind === "hls" && variant && resolveUri(url, variant)?.text) || url;
+/** The address that gives a medium in one quality. Only the playlist of all of them leads to a sound track beside. */
+export function effectiveUrl({ url, kind }: SniffedItem, { variant, isDefault, refusal }: Quality): string {
+  const isWhole = kind !== "hls" || variant === null || isDefault || refusal === "separateAudio";
+  return isWhole ? url : (resolveUri(url, variant)?.text ?? url);
 }
 
 /** A stream as a download. */

@@ -62,7 +62,7 @@ export class SnifferHost {
       tab,
       url: effectiveUrl(item, quality),
       title: item.title || item.url,
-      kind: sniffClassOf(item) === "audio" ? "audio" : "video",
+      kind: quality.isAudioOnly || sniffClassOf(item) === "audio" ? "audio" : "video",
       headers: headers.length > 0 ? new Map(headers) : null,
     });
     if (!wasShown) throw new Error("no playback address");
