@@ -1,10 +1,5 @@
 import { resolveUri } from "../../../src/formats/uri.ts";
 
-/** Whether a response is an HLS playlist, by what its server calls it or by its address. */
-export function isPlaylist(contentType: string, url: string): boolean {
-  return /mpegurl/i.test(contentType) || /\.m3u8?$/i.test(url.replace(/[?#].*$/, ""));
-}
-
 /** Replaces every address in a playlist; the player then asks the gateway for all of them. */
 export function replaceAddresses(playlist: string, base: string, replace: (url: string) => string): string {
   const replaced = (reference: string) => {

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
 import { isLocalNetworkHost } from "../../../src/formats/local-hosts.ts";
-import { parseUri } from "../../../src/formats/uri.ts";
+import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment, originOfUrl } from "../../../src/formats/web-addresses.ts";
 import {
   type GatewayFailure,
@@ -16,9 +16,10 @@ import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { systemClock } from "../../../src/toolkit/clock.ts";
+import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
-import { isPlaylist, replaceAddresses } from "./hls-addresses.ts";
+import { replaceAddresses } from "./hls-addresses.ts";
 import { askUpstream } from "./upstream.node.ts";
 
 interface SourceHome {
@@ -35,6 +36,8 @@ interface Grant {
   /** The addresses that playlists have named, by their place in the gateway's addresses, and back. */
   readonly named: string[];
   readonly places: Map<string, number>;
+  /** Where the manifests were found in the end: relative addresses count from there. */
+  readonly manifests: Map<number, string>;
   readonly requests: Set<AbortController>;
 }
 
@@ -52,6 +55,9 @@ const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;
 const DOWNLOAD_PATIENCE_MS = 60_000;
 const DOWNLOAD_REDIRECTS = 5;
+/** A server that is busy, or breaks a connection off, gets so many more chances before a player hears of it. */
+const SECOND_CHANCES = 3;
+const LONGEST_PAUSE_MS = 8_000;
 
 /**
  * Serves the media of web pages to the player and the downloads, which know nothing of cookies and pages.
@@ -93,6 +99,7 @@ export class MediaGateway implements GatewayCalls {
       home: null,
       named: [source.url],
       places: new Map([[source.url, 0]]),
+      manifests: new Map(),
       requests: new Set(),
     });
     return `${origin}/${token}/0/${nameFor(source.url)}`;
@@ -129,10 +136,10 @@ export class MediaGateway implements GatewayCalls {
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const [, token = "", place = ""] = (request.url ?? "").split("/");
+    const [, token = "", place = "", ...rest] = (request.url ?? "").split("/");
     const grant = this.#grants.get(token);
     const target = targetIn(request.headers);
-    const url = target ?? grant?.named[Number(place)];
+    const url = target ?? (grant && addressedBy(grant, Number(place), rest.join("/")));
     const isKnownMethod = request.method === "GET" || request.method === "HEAD";
     // A web page that reached this port by another name would send that name.
     if (!grant || !url || !isKnownMethod || !/^127\.0\.0\.1:\d+$/.test(request.headers.host ?? "")) {
@@ -152,13 +159,18 @@ export class MediaGateway implements GatewayCalls {
     }
     try {
       const upstream = await this.#ask(grant, url, request, target !== null, aborted.signal);
-      const { status, headers } = upstream.response;
-      const isText = status === 200 && headerOf(headers, "content-encoding") === null;
-      if (isPlayer && isText && isPlaylist(headerOf(headers, "content-type") ?? "", upstream.url)) {
-        await this.#sendPlaylist(token, grant, upstream, request, response);
+      // Servers call manifests by many names: their beginning tells.
+      const beginning = isPlayer && isWhole(upstream.response) ? await upstream.response.read() : null;
+      const replace = beginning && replacementFor(beginning);
+      if (replace) {
+        grant.manifests.set(Number(place), upstream.url);
+        const text = decoder.decode(beginning) + (await upstream.response.text(MAX_PLAYLIST_BYTES));
+        const contentType = headerOf(upstream.response.headers, "content-type") ?? "text/plain";
+        response.writeHead(200, { "content-type": contentType, "cache-control": "no-store" });
+        response.end(await this.#leadHere(token, grant, text, upstream.url, replace));
       } else {
         const reached = target === null || upstream.url === target ? [] : headersForReached(upstream.url);
-        await sendBody(upstream.response, reached, response, request.method === "HEAD");
+        await sendBody(upstream.response, reached, response, { headOnly: request.method === "HEAD", beginning });
       }
     } catch (error) {
       if (response.headersSent || aborted.signal.aborted) response.destroy();
@@ -204,13 +216,21 @@ export class MediaGateway implements GatewayCalls {
       ...(isDownload && { patienceMs: DOWNLOAD_PATIENCE_MS, maxRedirects: DOWNLOAD_REDIRECTS }),
     };
     const giveUpAt = performance.now() + (isDownload ? 0 : MAX_WAIT_MS);
-    for (;;) {
+    for (let chances = isDownload ? 0 : SECOND_CHANCES; ; ) {
+      let pause = RETRY_MS;
       try {
-        return await askUpstream(this.#http, upstream, signal);
+        const answer = await askUpstream(this.#http, upstream, signal);
+        const { status, headers: said } = answer.response;
+        if (chances === 0 || (status !== 429 && status < 500)) return answer;
+        answer.response.close();
+        const wished = Number(headerOf(said, "retry-after")) * 1000 || RETRY_MS * 2 ** (SECOND_CHANCES - chances);
+        pause = Math.min(wished, LONGEST_PAUSE_MS);
+        chances--;
       } catch (error) {
-        if (!hasCode(error, "unreachable") || signal.aborted || performance.now() > giveUpAt) throw error;
-        await wait(RETRY_MS, null, { signal });
+        const mayCome = hasCode(error, "unreachable") || (hasCode(error, "failed") && chances-- > 0);
+        if (!mayCome || signal.aborted || performance.now() > giveUpAt) throw error;
       }
+      await wait(pause, null, { signal });
     }
   }
 
@@ -232,24 +252,39 @@ export class MediaGateway implements GatewayCalls {
     return { isLocal, address: isLocal ? addresses[0]! : null };
   }
 
-  async #sendPlaylist(
-    token: string,
-    grant: Grant,
-    upstream: { response: NodeHttpResponse; url: string },
-    request: IncomingMessage,
-    response: ServerResponse,
-  ): Promise<void> {
+  /** Has all that a manifest names lead through this gateway. */
+  async #leadHere(token: string, grant: Grant, text: string, base: string, replace: Replacement): Promise<string> {
     const { origin } = await this.#server!;
-    const text = request.method === "HEAD" ? "" : await upstream.response.text(MAX_PLAYLIST_BYTES);
-    const playlist = replaceAddresses(text, upstream.url, (url) => {
+    return replace(text, base, (url) => {
       const place = grant.places.get(url) ?? grant.named.push(url) - 1;
       grant.places.set(url, place);
-      return `${origin}/${token}/${place}/${nameFor(url)}`;
+      return `${origin}/${token}/${place}/${url.endsWith("/") ? "" : nameFor(url)}`;
     });
-    const contentType = headerOf(upstream.response.headers, "content-type") ?? "application/vnd.apple.mpegurl";
-    response.writeHead(200, { "content-type": contentType, "cache-control": "no-store" });
-    response.end(playlist);
   }
+}
+
+type Replacement = typeof replaceAddresses;
+
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
+/** How the addresses of a manifest are replaced; null for all other media. */
+function replacementFor(beginning: Uint8Array): Replacement | null {
+  const text = decoder.decode(beginning.subarray(0, 4096)).replace(/^\uFEFF?\s*/, "");
+  if (text.startsWith("#EXTM3U")) return replaceAddresses;
+  return text.startsWith("<") && /<MPD[\s>]/.test(text) ? replaceDashAddresses : null;
+}
+
+/** Whether the answer begins at the beginning: players ask for films in parts, also when they want all of them. */
+function isWhole({ status, headers }: NodeHttpResponse): boolean {
+  if (headerOf(headers, "content-encoding") !== null) return false;
+  return status === 200 || (status === 206 && /^bytes 0-/.test(headerOf(headers, "content-range") ?? ""));
+}
+
+/** What a player asks for: what a manifest has named, or what counts from there. */
+function addressedBy({ named, manifests }: Grant, place: number, rest: string): string | undefined {
+  const url = named[place];
+  if (url === undefined || (rest === nameFor(url) && !url.endsWith("/"))) return url;
+  return resolveUri(manifests.get(place) ?? url, rest)?.text;
 }
 
 /** The gateway itself answers for these. */
@@ -279,7 +314,8 @@ async function sendBody(
   from: NodeHttpResponse,
   ownHeaders: HttpHeaders,
   to: ServerResponse,
-  headOnly: boolean,
+  /** `beginning` has been read already. */
+  { headOnly, beginning }: { headOnly: boolean; beginning: Uint8Array | null },
 ): Promise<void> {
   const headers = from.headers.filter(([name]) => passedDown.includes(name.toLowerCase()));
   to.writeHead(from.status, from.reason, [...headers, ...ownHeaders].flat());
@@ -294,6 +330,7 @@ async function sendBody(
   // A piece is lent until it has gone out.
   const send = (piece: Uint8Array) =>
     new Promise<void>((resolve, reject) => to.write(piece, (error) => (error ? reject(error) : resolve())));
+  if (beginning) await Promise.race([send(beginning), closed.promise]);
   await from.forEachPiece((piece) => Promise.race([send(piece), closed.promise]));
   to.end();
 }

@@ -9,6 +9,7 @@ import { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
 
 const film = Buffer.from("0123456789");
+let answersOfBusy = 0;
 const server = createServer((request, response) => {
   const { url = "", headers } = request;
   if (url === "/film.mp4") {
@@ -25,6 +26,17 @@ const server = createServer((request, response) => {
   else if (url === "/circle") response.writeHead(302, { location: "/circle" }).end();
   else if (url === "/to-file") response.writeHead(302, { location: "file:///etc/passwd" }).end();
   else if (url === "/echo") response.end(String(headers["x-encryption-key"]));
+  else if (url === "/busy") {
+    if (++answersOfBusy === 1) request.socket.destroy();
+    else if (answersOfBusy === 2) response.writeHead(503).end();
+    else response.end("at last");
+  } else if (url === "/dash") {
+    const parts = `<BaseURL>http://127.0.0.1:${port}/parts/</BaseURL><SegmentTemplate media="$Number$.m4s" />`;
+    const text = `<?xml version="1.0"?><MPD><SegmentTemplate media="near/$Number$.m4s" />${parts}</MPD>`;
+    // In parts, and by a name that says nothing.
+    const headers = { "content-type": "text/plain", "content-range": `bytes 0-${text.length - 1}/${text.length}` };
+    response.writeHead(206, headers).end(text);
+  } else if (/^\/(near|parts)\//.test(url)) response.end(url);
   else if (url === "/live.m3u8") {
     response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:2,\nfilm.mp4\n#EXTINF:2,\n');
   } else response.writeHead(404).end();
@@ -83,6 +95,22 @@ test("the player's playlists lead through the gateway, those of downloads stay a
   assert.ok(key!.startsWith(new URL(address).origin));
   assert.equal(await (await fetch(segment!, player)).text(), "0123456789");
   assert.deepEqual(ranges.at(-1), [`http://127.0.0.1:${port}/film.mp4`, 0]);
+});
+
+test("the player fills in what a DASH manifest leaves open, and all of it leads through the gateway", async () => {
+  const address = (await open(`http://127.0.0.1:${port}/dash`))!;
+  const player = { headers: { "user-agent": "libmpv", range: "bytes=0-" } };
+  const manifest = await (await fetch(address, player)).text();
+  const parts = /<BaseURL>(.*)<\/BaseURL>/.exec(manifest)![1]!;
+  assert.ok(parts.startsWith(new URL(address).origin));
+  const segments = [new URL("near/7.m4s", address), new URL("7.m4s", parts)];
+  const answers = await Promise.all(segments.map(async (segment) => (await fetch(segment, player)).text()));
+  assert.deepEqual(answers, ["/near/7.m4s", "/parts/7.m4s"]);
+});
+
+test("a server that is busy or breaks off gets another chance before its player hears of it", async () => {
+  const address = (await open(`http://127.0.0.1:${port}/busy`))!;
+  assert.equal(await (await fetch(address)).text(), "at last");
 });
 
 /** How a download that names `target` hears that there is no answer; null when there is one. */
