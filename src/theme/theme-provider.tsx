@@ -96,7 +96,7 @@ export function ThemedArea(props: { theme: AppTheme | null; className?: string |
   return (
     <Provide of={AreaThemeKey} value={theme ?? areaAround}>
       <Provide of={ThemeKey} value={theme ?? around}>
-        <div className={className} style={style}>
+        <div className={className} style={style} data-themed={theme ? "" : undefined}>
           {children}
         </div>
       </Provide>

@@ -24,6 +24,16 @@ export interface NMenuEntry {
   /** It is on at the moment. */
   readonly active?: boolean;
   readonly enabled?: boolean;
+  /** It takes something away. */
+  readonly destructive?: boolean;
+}
+
+/** What the actions are for, where it isn't a page. */
+export interface NSheetSubject {
+  readonly title: string;
+  readonly subtitle: string;
+  /** 56 pixels wide and high. */
+  readonly picture: ReactNode;
 }
 
 /** The page that the actions are for. */
@@ -64,6 +74,8 @@ export interface NAccountHeader {
 
 interface Sections {
   readonly header?: NActionSheetHeader | null;
+  /** Menus do without it: they open at what they are for. */
+  readonly subject?: NSheetSubject | null;
   readonly quickActions?: readonly NMenuEntry[];
   readonly stepper?: NStepperRow | null;
   readonly toggles?: readonly NToggleEntry[];
@@ -83,7 +95,7 @@ export async function showActionSheet(
   entries: readonly NMenuEntry[],
   sections: Sections = {},
 ): Promise<void> {
-  const { header, quickActions = [], stepper, toggles = [], links = [], account } = sections;
+  const { header, subject, quickActions = [], stepper, toggles = [], links = [], account } = sections;
   const floats = prefersFloatingSheets();
   if (floats && !header && toggles.length === 0 && !stepper && !account) {
     await showAnchoredMenu(context, menuItems([quickActions, entries, links]), menuAnchor());
@@ -95,7 +107,7 @@ export async function showActionSheet(
   const chosen = await (floats
     ? showFloatingSheet(context, content)
     : showBottomSheet<PressAction>(context, (close) => <div className={styles.scroller}>{content(close)}</div>, {
-        label: header?.title,
+        label: header?.title ?? subject?.title,
         maxHeight: "85%",
       }));
   if (chosen) runAction(chosen);
@@ -117,10 +129,19 @@ interface Choosing {
 
 function ActionSheet(props: { entries: readonly NMenuEntry[]; sections: Sections } & Choosing) {
   const { entries, sections, choose } = props;
-  const { header, quickActions = [], stepper, toggles = [], links = [], account } = sections;
+  const { header, subject, quickActions = [], stepper, toggles = [], links = [], account } = sections;
   return (
-    <div className={styles.sheet}>
+    <div className={`${styles.sheet} ${subject ? styles.about : ""}`}>
       {header && <Header header={header} choose={choose} />}
+      {subject && (
+        <div className={styles.subject}>
+          {subject.picture}
+          <div>
+            <div className={styles.subjectTitle}>{subject.title}</div>
+            <div className={styles.subjectDetail}>{subject.subtitle}</div>
+          </div>
+        </div>
+      )}
       {quickActions.length > 0 && (
         <div className={styles.quickActions}>
           {quickActions.map((entry) => (
@@ -191,12 +212,12 @@ function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
 }
 
 function EntryTile({ entry, choose }: { entry: NMenuEntry } & Choosing) {
-  const { icon, label, onTap, active = false, enabled = true } = entry;
+  const { icon, label, onTap, active = false, enabled = true, destructive = false } = entry;
   const { colors, tokens } = useTheme();
   return (
     <button
       type="button"
-      className={`${styles.entry} ${active ? styles.active : ""}`}
+      className={`${styles.entry} ${active ? styles.active : ""} ${destructive ? styles.destructive : ""}`}
       disabled={!enabled}
       aria-pressed={active || undefined}
       onClick={() => choose(onTap)}
@@ -204,7 +225,7 @@ function EntryTile({ entry, choose }: { entry: NMenuEntry } & Choosing) {
       <Ink />
       <NIconTile
         icon={icon}
-        hue={active ? "purple" : "blue"}
+        hue={active ? "purple" : destructive ? "pink" : "blue"}
         active={active}
         size={tokens.iconTileSize - 4}
         foreground={active ? colors.primary : colors.onSurface}

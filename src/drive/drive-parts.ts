@@ -1,0 +1,10 @@
+import type { DriveApi } from "./drive-api.ts";
+import type { DriveUploadQueue } from "./drive-upload-queue.ts";
+import type { ShellServices } from "./shell-services.ts";
+
+/** What every screen of the drive works with: that of one account. */
+export interface DriveParts {
+  readonly api: DriveApi;
+  readonly shell: ShellServices;
+  readonly queue: DriveUploadQueue;
+}
