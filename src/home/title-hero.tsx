@@ -30,10 +30,12 @@ export function FeedVideoDetailBody(props: {
   score: string | null;
   badge: string | null;
   tags: readonly string[];
+  /** Plays behind the texts. */
+  trailer: ReactNode;
   actions: ReactNode;
   onBack: () => void;
 }) {
-  const { title, poster, backdrop, meta, score, badge, tags, actions, onBack } = props;
+  const { title, poster, backdrop, meta, score, badge, tags, trailer, actions, onBack } = props;
   const around = useTheme();
   const theme =
     around.brightness === "dark" ? null : darkThemeFor(NAppearance.ofBrand(BrandPack.current), around.skinId);
@@ -49,6 +51,7 @@ export function FeedVideoDetailBody(props: {
           <NTitleCover title={title} showText={false} />
           {picture && box && <BlurredBackdrop source={picture} box={box} sigma={BLUR} />}
         </div>
+        {trailer}
         <div className={styles.shade} />
         <button type="button" className={styles.back} title={back} aria-label={back} onClick={onBack}>
           <Ink />

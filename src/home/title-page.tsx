@@ -22,6 +22,7 @@ import { FeedList } from "./feed-list.tsx";
 import { feedKindLabel, runningTime } from "./feed-texts.ts";
 import { FeedVideoDetailBody } from "./title-hero.tsx";
 import styles from "./title-page.module.css";
+import { TitleTrailer } from "./title-trailer.tsx";
 
 /** What a title's page can lead to. */
 export interface TitleServices {
@@ -78,6 +79,7 @@ export function FeedDetailPage({ services, item }: { services: TitleServices; it
             }
             badge={isBadgeApart ? badge : null}
             tags={[...new Set([...genres, ...tags])]}
+            trailer={<TitleTrailer services={services} item={item} />}
             actions={<Actions services={services} item={item} episodes={episodes} />}
             onBack={() => context.navigator.maybePop()}
           />

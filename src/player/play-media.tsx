@@ -80,6 +80,12 @@ export async function playPageMediaInApp(context: UiContext, media: PageMedia): 
   return playFromGateway(context, address, { title, kind, showId, stableKey: url });
 }
 
+/** Plays a short clip as a whole. It belongs to nothing that was watched. */
+export async function playClip(context: UiContext, url: string, title: string): Promise<void> {
+  const address = await addressOrNull(EngineHost.instance.createMediaUrlForPartition("", url));
+  await playFromGateway(context, address, { title, stableKey: url });
+}
+
 /** Who wants to play a title of the feed. */
 export interface TitlePlayback {
   readonly context: UiContext;

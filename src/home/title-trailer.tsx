@@ -1,0 +1,71 @@
+import { useEffect, useState } from "react";
+import { pagesLocalizationsOf } from "../base/localizations.ts";
+import type { FeedItem, FeedPreview } from "../feed/feed-item.ts";
+import { PictureButton } from "../kit/content/picture-button.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { buildHeroPreview } from "../player/hero-preview.tsx";
+import { playClip } from "../player/play-media.tsx";
+import { reducedMotion } from "../theme/motion.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useValue } from "../toolkit/use-value.ts";
+import type { TitleServices } from "./title-page.tsx";
+import styles from "./title-trailer.module.css";
+
+/** A title's trailer, which plays once behind the head of its page: whenever it comes, nothing moves. */
+export function TitleTrailer({ services, item }: { services: TitleServices; item: FeedItem }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const isInSight = useValue(context.tickersEnabled);
+  const clip = useClip(services, item);
+  const [state, setState] = useState<"waiting" | "playing" | "over">("waiting");
+  const [isMuted, setMuted] = useState(true);
+  if (!clip || state === "over" || (state === "waiting" && !isInSight)) return null;
+  const end = () => setState("over");
+  const isPlaying = state === "playing";
+  return (
+    <>
+      {isPlaying && (
+        <div className={styles.buttons}>
+          <PictureButton
+            icon={isMuted ? glyphs.volumeX : glyphs.volume2}
+            label={isMuted ? texts.pick("打开声音", "開啟聲音", "Sound on") : texts.pick("静音", "靜音", "Mute")}
+            onPressed={() => setMuted(!isMuted)}
+          />
+          <PictureButton
+            icon={glyphs.maximize}
+            label={texts.pick("全屏", "全屏", "Full screen")}
+            onPressed={() => playClip(context, clip.url, item.title)}
+          />
+        </div>
+      )}
+      <div className={`${styles.film} ${isPlaying ? styles.shown : ""}`} data-trailer={isPlaying || undefined}>
+        {buildHeroPreview(item.id, {
+          url: clip.url,
+          muted: isMuted,
+          onStarted: () => setState("playing"),
+          onCompleted: end,
+          onStopped: end,
+        })}
+      </div>
+    </>
+  );
+}
+
+/** None in incognito, and none for people who want things to stand still. */
+function useClip({ feed, language, incognito }: TitleServices, item: FeedItem): FeedPreview | null {
+  const [clip, setClip] = useState(item.preview);
+  const isWanted = !incognito && !reducedMotion();
+  useEffect(() => {
+    if (!isWanted || item.preview) return;
+    let isHere = true;
+    feed.client.preview(item, language).then(
+      (found) => isHere && setClip(found),
+      (error) => debugPrint(`feed detail ${item.id}: preview none (${errorText(error)})`),
+    );
+    return () => {
+      isHere = false;
+    };
+  }, [feed, item, language, isWanted]);
+  return isWanted ? clip : null;
+}
