@@ -4,12 +4,14 @@ import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.no
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./chromium/browser.node.ts";
+import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { applyIdentity } from "./identity/page-identity.node.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
+import { CloudPages } from "./packages/cloud-pages.node.ts";
 import { Extensions } from "./packages/extensions.node.ts";
 import { LocalPages } from "./packages/local-pages.node.ts";
 import { TabPage } from "./page/tab-page.node.ts";
@@ -46,6 +48,7 @@ export class PageEngine implements HostPart {
   readonly media: GatewayThread;
   readonly localPages: LocalPages;
   readonly extensions: Extensions;
+  readonly #cloudPages: CloudPages;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
   #browser: Promise<Browser> | null = null;
@@ -55,11 +58,15 @@ export class PageEngine implements HostPart {
   #lastTabId = 0n;
   #isStopped = false;
 
-  private constructor(options: PageEngineOptions, localPages: LocalPages) {
+  private constructor(
+    options: PageEngineOptions,
+    parts: { http: NodeHttpClient; localPages: LocalPages; cloudPages: CloudPages },
+  ) {
     this.#options = options;
-    this.localPages = localPages;
+    this.#http = parts.http;
+    this.localPages = parts.localPages;
+    this.#cloudPages = parts.cloudPages;
     this.extensions = new Extensions(options.extensions, options.profile, () => this.browser());
-    this.#http = new NodeHttpClient(options.http);
     this.media = new GatewayThread(options.http ?? {}, async (incognito) => (await this.browser()).cookies(incognito));
     this.downloads = new Downloads({
       folder: options.downloads,
@@ -71,7 +78,9 @@ export class PageEngine implements HostPart {
   }
 
   static async start(options: PageEngineOptions): Promise<PageEngine> {
-    const engine = new PageEngine(options, await LocalPages.start());
+    const http = new NodeHttpClient(options.http);
+    const [localPages, cloudPages] = await Promise.all([LocalPages.start(), CloudPages.start(http)]);
+    const engine = new PageEngine(options, { http, localPages, cloudPages });
     await engine.downloads.resume();
     await engine.browser();
     engine.#keepSpare();
@@ -91,6 +100,7 @@ export class PageEngine implements HostPart {
     await this.downloads.stop();
     await this.media.stop();
     this.localPages.stop();
+    this.#cloudPages.stop();
     await (await this.#browser)?.stop();
     await this.#http.close();
   }
@@ -141,6 +151,10 @@ export class PageEngine implements HostPart {
     if (!this.#isStopped) this.#spare ??= this.#openPage(false).catch(() => null);
   }
 
+  async forgetVisits(): Promise<void> {
+    await forgetVisits(await this.browser(), this.#options.temporary);
+  }
+
   async endIncognito(): Promise<void> {
     await (await this.#browser)?.endIncognito();
   }
@@ -149,7 +163,9 @@ export class PageEngine implements HostPart {
   browser(): Promise<Browser> {
     if (this.#browser) return this.#browser;
     const { profile, chromium: program, flags = [] } = this.#options;
-    const options = { profile, program, flags: [this.localPages.flag, ...flags] };
+    const rules = [this.localPages.rule, ...this.#cloudPages.rules].join(", ");
+    const own = [`--host-resolver-rules=${rules}`, this.#cloudPages.flag];
+    const options = { profile, program, flags: [...own, ...flags] };
     // Two processes can't share the profile, and a crashed one may take a moment to go.
     const opening = this.#lastEnd.then(async () => {
       const browser = await Browser.start(options, (target) => this.#prepare(target));

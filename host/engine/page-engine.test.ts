@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { readFileSync } from "node:fs";
+import path from "node:path";
 import { after, before, test } from "node:test";
 import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
 
@@ -153,6 +155,18 @@ test("people stay signed in after a restart, and no page opens by itself", async
     site.requests.filter((path) => path !== "/favicon.ico"),
     ["/next", "/"],
   );
+});
+
+test("the engine forgets where a person has been, and goes on remembering", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next?forgotten`);
+  await app.visits.forget();
+  await tab.load(`${site.origin}/next?known`);
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  const history = readFileSync(path.join(engine.profile, "Default", "History"), "latin1");
+  assert.deepEqual([history.includes("next?forgotten"), history.includes("next?known")], [false, true]);
 });
 
 test("a reload doesn't send a form again", async () => {

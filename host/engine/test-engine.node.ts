@@ -14,6 +14,7 @@ import {
   tabEventMethods,
 } from "../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
+import { type EngineVisits, openEngineVisits } from "../../src/platform/engine/engine-visits.ts";
 import { openTabHostApi, type TabHostApi } from "../../src/platform/engine/tab-host-api.ts";
 import { encodeViewMessage } from "../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../src/platform/frame-socket.ts";
@@ -45,13 +46,17 @@ export class TestEngine {
     return path.join(this.#folder, "downloads");
   }
 
+  get profile(): string {
+    return path.join(this.#folder, "profile");
+  }
+
   get extensions(): string {
     return path.join(this.#folder, "extensions");
   }
 
   async #start(): Promise<void> {
     this.engine = await PageEngine.start({
-      profile: path.join(this.#folder, "profile"),
+      profile: this.profile,
       temporary: this.#folder,
       downloads: this.downloads,
       extensions: this.extensions,
@@ -90,6 +95,7 @@ export class TestEngine {
 export class TestApp {
   readonly api: EngineApi;
   readonly begun: BegunDownloads;
+  readonly visits: EngineVisits;
   /** What the other side sends as pictures. */
   readonly frames: { readonly socket: FrameSocket; readonly sent: Uint8Array[]; send(message: Uint8Array): void };
   readonly #messenger: MessageLink;
@@ -104,6 +110,7 @@ export class TestApp {
     this.#answers = answers;
     this.api = openEngineApi(app);
     this.begun = openBegunDownloads(app);
+    this.visits = openEngineVisits(app);
     const listeners = new Set<(message: Uint8Array) => void>();
     const sent: Uint8Array[] = [];
     this.frames = {

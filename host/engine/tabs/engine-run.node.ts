@@ -8,6 +8,7 @@ import {
   tabSuffix,
 } from "../../../src/platform/engine/engine-channels.ts";
 import { type EngineEvents, engineEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { ENGINE_VISITS, type EngineVisits } from "../../../src/platform/engine/engine-visits.ts";
 import { tabHostApiMethods } from "../../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../../src/platform/messenger.ts";
 import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
@@ -49,6 +50,7 @@ export class EngineRun {
     this.#endNetworkNews = network.onChange(() => this.events.onNetworkChanged(network.isOnline));
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
     serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
+    serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
   }
 
   /** The calls to the engine as a whole; each concern adds its own here. */
