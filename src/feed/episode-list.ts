@@ -146,6 +146,14 @@ export class EpisodeList extends ChangeNotifier {
     }
   }
 
+  /** The episode of that number, loaded when it must be. */
+  async withNumber(number: number): Promise<FeedEpisode | null> {
+    const find = () => this.#episodes.find((episode) => episode.number === number);
+    await this.ensureLoaded();
+    while (!find() && this.hasMore && !this.disposed) await this.loadUntil(this.#episodes.length + EPISODES_PER_PAGE);
+    return find() ?? null;
+  }
+
   /** Whether another episode follows the current one. */
   get hasNext(): boolean {
     const index = this.currentEpisode ? this.indexOfId(this.currentEpisode.id) : -1;

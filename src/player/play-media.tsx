@@ -96,13 +96,19 @@ export interface TitlePlayback {
   openPage(url: string): unknown;
 }
 
-/** Plays a title: the given episode, or of a series the one that is next for this person. */
-export async function playTitle(playback: TitlePlayback, item: FeedItem, episode: FeedEpisode | null): Promise<void> {
+/** Plays a title: the given episode, perhaps by its number, or of a series the one that is next for this person. */
+export async function playTitle(
+  playback: TitlePlayback,
+  item: FeedItem,
+  episode: FeedEpisode | number | null,
+): Promise<void> {
   const { context, incognito, client, language } = playback;
   const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
   try {
+    const resolve = async () =>
+      list.resolvePlayback(typeof episode === "number" ? await list.withNumber(episode) : episode);
     const known = delay(systemClock, PATIENCE_MS).then(() => item.action);
-    const action = await Promise.race([list.resolvePlayback(episode), known]);
+    const action = await Promise.race([resolve(), known]);
     if (!context.mounted) return;
     if (action && isHttpUrlWithHost(action.target)) await runFeedItemAction(playback, action, list);
     else showToast(context, new PlayerTexts(context).notice("notPlayable"), { tone: "error" });
