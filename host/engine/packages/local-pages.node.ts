@@ -38,8 +38,8 @@ export class LocalPages {
   }
 
   /** Leads Chromium here. */
-  get flag(): string {
-    return `--host-resolver-rules=MAP *.${DOMAIN} 127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  get rule(): string {
+    return `MAP *.${DOMAIN} 127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
   }
 
   /** Replaces the pages of that key, and answers their base address. */
