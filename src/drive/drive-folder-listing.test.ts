@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { setImmediate as settled } from "node:timers/promises";
-import { ApiException } from "../backend/api-exception.ts";
 import type { DriveApi, DriveListQuery } from "./drive-api.ts";
 import { DriveFile } from "./drive-file.ts";
 import { DriveFolderListing } from "./drive-folder-listing.ts";
@@ -36,22 +35,22 @@ test("any place in a large folder is one request away", async () => {
   }
 });
 
-test("a folder that has changed is counted anew, and a lost session is told", async () => {
-  const { listing, server, signedOut } = open();
+test("a folder that has changed is counted anew, and failures are told", async () => {
+  const { listing, server, failures } = open();
   await settled();
   server.stats = { ...stats, files: 10 };
   await listing.reload();
   assert.equal(listing.knownExtent, 710);
 
-  server.failure = new ApiException(401, "no session", { httpStatus: 401 });
+  server.failure = new Error("no connection");
   await listing.reload();
-  assert.equal(signedOut(), 1);
+  assert.equal(failures(), 1);
   assert.equal(listing.files.itemAt(0)?.name, "entry 0");
 
   const late = listing.reload();
   listing.dispose();
   await late;
-  assert.equal(signedOut(), 1);
+  assert.equal(failures(), 1);
 });
 
 /** A folder of as many entries as `stats` says, and what it was asked for. */
@@ -73,10 +72,10 @@ function open() {
       return { items, nextCursor: end < total ? String(end) : null };
     },
   };
-  let signedOut = 0;
+  let count = 0;
   const folder = { parent: null, sort: "name", order: "asc" } as const;
-  const listing = new DriveFolderListing(api as unknown as DriveApi, folder, () => signedOut++);
-  return { listing, server, asked, signedOut: () => signedOut };
+  const listing = new DriveFolderListing(api as unknown as DriveApi, folder, () => count++);
+  return { listing, server, asked, failures: () => count };
 }
 
 function entry(index: number): DriveFile {

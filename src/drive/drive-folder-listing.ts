@@ -1,6 +1,6 @@
 import { DriveFileList, type DrivePageRequest, type DrivePageResult } from "../kit/content/drive-file-list.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
-import { type DriveApi, type DriveFileStats, isDriveAuthError } from "./drive-api.ts";
+import type { DriveApi, DriveFileStats } from "./drive-api.ts";
 import type { DriveFile, DriveSortKey, DriveSortOrder } from "./drive-file.ts";
 
 export interface FolderOrder {
@@ -20,13 +20,13 @@ export class DriveFolderListing extends ChangeNotifier {
   readonly #api: DriveApi;
   readonly #folder: FolderOrder;
   readonly #stats: DriveStatsCache;
-  readonly #onSignedOut: () => void;
+  readonly #onFailure: (error: unknown) => void;
 
-  constructor(api: DriveApi, folder: FolderOrder, onSignedOut: () => void) {
+  constructor(api: DriveApi, folder: FolderOrder, onFailure: (error: unknown) => void) {
     super();
     this.#api = api;
     this.#folder = folder;
-    this.#onSignedOut = onSignedOut;
+    this.#onFailure = onFailure;
     this.#stats = new DriveStatsCache(
       () => api.fileStats(folder.parent, folder.sort, folder.order),
       () => this.notify(),
@@ -53,6 +53,11 @@ export class DriveFolderListing extends ChangeNotifier {
     return this.files.reload();
   }
 
+  /** The folder has changed, but what is shown of it stays as it is for now. */
+  forgetStats(): void {
+    this.#stats.reset();
+  }
+
   get #total(): number | null {
     return this.stats && this.stats.folders + this.stats.files;
   }
@@ -65,7 +70,7 @@ export class DriveFolderListing extends ChangeNotifier {
         : this.#loadFrom(offset, (place) => this.#api.listFiles({ ...query, ...place })));
       return { items, nextCursor, hasMore: nextCursor !== null, total: this.#total };
     } catch (error) {
-      if (!this.disposed && isDriveAuthError(error)) this.#onSignedOut();
+      if (!this.disposed) this.#onFailure(error);
       throw error;
     }
   }

@@ -33,6 +33,8 @@ const THUMBNAIL_LIMITS = { timeoutMs: 30_000, byteLimit: 4 * 1024 * 1024 };
 export class DriveUploadManager {
   readonly api: DriveApi;
   readonly shell: ShellServices;
+  /** The keys of pictures that were read while the private space was open. */
+  readonly privatePictures = new Set<string>();
   readonly #accounts: AccountManager;
   readonly #clock: Clock;
   #current: AccountQueue | null = null;
@@ -48,7 +50,8 @@ export class DriveUploadManager {
     this.#accountId = accounts.currentUser.value?.id ?? null;
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install(() => this.shutdown());
-    thumbnailReader.install(async ({ address }, signal) => {
+    thumbnailReader.install(async ({ key, address }, signal) => {
+      if (this.api.vaultToken !== null) this.privatePictures.add(key);
       const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
       signal.addEventListener("abort", () => request.cancel());
       const { status, body } = await request.result;

@@ -1,4 +1,6 @@
 import type { Platform } from "../platform/platform.ts";
+import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
+import { PrivateDocuments } from "./private-documents.ts";
 import { UploadCache } from "./upload-cache.ts";
 import { UploadTransport } from "./upload-transport.ts";
 
@@ -6,9 +8,13 @@ import { UploadTransport } from "./upload-transport.ts";
 export class ShellServices {
   readonly transport: UploadTransport;
   readonly uploadCache: UploadCache;
+  readonly privateDocuments: PrivateDocuments;
+  /** Opens files. Null while there is none. */
+  page: BrowserPageLink | null = null;
 
   constructor({ files, workers, directories }: Pick<Platform, "files" | "workers" | "directories">) {
     this.transport = new UploadTransport(workers);
     this.uploadCache = new UploadCache(files, directories.temporary);
+    this.privateDocuments = new PrivateDocuments(files, directories.support);
   }
 }

@@ -26,9 +26,11 @@ export function NPageScaffold(props: {
   actions?: ReactNode;
   /** Stays under the title: tabs, a search field. */
   bottom?: ReactNode;
+  /** Lets a planet rise behind the page, where the skin has a sky. */
+  horizon?: boolean;
   children: ReactNode;
 }) {
-  const { title, onClose, actions, bottom, children } = props;
+  const { title, onClose, actions, bottom, horizon = false, children } = props;
   const context = useUiContext();
   const { centersTitles, tokens } = useTheme();
   const { route } = context;
@@ -47,7 +49,7 @@ export function NPageScaffold(props: {
   const tint = tokens.backdropStyle === "skin" ? cssColor(skinTokensOf(context).barSurface) : undefined;
   const form = embedded ? styles.embedded : `${centersTitles ? styles.centered : ""} ${lined ? styles.lined : ""}`;
   return (
-    <NPageBackdrop>
+    <NPageBackdrop horizon={horizon}>
       <main className={`${styles.page} ${form}`} style={{ background: tint }}>
         {(!embedded || back || actions) && (
           <header className={styles.bar}>

@@ -1,0 +1,23 @@
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
+import { systemClock } from "../toolkit/clock.ts";
+import type { DriveApi } from "./drive-api.ts";
+
+const EVERY_MS = 30_000;
+
+/** Tells the drive how far a film is watched, so that other devices can go on there. Returns what ends it. */
+export function followPosition(api: DriveApi, fileId: string): () => void {
+  const entryOf = () => WatchProgressStore.instance.history().find(({ showId }) => showId === fileId);
+  let told = entryOf()?.updatedAt;
+  const tell = () => {
+    const entry = entryOf();
+    if (!entry || entry.updatedAt === told) return;
+    told = entry.updatedAt;
+    // It is known here all the same, and the next one follows soon.
+    api.savePosition(fileId, entry.position, entry.duration).catch(() => {});
+  };
+  const timer = systemClock.every(EVERY_MS, tell);
+  return () => {
+    timer.cancel();
+    tell();
+  };
+}
