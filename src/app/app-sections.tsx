@@ -15,14 +15,20 @@ import type { AppParts } from "./start-up.ts";
 
 /** The sections of the app in the order of the menu. A subsystem that gets one joins here. */
 export function sectionsOf(parts: AppParts): readonly AppSection[] {
-  const { database, settings, capabilities, owner } = parts;
+  const { database, settings, capabilities, sync } = parts;
   return [
     {
       id: "bookmarks",
       icon: glyphs.bookmark,
       name: named("书签", "Bookmarks"),
       isInMenu: () => true,
-      open: ({ context }) => openBookmarksPage(context, { database, owner: owner.value, onChanged: null }),
+      open({ context }) {
+        const { currentAccountId } = sync.bookmarks;
+        // What other devices have changed joins the list while one looks at it.
+        void sync.bookmarks.requestSync();
+        const onChanged = () => sync.bookmarks.scheduleSoon();
+        return openBookmarksPage(context, { database, owner: currentAccountId.value, onChanged });
+      },
     },
     {
       id: "history",

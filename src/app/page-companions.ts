@@ -1,7 +1,12 @@
+import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
+import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { systemClock } from "../toolkit/clock.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
-export function companionsOf({ sniffer }: AppParts): readonly PageCompanion[] {
-  return sniffer ? [({ tabs }) => sniffer.bindTabs(tabs)] : [];
+export function companionsOf({ sniffer, sync }: AppParts): readonly PageCompanion[] {
+  const companions = [syncCompanion(sync, appLifecycle, systemClock)];
+  if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));
+  return companions;
 }

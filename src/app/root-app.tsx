@@ -2,9 +2,14 @@ import { useCallback, useEffect, useMemo, useState } from "react";
 import { AccountEventsListener } from "../backend/account-events-listener.tsx";
 import { ensureSignedIn } from "../backend/account-home-page.tsx";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
+import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
+import { FeatureFlags } from "../brand/feature-flags.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
+import { saveToDrive } from "../drive/save-to-drive.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
+import { effectiveUrl } from "../sniffer/sniffed-item.ts";
+import { RemoteTabsKey } from "../sync/remote-tabs-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";
 import { NAppearance } from "../theme/appearance.ts";
@@ -14,6 +19,7 @@ import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { NavigatorView } from "../toolkit/navigator.tsx";
+import type { UiContext } from "../toolkit/ui-context.ts";
 import { Provide } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { AppClosed } from "./app-closed.tsx";
@@ -23,6 +29,7 @@ import { FailureToasts } from "./failure-toasts.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
 import { companionsOf } from "./page-companions.ts";
 import { rememberBrightness } from "./remembered-brightness.tsx";
+import { openSettingsPage } from "./settings-screen.tsx";
 import type { AppParts } from "./start-up.ts";
 
 /** The frame around every screen: theme, language, title and navigator, all after the settings. */
@@ -43,6 +50,8 @@ export function RootApp({ parts }: { parts: AppParts }) {
   }, [locale]);
 
   useEffect(() => rememberBrightness(chosenBrightness), [chosenBrightness]);
+
+  useEffect(() => offerDriveToSniffer(parts), [parts]);
 
   const [hasLeft, setHasLeft] = useState(false);
   const leaveApp = useCallback(() => {
@@ -73,14 +82,35 @@ export function RootApp({ parts }: { parts: AppParts }) {
       </>
     );
   }, [parts, leaveApp]);
+  const remoteTabs = useMemo(() => remoteTabsOf(parts), [parts]);
   if (hasLeft) return <AppClosed />;
   return (
     <Provide of={appLocale} value={locale}>
       <ThemeProvider theme={theme}>
         <AppRootWrapper>
-          <NavigatorView stack={parts.routes} home={home} />
+          <Provide of={RemoteTabsKey} value={remoteTabs}>
+            <NavigatorView stack={parts.routes} home={home} />
+          </Provide>
         </AppRootWrapper>
       </ThemeProvider>
     </Provide>
   );
+}
+
+/** What a page plays can go into the drive without passing through this device. */
+function offerDriveToSniffer({ sniffer, drive }: AppParts) {
+  if (!BrandPack.current.isFeatureEnabled(FeatureFlags.drive)) return;
+  return sniffer?.host.saveToDrive.install((context, { item, quality }) =>
+    saveToDrive(context, drive, { url: effectiveUrl(item, quality), title: item.title }),
+  );
+}
+
+function remoteTabsOf({ sync, settings, capabilities }: AppParts) {
+  if (!sync.tabs) return null;
+  return {
+    service: sync.tabs,
+    settings,
+    openUrl: async (url: string) => pageOpener.current?.(url, false),
+    openSettings: (context: UiContext) => openSettingsPage(context, settings, capabilities),
+  };
 }

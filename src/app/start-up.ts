@@ -14,6 +14,7 @@ import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import { openDownloads } from "../downloads/open-downloads.ts";
+import { DriveUploadManager } from "../drive/drive-upload-manager.ts";
 import { startFeed } from "../feed/feed.ts";
 import { FeedCollections } from "../feed/feed-collections.ts";
 import { HomeChannels } from "../feed/home-channels.ts";
@@ -21,6 +22,7 @@ import { HomeFeeds } from "../home/home-feed.ts";
 import { type HomeParts, startHome } from "../home/start-home.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
+import { openEngineVisits } from "../platform/engine/engine-visits.ts";
 import type { Platform } from "../platform/platform.ts";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { RecentSearchStore } from "../search/recent-searches.ts";
@@ -28,11 +30,11 @@ import { SettingsStore } from "../settings/settings-store.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { openSniffer } from "../sniffer/open-sniffer.ts";
 import type { SnifferController } from "../sniffer/sniffer-controller.ts";
+import { type Sync, startSync } from "../sync/start-sync.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { keepSiteIcons } from "../tabs/site-icons.ts";
 import { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
-import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
@@ -49,11 +51,11 @@ export interface AppParts {
   readonly capabilities: EngineCapabilities;
   readonly thumbnails: TabThumbnails;
   readonly accounts: AccountManager;
-  /** Whose bookmarks the app shows; 0 while nobody is signed in. */
-  readonly owner: ValueNotifier<bigint>;
+  readonly sync: Sync;
   /** The screens, from the browser page up: observers join it before the first one is shown. */
   readonly routes: RouteStack;
   readonly home: HomeParts;
+  readonly drive: DriveUploadManager;
   /** Null where the page engine can't tell what pages load. */
   readonly sniffer: SnifferController | null;
   /** The app's own files lie in here; null where the shell has no place for them. */
@@ -136,17 +138,19 @@ export async function startUp(
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
   await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
+  const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   openDownloads(platform, filesDir, settings, engine);
   const sniffer = await timed("sniffer", () => openingSniffer);
   if (sniffer) database.onHistoryCleared.install(() => sniffer.recent.clear());
+  database.onHistoryCleared.install(() => openEngineVisits(platform.messenger).forget());
   const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
-  const owner = ownerOf(accounts, database);
+  const sync = await timed("sync", () => startSync({ accounts, database, settings, clock: systemClock }));
   const routes = new RouteStack();
   return {
-    ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, owner, routes },
-    ...{ sniffer, home },
+    ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
+    ...{ sniffer, home, drive },
   };
 }
 
@@ -154,20 +158,6 @@ export async function startUp(
 function languageOf({ effectiveLanguage }: SettingsStore): "zh-CN" | "en" {
   const locale = resolveLocale(effectiveLanguage && localeForLanguageTag(effectiveLanguage), deviceFacts.value.locales);
   return apiLanguageCode(locale.language);
-}
-
-/** Whoever signs in takes along what was bookmarked before. */
-function ownerOf({ currentUser }: AccountManager, database: AppDatabase): ValueNotifier<bigint> {
-  const owner = new ValueNotifier(0n);
-  const update = () => {
-    const id = currentUser.value?.id ?? 0n;
-    if (id === owner.value) return;
-    owner.value = id;
-    if (id !== 0n) logFailure(database.adoptAnonymousBookmarks(id), "bookmarks not adopted: ");
-  };
-  currentUser.subscribe(update);
-  update();
-  return owner;
 }
 
 async function needed<T>(part: StartUpError["part"], name: string, work: () => Promise<T> | T): Promise<T> {

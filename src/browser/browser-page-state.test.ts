@@ -66,7 +66,7 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       lifecycle: new AppLifecycle(),
       sections: [],
       companions: [],
-      owner: new ValueNotifier(0n),
+      sync: { bookmarks: { currentAccountId: new ValueNotifier(0n), scheduleSoon() {} } },
       signIn: null,
       home: { feeds: null } as HomeParts,
       sniffer: null,

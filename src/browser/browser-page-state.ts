@@ -24,6 +24,7 @@ import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { SnifferController } from "../sniffer/sniffer-controller.ts";
+import type { BookmarkSyncScheduler } from "../sync/bookmark-sync-scheduler.ts";
 import type { AppSection, BrowserPageLink, PageCompanion, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
@@ -32,7 +33,7 @@ import { applyEngineSettings } from "../tabs/page-settings.ts";
 import { TabManager } from "../tabs/tab-manager.ts";
 import type { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
-import { type ValueListenable, ValueNotifier } from "../toolkit/change-notifier.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, delay } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
@@ -50,8 +51,7 @@ export interface BrowserPageServices {
   readonly lifecycle: AppLifecycle;
   readonly sections: readonly AppSection[];
   readonly companions: readonly PageCompanion[];
-  /** Whose bookmarks the page shows; 0 while nobody is signed in. */
-  readonly owner: ValueListenable<bigint>;
+  readonly sync: { readonly bookmarks: Pick<BookmarkSyncScheduler, "currentAccountId" | "scheduleSoon"> };
   readonly home: HomeParts;
   /** Null where the page engine can't tell what pages load. */
   readonly sniffer: SnifferController | null;
@@ -139,7 +139,7 @@ export class BrowserPageState implements BrowserPageLink {
   }
 
   get accountId(): bigint {
-    return this.services.owner.value;
+    return this.services.sync.bookmarks.currentAccountId.value;
   }
 
   /** Called when the page is first shown. */
@@ -149,7 +149,7 @@ export class BrowserPageState implements BrowserPageLink {
     this.#releases.push(
       deviceFacts.subscribe(() => this.#onDeviceChanged()),
       reportingSuppression.install(() => this.tabs.current?.incognito ?? false),
-      pageOpener.install((url, reuse) => logFailure(this.openPageUrl(url, reuse), "page not opened: ")),
+      pageOpener.install((url, reuse) => this.openPageUrl(url, reuse)),
     );
     const restored = this.tabs.restoreSession().catch((error: unknown) => {
       reportError(error, "restoring the tabs");
@@ -393,7 +393,9 @@ export class BrowserPageState implements BrowserPageLink {
 
   /** Bookmarks a page, or takes its bookmark away. */
   async toggleCurrentBookmark(url: string, title: string): Promise<void> {
-    const result = await this.services.database.toggleBookmark(url, title, this.accountId);
+    const { database, sync } = this.services;
+    const result = await database.toggleBookmark(url, title, this.accountId);
+    sync.bookmarks.scheduleSoon();
     if (this.#disposed) return;
     if (result === "added") this.#screen.showToast(this.#pick("收藏好了", "Bookmarked"), "proud");
     else if (result === "removed") this.#screen.showToast(this.#pick("已取消收藏", "Bookmark removed"));

@@ -6,10 +6,10 @@ import type { BrowserPageState } from "./browser-page-state.ts";
 
 /** What a tab without a page shows. */
 export function NewTabPage({ page }: { page: BrowserPageState }) {
-  const { database, settings, sections, owner, home } = page.services;
+  const { database, settings, sections, sync, home } = page.services;
   // The page is made anew for each tab.
   const [tab] = useState(page.tabs.current);
-  const accountId = useValue(owner);
+  const accountId = useValue(sync.bookmarks.currentAccountId);
   const [setTask] = useState(() => (task: typeof page.homeTask.value) => {
     page.homeTask.value = task;
   });
