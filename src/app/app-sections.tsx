@@ -1,4 +1,5 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
+import type { DownloadTaskView } from "../downloads/download-task.ts";
 import { openDownloadsPage } from "../downloads/downloads-page.tsx";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { glyphs } from "../kit/glyphs.ts";
@@ -6,6 +7,8 @@ import { showToast } from "../kit/overlays/toasts.tsx";
 import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
 import { openHistoryPage } from "../library/history-screen.tsx";
 import { openDownloads } from "../platform/app-shell.ts";
+import { openPlayer } from "../player/play-media.tsx";
+import { fileUriOf, PlaybackSource } from "../player/playback-source.ts";
 import { trackAction } from "../reporting/brand-events.ts";
 import { showSnifferPanelForTab } from "../sniffer/sniffer-panel.tsx";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
@@ -79,6 +82,8 @@ async function openDownloadsSection(page: BrowserPageLink, parts: AppParts): Pro
   const { settings, capabilities: engineFeatures, platform } = parts;
   const host = {
     openPage: (url: string) => page.openPageUrl(url),
+    play: ({ id, filePath }: DownloadTaskView) =>
+      openPlayer(context, new PlaybackSource({ uri: fileUriOf(filePath), stableKey: id })),
     pictureAddress: (path: string, version: number) => platform.pictureAddress(path, version),
   };
   const incognito = tabs.current?.incognito ?? false;

@@ -8,6 +8,7 @@ import { FeatureFlags } from "../brand/feature-flags.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
 import { saveToDrive } from "../drive/save-to-drive.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
+import { playPageMediaInApp } from "../player/play-media.tsx";
 import { effectiveUrl } from "../sniffer/sniffed-item.ts";
 import { RemoteTabsKey } from "../sync/remote-tabs-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
@@ -52,6 +53,7 @@ export function RootApp({ parts }: { parts: AppParts }) {
   useEffect(() => rememberBrightness(chosenBrightness), [chosenBrightness]);
 
   useEffect(() => offerDriveToSniffer(parts), [parts]);
+  useEffect(() => parts.sniffer?.host.playMedia.install(playPageMediaInApp), [parts]);
 
   const [hasLeft, setHasLeft] = useState(false);
   const leaveApp = useCallback(() => {
