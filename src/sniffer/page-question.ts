@@ -47,13 +47,14 @@ const question = String.raw`(() => {
       looks++;
       const player = found[at];
       const { x, y, width, height } = player.getBoundingClientRect();
-      const hasPicture = player.readyState > 1 ? 1 : 0;
+      const hasBegun = player.currentTime > 0;
+      const hasPicture = player.readyState > 1 && (hasBegun || player.duration < Infinity) ? 1 : 0;
       if (player.localName === "iframe") {
         if (player.contentDocument) look(player.contentDocument, left + x, top + y);
         continue;
       }
       const heading = player.closest("figure, article, li, section")?.querySelector("figcaption, h1, h2, h3, h4");
-      const isPlaying = !player.paused && !player.ended && player.currentTime > 0;
+      const isPlaying = !player.paused && !player.ended && hasBegun;
       answer += (isPlaying ? 1 : 0) + " " + +player.duration + " ";
       answer += +player.videoWidth + " " + +player.videoHeight + " ";
       answer += (left + x - offsetLeft) / seenWidth + " " + (top + y - offsetTop) / seenHeight + " ";

@@ -141,11 +141,13 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
           />
         )}
         {saveToDrive.current && (
-          <NToolbarButton
-            icon={glyphs.cloud}
-            label={texts.pick("存到网盘", "Save to Drive")}
-            onPressed={() => onLeave(async () => saveToDrive.current?.(below, taken))}
-          />
+          <span className={styles.drive}>
+            <NToolbarButton
+              icon={glyphs.cloud}
+              label={texts.pick("存到网盘", "Save to Drive")}
+              onPressed={() => onLeave(async () => saveToDrive.current?.(below, taken))}
+            />
+          </span>
         )}
         {!refusal && (
           <NActionButton
