@@ -35,10 +35,13 @@ export class PageNavigation {
   #asked: string | null = null;
   /** The app's load that hasn't begun yet. */
   #wanted: string | null = null;
-  /** What was to come when the page crashed: Chromium forgets it, and would load the document before again. */
+  /**
+   * What the person was waiting for when the page crashed: Chromium forgets it, and would load the document before
+   * again. What only the page wanted isn't loaded: the server would take that for the person's wish.
+   */
   #lost: string | null = null;
   /** The load that has ended without a document, and when: a crash is told a little later. */
-  #dropped = { url: "", at: 0 };
+  #dropped = { url: "", isWanted: false, at: 0 };
   /** Set while the document that is there only says why another one isn't. */
   #failure: Failure | null = null;
   #progress = 1;
@@ -97,8 +100,9 @@ export class PageNavigation {
       void this.look();
     });
     session.on("Inspector.targetCrashed", () => {
-      const url = this.#awaited?.url ?? (performance.now() - this.#dropped.at < 1000 ? this.#dropped.url : null);
-      if (url) {
+      const dropped = performance.now() - this.#dropped.at < 1000 ? this.#dropped : null;
+      const { url, isWanted } = this.#awaited ?? dropped ?? { url: "", isWanted: false };
+      if (isWanted) {
         this.#lost = url;
         this.#document = { ...this.#document, url, title: "" };
       }
@@ -184,7 +188,7 @@ export class PageNavigation {
   /** Null when the load was stopped, or became a download: the old document stays. */
   #failed(errorText: string | null): void {
     if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
-    else this.#dropped = { url: this.#awaited!.url, at: performance.now() };
+    else this.#dropped = { ...this.#awaited!, at: performance.now() };
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
