@@ -29,12 +29,16 @@ export class Contents {
   readonly #thumbnails: string;
   readonly #key: Buffer;
   readonly #painters = new JobLimit(2);
+  #isOver = false;
 
   constructor(cloud: CloudServices, limits: DriveLimits) {
     this.#cloud = cloud;
     this.#limits = limits;
     this.folder = cloud.folder("drive");
     this.#thumbnails = cloud.folder("drive-thumbnails");
+    cloud.onEnd(() => {
+      this.#isOver = true;
+    });
     const { database } = cloud;
     // Downloads that were paused go on with their old addresses, also after a restart.
     database.create("CREATE TABLE IF NOT EXISTS drive_key (id INTEGER PRIMARY KEY, key TEXT NOT NULL) STRICT");
@@ -90,6 +94,8 @@ export class Contents {
   async release(contents: readonly string[]): Promise<void> {
     const { database } = this.#cloud;
     for (const content of contents) {
+      // The next start goes on with it.
+      if (this.#isOver) return;
       const isUsed =
         database.one`SELECT 1 FROM drive_entries WHERE content = ${content}
           UNION ALL SELECT 1 FROM drive_uploads WHERE id = ${content} AND entry IS NULL

@@ -22,10 +22,10 @@ export const drive: Subject = (cloud) => {
   services.reservedBytes = (account) => uploads.reservedBytes(account);
 
   const tidy = async () => {
-    trash.endExpired();
     jobs.endExpired();
     downloads.endExpired();
     services.privateSpace.endUnused();
+    await trash.endExpired();
     await uploads.endExpired();
   };
   const timer = systemClock.every(TIDY_MS, () => logFailure(tidy(), "drive not tidied: "));

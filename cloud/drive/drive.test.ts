@@ -231,6 +231,52 @@ test("months begin where the person is, and films go on where they were stopped"
   assert.equal((await tablet.ask("GET files/arrivals")).count, 0);
 });
 
+test("an upload counts only when it is what was announced, and its room is free again when it ends", async (t) => {
+  const { cloud, signIn, contents } = await openDrive(t, {
+    partBytes: 4,
+    uploads: 2,
+    fileBytes: 100,
+    storageBytes: 50,
+  });
+  const { ask, put } = await signIn("phone");
+  const announce = (size: number) =>
+    ask("POST uploads/multipart", { name: "f.txt", size, content_type: "a/b\r\nX: 1" });
+  assert.deepEqual(
+    [await announce(101), await announce(51), await announce(-1)],
+    ["file_too_large", "quota_exceeded", "bad_request"],
+  );
+  const { upload_id: id, part_count: count } = await announce(10);
+  assert.equal(count, 3);
+  await announce(20);
+  assert.deepEqual([await announce(1), (await ask("GET quota")).reserved_bytes], ["too_many_uploads", 30]);
+
+  const target = (part: number) => ask(`POST uploads/${id}/parts/${part}/url`);
+  const second = await target(2);
+  assert.deepEqual([second.offset, second.length, await target(4)], [4, 4, "not_found"]);
+  assert.deepEqual([await put(second.url, "toolong"), await put(second.url, "efgh")], [409, 204]);
+  assert.equal(await put(second.url.replace(/\/2\?/, "/1?"), "abcd"), 403);
+  assert.deepEqual((await ask(`GET uploads/${id}/parts`)).parts, [{ number: 2, size: 4 }]);
+  assert.equal(await ask(`POST uploads/${id}/complete`), "upload_incomplete");
+  await put((await target(3)).url, "ij");
+  await put((await target(1)).url, "abcd");
+  const file = await ask(`POST uploads/${id}/complete`);
+  assert.deepEqual([file.size, file.content_type], [10, "text/plain"]);
+  assert.deepEqual(await ask(`POST uploads/${id}/complete`), { ...file, thumb_url: null });
+  assert.equal(await put(second.url, "EFGH"), 404);
+  await ask(`DELETE uploads/${id}`);
+  assert.equal((await ask("GET files/recent?limit=50")).items.length, 1);
+
+  const other = await announce(5);
+  assert.equal(await (await signIn("tablet", "otto")).ask(`POST uploads/${other.upload_id}/complete`), "not_found");
+  await cloud.stop();
+  cloud.clockOffsetMs += 25 * 60 * 60_000;
+  await cloud.startAgain();
+  const later = await signIn("phone");
+  assert.equal((await later.ask("GET quota")).reserved_bytes, 0);
+  assert.equal(await later.ask(`POST uploads/${other.upload_id}/complete`), "not_found");
+  assert.equal(contents().length, 1);
+});
+
 test("downloads go on where they broke off, and only with the address that was given", async (t) => {
   const { cloud, signIn, get } = await openDrive(t);
   const { ask, upload } = await signIn("phone");

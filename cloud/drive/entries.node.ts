@@ -68,6 +68,8 @@ export function newId(): string {
  *
  * What lies in the trash keeps its place in the tree, marked on every level, so that it comes back as it went. The
  * private space is a tree beside the ordinary one whose top level has an id of its own.
+ *
+ * The trees are walked with CROSS JOIN: a plain one lets the database begin with all entries of the account.
  */
 export class Entries {
   readonly #database: CloudDatabase;
@@ -138,9 +140,9 @@ export class Entries {
       WITH RECURSIVE above (id, parent, level) AS (
         SELECT id, parent, 0 FROM drive_entries WHERE id = ${id} AND account = ${account}
         UNION ALL
-        SELECT e.id, e.parent, level + 1 FROM above JOIN drive_entries e ON e.id = above.parent
+        SELECT e.id, e.parent, level + 1 FROM above CROSS JOIN drive_entries e ON e.id = above.parent
       )
-      SELECT e.* FROM above JOIN drive_entries e ON e.id = above.id ORDER BY level DESC`;
+      SELECT e.* FROM above CROSS JOIN drive_entries e ON e.id = above.id ORDER BY level DESC`;
   }
 
   createFolder(caller: Caller, name: string, parent: Folder): Entry {
@@ -199,7 +201,7 @@ export class Entries {
         WITH RECURSIVE below (id) AS (
           VALUES (${id})
           UNION ALL
-          SELECT e.id FROM below JOIN drive_entries e
+          SELECT e.id FROM below CROSS JOIN drive_entries e
             ON e.account = ${account} AND e.parent = below.id AND e.trash IS NULL
         )
         UPDATE drive_entries SET trash = ${id} WHERE id IN (SELECT id FROM below)`;
@@ -263,7 +265,7 @@ export class Entries {
       WITH RECURSIVE below (id, size) AS (
         VALUES (${id}, ${entry.size})
         UNION ALL
-        SELECT e.id, e.size FROM below JOIN drive_entries e
+        SELECT e.id, e.size FROM below CROSS JOIN drive_entries e
           ON e.account = ${account} AND e.parent = below.id AND e.trash IS NULL
       )
       SELECT max(size) AS largest FROM below`!;
@@ -272,7 +274,7 @@ export class Entries {
       WITH RECURSIVE below (id) AS (
         VALUES (${id})
         UNION ALL
-        SELECT e.id FROM below JOIN drive_entries e
+        SELECT e.id FROM below CROSS JOIN drive_entries e
           ON e.account = ${account} AND e.parent = below.id AND e.trash IS NULL
       )
       UPDATE drive_entries SET private = ${isPrivate} WHERE id IN (SELECT id FROM below)`;
@@ -298,7 +300,7 @@ export class Entries {
       WITH RECURSIVE below (id, level) AS (
         VALUES (${id}, 1)
         UNION ALL
-        SELECT e.id, level + 1 FROM below JOIN drive_entries e
+        SELECT e.id, level + 1 FROM below CROSS JOIN drive_entries e
           ON e.account = ${account} AND e.parent = below.id AND e.folder = 1
       )
       SELECT max(level) AS height FROM below`!.height;

@@ -1,9 +1,13 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { CloudError } from "../cloud-error.ts";
 import type { CloudRequest } from "../cloud-request.node.ts";
 import type { Routes } from "../subject.node.ts";
 import { newestFirst } from "./drive-lists.node.ts";
 import type { DriveServices } from "./drive-services.node.ts";
 import type { Entry } from "./entries.node.ts";
+
+/** So many go at once: others wait meanwhile. */
+const BATCH = 500;
 
 /** What was deleted and can still come back. The private space has a trash of its own. */
 export class Trash {
@@ -35,22 +39,26 @@ export class Trash {
       "DELETE /api/v1/drive/trash/:id": (request) => this.#purge([this.#find(request)]),
       "DELETE /api/v1/drive/trash": (request) => {
         const { account, isPrivate } = this.#which(request);
-        this.#purge(database.all<Entry>`
+        return this.#purge(database.all<Entry>`
           SELECT * FROM drive_entries WHERE account = ${account} AND trashed IS NOT NULL AND private = ${isPrivate}`);
       },
     };
   }
 
-  endExpired(): void {
+  async endExpired(): Promise<void> {
     const { database, limits, now } = this.#drive;
-    this.#purge(database.all<Entry>`SELECT * FROM drive_entries WHERE trashed <= ${now() - limits.trashLifeMs}`);
+    await this.#purge(database.all<Entry>`SELECT * FROM drive_entries WHERE trashed <= ${now() - limits.trashLifeMs}`);
   }
 
-  #purge(gone: readonly Entry[]): void {
+  async #purge(gone: readonly Entry[]): Promise<void> {
     const { database, entries, contents } = this.#drive;
-    const freed = database.transaction(() => gone.flatMap((entry) => entries.purge(entry)));
-    // Nobody has to wait for the disk.
-    contents.releaseSoon(freed);
+    for (let start = 0; start < gone.length; start += BATCH) {
+      const batch = gone.slice(start, start + BATCH);
+      const freed = database.transaction(() => batch.flatMap((entry) => entries.purge(entry)));
+      // Nobody has to wait for the disk.
+      contents.releaseSoon(freed);
+      await nextTurn();
+    }
   }
 
   #which(request: CloudRequest): { account: string; isPrivate: 0 | 1 } {
