@@ -15,7 +15,7 @@ const MAX_CARDS = 12;
 const CARD_WIDTH = 260;
 
 /** What somebody has begun to watch, the last one first. Nothing until there is something. */
-export function ContinueWatching({ feed, onOpen }: { feed: Feed; onOpen: (item: FeedItem) => unknown }) {
+export function ContinueWatching({ feed, onPlay }: { feed: Feed; onPlay: (item: FeedItem) => unknown }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { tokens, text } = useTheme();
@@ -46,7 +46,7 @@ export function ContinueWatching({ feed, onOpen }: { feed: Feed; onOpen: (item: 
               subtitle={placeIn(texts, progress)}
               cover={feed.picture(item.banner[0] ?? item.image)}
               progress={progress.fraction}
-              onTap={() => onOpen(item)}
+              onTap={() => onPlay(item)}
               onRemove={() => remove(item)}
               removeTooltip={texts.pick("移除", "移除", "Remove")}
             />

@@ -14,8 +14,7 @@ export function FeaturedTitles(props: {
   loading: boolean;
   feed: Feed;
   onOpen: (item: FeedItem) => unknown;
-  /** Null while nothing can play them. */
-  onPlay: ((item: FeedItem) => unknown) | null;
+  onPlay: (item: FeedItem) => unknown;
 }) {
   const { items, loading, feed, onOpen, onPlay } = props;
   const texts = pagesLocalizationsOf(useUiContext());
@@ -41,8 +40,6 @@ export function FeaturedTitles(props: {
       }),
     [items, feed, texts],
   );
-  const details = texts.pick("详情", "詳情", "Details");
-  const open = (index: number) => onOpen(items[index]!);
   return (
     <NHeroCarousel
       slides={slides}
@@ -52,10 +49,10 @@ export function FeaturedTitles(props: {
       muteLabel={texts.pick("静音", "靜音", "Mute")}
       unmuteLabel={texts.pick("打开声音", "開啟聲音", "Unmute")}
       trailerLabel={texts.pick("预告", "預告", "Trailer")}
-      playLabel={onPlay ? texts.pick("立即播放", "立即播放", "Play") : details}
-      detailsLabel={details}
-      onPlay={(index) => (onPlay ?? onOpen)(items[index]!)}
-      onDetails={onPlay ? open : null}
+      playLabel={texts.pick("立即播放", "立即播放", "Play")}
+      detailsLabel={texts.pick("详情", "詳情", "Details")}
+      onPlay={(index) => onPlay(items[index]!)}
+      onDetails={(index) => onOpen(items[index]!)}
     />
   );
 }

@@ -3,7 +3,7 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { formOf, joinBelow } from "./feed-rows.ts";
+import { joinBelow } from "./feed-rows.ts";
 
 /** So many titles are shown large, over all others. */
 export const FEATURED_TITLES = 4;
@@ -71,7 +71,7 @@ export class HomeFeed extends ChangeNotifier {
   #feature(channel: string, titles: readonly FeedItem[]): void {
     if (!this.#features || channel !== (this.#featuredChannel ?? channel)) return;
     const found = titles
-      .filter((item) => item.banner.length > 0 && formOf(item) === "poster")
+      .filter(({ banner, kind }) => banner.length > 0 && ["movie", "series", "anime"].includes(kind))
       .slice(0, FEATURED_TITLES);
     // Of a short list, nothing would be left.
     if (found.length === 0 || titles.length < 2 * FEATURED_TITLES) return;

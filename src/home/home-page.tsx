@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
 import { useBox } from "../kit/use-box.tsx";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
@@ -21,7 +22,7 @@ import { HomeModuleFlags } from "./home-layout.ts";
 import styles from "./home-page.module.css";
 import { HomeRail } from "./home-rail.tsx";
 import type { HomeTask } from "./home-task.ts";
-import { openTitle } from "./open-title.tsx";
+import { openTitle, playTitleFrom } from "./open-title.tsx";
 import { ShortcutsSection } from "./shortcuts-section.tsx";
 import type { HomeParts } from "./start-home.ts";
 
@@ -85,7 +86,8 @@ export function HomePage(props: HomePageProps) {
   const isLoading = home !== null && !home.controller.firstLoadDone && !home.controller.emptyOrFailed;
   const hasRail = (box?.width ?? 0) >= WIDE && home !== null && (channels.length > 0 || isLoading);
 
-  const open = feed ? (item: Parameters<typeof openTitle>[2]) => openTitle(page, feed, item) : () => {};
+  const open = (item: FeedItem) => feed && openTitle(page, feed, item);
+  const play = (item: FeedItem) => feed && playTitleFrom(page, feed, item);
   const selectChannel = (channel: FeedChannel) => {
     home!.controller.selectChannel(home!.controller.channels.indexOf(channel));
     // The new titles begin below the channels, wherever one was among the old ones.
@@ -153,7 +155,7 @@ export function HomePage(props: HomePageProps) {
                   loading={home.featured.length === 0}
                   feed={feed!}
                   onOpen={open}
-                  onPlay={null}
+                  onPlay={play}
                 />
               </div>
             )}
@@ -167,6 +169,7 @@ export function HomePage(props: HomePageProps) {
                 hasRail={hasRail}
                 onSelect={selectChannel}
                 onOpen={open}
+                onPlay={play}
                 onSearch={props.onOpenAddressBar}
                 inserts={inserts}
               />

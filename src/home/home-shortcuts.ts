@@ -114,10 +114,11 @@ export class HomeShortcuts extends ChangeNotifier {
       this.add(entry.title, entry.target);
       return;
     }
-    const { removed, order } = this.#edits;
+    const { removed, order, added } = this.#edits;
+    const others = new Set([...order, ...added.map(({ id }) => id)].filter((id) => id !== entry.id));
     this.#change({
       removed: new Set([...removed].filter((id) => id !== entry.id)),
-      order: order.filter((id) => id !== entry.id),
+      order: [...others, entry.id],
     });
   }
 

@@ -4,16 +4,39 @@ import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { playTitle } from "../player/play-media.tsx";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { delay, systemClock } from "../toolkit/clock.ts";
-import { openTitlePage } from "./title-page.tsx";
+import { openTitlePage, type TitleServices } from "./title-page.tsx";
 
 /** So long somebody waits for the newest address; then the one that came with the title must do. */
 const PATIENCE_MS = 2000;
 
 /** Opens a title of the feed from the browser page: something to read in the current tab, all others on their page. */
 export async function openTitle(page: BrowserPageLink, feed: Feed, item: FeedItem): Promise<void> {
+  const services = titleServicesOf(page, feed);
+  if (item.kind === "article" && item.action) await services.read(item);
+  else await openTitlePage(page.context, services, item);
+}
+
+/** Plays a title at once: of a series the given episode, or the one that is next for this person. */
+export async function playTitleFrom(
+  page: BrowserPageLink,
+  feed: Feed,
+  item: FeedItem,
+  episode: FeedEpisode | number | null = null,
+): Promise<void> {
+  const { context, tabs } = page;
+  const tab = tabs.current;
+  const incognito = tab?.incognito ?? false;
+  if (!incognito) WatchProgressStore.instance.rememberItem(item);
+  const language = apiLanguageCode(context.read(appLocale).language);
+  const openPage = (url: string) => tab && followAction(page, tab, { kind: "url", target: url });
+  await playTitle({ context, incognito, client: feed.client, language, openPage }, item, episode);
+}
+
+function titleServicesOf(page: BrowserPageLink, feed: Feed): TitleServices {
   const language = apiLanguageCode(page.context.read(appLocale).language);
   const incognito = page.tabs.current?.incognito ?? false;
   const read = async (title: FeedItem) => {
@@ -26,14 +49,8 @@ export async function openTitle(page: BrowserPageLink, feed: Feed, item: FeedIte
       await followAction(page, tab, action);
     }
   };
-  const play = async (title: FeedItem, episode: FeedEpisode | null) => {
-    const { context, tabs } = page;
-    const tab = tabs.current;
-    const openPage = (url: string) => tab && followAction(page, tab, { kind: "url", target: url });
-    await playTitle({ context, incognito, client: feed.client, language, openPage }, title, episode);
-  };
-  if (item.kind === "article" && item.action) await read(item);
-  else await openTitlePage(page.context, { feed, language, incognito, read, play }, item);
+  const play = (title: FeedItem, episode: FeedEpisode | null) => playTitleFrom(page, feed, title, episode);
+  return { feed, language, incognito, read, play };
 }
 
 /** Actions come from a server: of all that they may name, only web pages are opened here. */

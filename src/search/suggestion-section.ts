@@ -1,11 +1,10 @@
 import type { Glyph } from "../kit/glyphs.ts";
-import type { PressAction } from "../kit/press.tsx";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
 
 /** One row of the panel below a search box. */
 export interface SuggestionItem {
   readonly text: string;
-  readonly onTap: PressAction;
+  readonly onTap: () => unknown;
   /** What stands out in the text. */
   readonly highlight?: string;
   readonly subtitle?: string;

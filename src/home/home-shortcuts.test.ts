@@ -1,0 +1,56 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { AppDatabase } from "../data/app-database.ts";
+import { openAppDatabaseConnection } from "../data/database-connection.ts";
+import { dataWorkers } from "../data/workers.node.ts";
+import { openTestPlatform } from "../platform/test-platform.node.ts";
+import { HomeShortcuts, visibleHomeEntries } from "./home-shortcuts.ts";
+
+const platforms = new Set(["mobile"] as const);
+const brand = new BrandPack({
+  shortcuts: [
+    { name: "下载", nameLatin: "Downloads", target: "page:downloads", platforms },
+    { name: "站", nameLatin: "Site", target: "https://www.site.example/", platforms },
+    { name: "桌面", nameLatin: "Desk", target: "https://desk.example/", platforms: new Set(["desktop"]) },
+  ],
+});
+
+test("what a person does to their shortcuts is there again after a restart", async (t) => {
+  const platform = openTestPlatform(t, { workers: dataWorkers });
+  const database = new AppDatabase(openAppDatabaseConnection(platform));
+  for (const host of ["site", "often", "seldom"]) await database.recordVisit(`https://${host}.example/`, host);
+  await database.recordVisit("https://often.example/", "often");
+  await database.pinSpeedDialSite("https://pinned.example/", "pinned");
+  const open = async () => {
+    const shortcuts = new HomeShortcuts(database);
+    await shortcuts.load(database);
+    const entries = () => shortcuts.entries(brand, "en", "mobile");
+    return { shortcuts, entries, named: (name: string) => entries().find(({ title }) => title === name)! };
+  };
+  const titles = (entries: readonly { title: string }[]) => entries.map(({ title }) => title).join(" ");
+
+  const { shortcuts, entries, named } = await open();
+  assert.equal(titles(entries()), "Downloads Site pinned often seldom");
+  shortcuts.arrange([named("often"), ...entries().filter(({ title }) => title !== "often")], named("often"));
+  shortcuts.rename(named("seldom"), "Rare");
+  shortcuts.add("Mine", "https://mine.example/");
+  for (const name of ["Downloads", "pinned"]) shortcuts.remove(named(name));
+  assert.equal(titles(entries()), "often Site Rare Mine");
+
+  // A site that is theirs stays, however seldom they go there.
+  await database.clearHistory();
+  const again = await open();
+  assert.equal(titles(again.entries()), "often Site Rare Mine");
+  assert.equal(titles(again.shortcuts.removedEntries(brand, "en", "mobile")), "Downloads");
+  again.shortcuts.restore(again.shortcuts.removedEntries(brand, "en", "mobile")[0]!);
+  assert.equal(titles(again.entries()), "often Site Rare Mine Downloads");
+});
+
+test("pages that the brand has switched off, or that the app hasn't got, aren't offered", () => {
+  const entry = (target: string) => ({ id: target, title: "", target, origin: "brand" }) as never;
+  const entries = ["page:armor", "page:history", "page:drive/photos", "https://a.example/"].map(entry);
+  const off = new BrandPack({ features: new Map([["armor", false]]) });
+  const shown = visibleHomeEntries(entries, off, (id) => id !== "drive").map(({ target }) => target);
+  assert.deepEqual(shown, ["page:history", "https://a.example/"]);
+});
