@@ -17,8 +17,12 @@ const outside: Readonly<Record<string, readonly string[]>> = {
   host: ["formats", "toolkit", "platform"],
   cloud: ["formats", "toolkit", "platform"],
 };
-/** The one place where the host learns which workers the app has. */
-const exceptions = ["host/main.node.ts imports src/app/workers.node.ts"];
+const exceptions = [
+  // The one place where the host learns which workers the app has.
+  "host/main.node.ts imports src/app/workers.node.ts",
+  // The cloud draws pictures of films with the player's library.
+  "cloud/drive/film-picture.node.ts imports host/media/libmpv.node.ts",
+];
 
 /** Whether a file may know another one, wherever the two lie. */
 function mayImport(file: string, imported: string): boolean {

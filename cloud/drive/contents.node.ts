@@ -1,7 +1,8 @@
+import { fork } from "node:child_process";
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
-import sharp from "sharp";
+import sharp, { type Sharp } from "sharp";
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import { JobLimit } from "../../src/toolkit/job-limit.ts";
 import { CloudError } from "../cloud-error.ts";
@@ -10,6 +11,7 @@ import { sendFile } from "../send-file.node.ts";
 import type { CloudServices, Routes } from "../subject.node.ts";
 import type { DriveLimits } from "./drive-limits.ts";
 import type { Entry } from "./entries.node.ts";
+import type { FilmPicture } from "./film-picture.node.ts";
 
 /** The longer side of a thumbnail: sharp in a grid on every phone. */
 const THUMBNAIL_PIXELS = 512;
@@ -53,8 +55,9 @@ export class Contents {
         return sendFile(request, { path: this.file(content), type, tag: content, modified: added });
       },
       "GET /media/drive/thumbnails/:id": async (request) => {
-        const { content, added } = this.#entryOf(request);
-        const file = await this.#thumbnailOf(content);
+        const entry = this.#entryOf(request);
+        const { content, added } = entry;
+        const file = await this.#thumbnailOf(entry);
         if ((await stat(file)).size === 0) throw new CloudError("not_found");
         return sendFile(request, { path: file, type: "image/webp", tag: content, modified: added });
       },
@@ -72,7 +75,7 @@ export class Contents {
 
   /** Null for what has no picture. */
   thumbnailAddressOf({ id, category }: Entry): string | null {
-    return category === "image" ? this.sign(`/media/drive/thumbnails/${id}`) : null;
+    return category === "image" || category === "video" ? this.sign(`/media/drive/thumbnails/${id}`) : null;
   }
 
   /** The full address of a path, for whoever has it, while it lasts. */
@@ -132,7 +135,7 @@ export class Contents {
     return path.join(this.#thumbnails, `${content}.webp`);
   }
 
-  async #thumbnailOf(content: string): Promise<string> {
+  async #thumbnailOf({ content, category }: Entry & { content: string }): Promise<string> {
     const file = this.#thumbnailFile(content);
     const isThere = () =>
       stat(file).then(
@@ -141,18 +144,35 @@ export class Contents {
       );
     if (await isThere()) return file;
     return this.#painters.run(async () => {
-      if (!(await isThere())) await writeFile(file, await paintThumbnail(this.file(content)));
+      if (!(await isThere())) await writeFile(file, await paintThumbnail(this.file(content), category === "video"));
       return file;
     }, neverAborted);
   }
 }
 
+async function pictureOfFilm(file: string): Promise<Sharp> {
+  const program = fork(path.join(import.meta.dirname, "film-picture.node.ts"), [file, String(THUMBNAIL_PIXELS)], {
+    serialization: "advanced",
+    stdio: ["ignore", "ignore", "ignore", "ipc"],
+    timeout: THUMBNAIL_SECONDS * 1000,
+    killSignal: "SIGKILL",
+  });
+  const { promise, resolve, reject } = Promise.withResolvers<FilmPicture>();
+  program
+    .on("message", resolve)
+    .on("error", reject)
+    .on("exit", () => reject(new Error("no film")));
+  const { width, height, pixels } = await promise;
+  return sharp(pixels, { raw: { width, height, channels: 4 } });
+}
+
 const neverAborted = new AbortController().signal;
 
 /** Nothing for what can't be read as a picture: asking again wouldn't help. */
-async function paintThumbnail(file: string): Promise<Uint8Array> {
+async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {
   try {
-    return await sharp(file, { limitInputPixels: LARGEST_PICTURE })
+    const picture = isFilm ? await pictureOfFilm(file) : sharp(file, { limitInputPixels: LARGEST_PICTURE });
+    return await picture
       .timeout({ seconds: THUMBNAIL_SECONDS })
       .rotate()
       .resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside", withoutEnlargement: true })

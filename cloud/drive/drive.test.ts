@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -397,5 +397,9 @@ test("pictures have thumbnails, and what only claims to be one has none", async 
   const thumbnail = await get(url);
   assert.deepEqual([thumbnail.status, thumbnail.headers.get("Content-Type")], [200, "image/webp"]);
   assert.equal((await get((await upload("fake.png", "no picture")).thumb_url)).status, 404);
+  const film = await upload("aurora.mp4", readFileSync(path.join(import.meta.dirname, "../feed/clips/aurora.mp4")));
+  assert.equal((await get(film.thumb_url)).headers.get("Content-Type"), "image/webp");
+  const playlist = `#EXTM3U\n#EXTINF:9,\nfile://${import.meta.dirname}/../feed/clips/aurora.mp4\n#EXT-X-ENDLIST\n`;
+  assert.equal((await get((await upload("playlist.mp4", playlist)).thumb_url)).status, 404);
   assert.equal((await upload("film.txt")).thumb_url, null);
 });
