@@ -1,7 +1,10 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { FeatureFlags } from "../brand/feature-flags.ts";
 import type { DownloadTaskView } from "../downloads/download-task.ts";
 import { openDownloadsPage } from "../downloads/downloads-page.tsx";
 import { downloadManager } from "../downloads/open-downloads.ts";
+import { openDrivePage } from "../drive/open-drive-page.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
@@ -39,6 +42,17 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       name: named("历史", "History"),
       isInMenu: () => true,
       open: ({ context }) => openHistoryPage(context, database),
+    },
+    {
+      id: "drive",
+      icon: glyphs.cloud,
+      name: named("网盘", "Drive"),
+      isInMenu: () => BrandPack.current.isFeatureEnabled(FeatureFlags.drive),
+      async open({ context, pageSource }) {
+        trackAction(pageSource, "drive", { itemType: "drive_entry" });
+        await openDrivePage(context, parts.drive, parts.accounts.currentUser);
+        return undefined;
+      },
     },
     {
       id: "downloads",

@@ -1,3 +1,4 @@
+import { driveCompanion } from "../drive/drive-companion.ts";
 import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -5,8 +6,8 @@ import { systemClock } from "../toolkit/clock.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
-export function companionsOf({ sniffer, sync }: AppParts): readonly PageCompanion[] {
-  const companions = [syncCompanion(sync, appLifecycle, systemClock)];
+export function companionsOf({ drive, sniffer, sync }: AppParts): readonly PageCompanion[] {
+  const companions = [syncCompanion(sync, appLifecycle, systemClock), driveCompanion(drive)];
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));
   return companions;
 }

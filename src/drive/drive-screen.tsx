@@ -1,11 +1,13 @@
 import type { ReactNode } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { DarkArea } from "./dark-area.tsx";
 import { driveErrorMessage } from "./drive-error-texts.ts";
+import styles from "./drive-screen.module.css";
 
 /** Opens a page of the drive. What belongs to the private space is dark in light mode too: nobody shall have to wonder. */
 export function pushDriveScreen<R = void>(
@@ -18,6 +20,22 @@ export function pushDriveScreen<R = void>(
     name: `drive/${name}`,
     build: () => (isPrivate ? <DarkArea>{content}</DarkArea> : content),
   });
+}
+
+/** Closes what was opened from a page, at once: what it shows must not be seen on its way out. */
+export function closePagesAbove({ route, navigator }: UiContext): void {
+  const own = route ? navigator.routes.indexOf(route) : -1;
+  if (own >= 0) for (const above of navigator.routes.slice(own + 1).reverse()) navigator.remove(above);
+}
+
+/** A page of the drive. The sky belongs to its head: what stands below stands on a calm ground. */
+export function DriveScaffold(props: { title: string; actions?: ReactNode; isWide?: boolean; children: ReactNode }) {
+  const { title, actions, isWide = false, children } = props;
+  return (
+    <NPageScaffold title={title} actions={actions}>
+      <div className={`${styles.ground} ${isWide ? "" : styles.column}`}>{children}</div>
+    </NPageScaffold>
+  );
 }
 
 /** Does something that may fail, and says why it did. Whether it went well. */

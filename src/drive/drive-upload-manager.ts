@@ -33,8 +33,6 @@ const THUMBNAIL_LIMITS = { timeoutMs: 30_000, byteLimit: 4 * 1024 * 1024 };
 export class DriveUploadManager {
   readonly api: DriveApi;
   readonly shell: ShellServices;
-  /** The keys of pictures that were read while the private space was open. */
-  readonly privatePictures = new Set<string>();
   readonly #accounts: AccountManager;
   readonly #clock: Clock;
   #current: AccountQueue | null = null;
@@ -51,7 +49,7 @@ export class DriveUploadManager {
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install(() => this.shutdown());
     thumbnailReader.install(async ({ key, address }, signal) => {
-      if (this.api.vaultToken !== null) this.privatePictures.add(key);
+      if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
       const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
       signal.addEventListener("abort", () => request.cancel());
       const { status, body } = await request.result;

@@ -9,6 +9,8 @@ export class ShellServices {
   readonly transport: UploadTransport;
   readonly uploadCache: UploadCache;
   readonly privateDocuments: PrivateDocuments;
+  /** The keys of pictures that were read while the private space was open. */
+  readonly privatePictures = new Set<string>();
   /** Opens files. Null while there is none. */
   page: BrowserPageLink | null = null;
 

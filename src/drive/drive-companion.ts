@@ -1,21 +1,17 @@
 import { reportingSuppression } from "../base/reporting-suppression.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
-import { pictures } from "../toolkit/pictures.tsx";
 import type { DriveUploadManager } from "./drive-upload-manager.ts";
 
-/** Lets the browser page open the drive's files, and leaves nothing of the private space behind when it is locked. */
+/** Lets the browser page open the drive's files, and deletes what was downloaded from the private space when that is locked. */
 export function driveCompanion(drive: DriveUploadManager): PageCompanion {
   return (page) => {
-    const { api, shell, privatePictures } = drive;
+    const { api, shell } = drive;
     shell.page = page;
     const releases = [
       reportingSuppression.install(() => api.vaultToken !== null),
       api.vault.subscribe(() => {
-        if (api.vaultToken !== null) return;
-        for (const key of privatePictures) pictures.evict(key);
-        privatePictures.clear();
-        logFailure(shell.privateDocuments.deleteAll(), "private documents not deleted: ");
+        if (api.vaultToken === null) logFailure(shell.privateDocuments.deleteAll(), "private documents not deleted: ");
       }),
     ];
     return () => {

@@ -1,0 +1,292 @@
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { driveLocalizationsOf } from "../base/localizations.ts";
+import { NCountBadge } from "../kit/content/badges.tsx";
+import { NFastScroller } from "../kit/content/fast-scroller.tsx";
+import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NNoticePill } from "../kit/content/notice-pill.tsx";
+import { NPagedListView } from "../kit/content/paged-list-view.tsx";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { showToast } from "../kit/overlays/toasts.tsx";
+import { NStatusPanel } from "../kit/shells/status-panel.tsx";
+import { useWidth } from "../kit/shells/use-width.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import { PopScope } from "../toolkit/navigator.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useNotifier, useOwned, useSelected } from "../toolkit/use-value.ts";
+import type { DriveStatsBucket, DriveVaultStatus } from "./drive-api.ts";
+import { DriveBreadcrumbBar } from "./drive-breadcrumb-bar.tsx";
+import { driveErrorMessage } from "./drive-error-texts.ts";
+import { type DriveFile, driveSizeLabel } from "./drive-file.ts";
+import { DriveFileRow } from "./drive-file-row.tsx";
+import { DriveFileTile, driveTileHeight } from "./drive-file-tile.tsx";
+import { FolderActions } from "./drive-folder-actions.tsx";
+import styles from "./drive-folder-list-page.module.css";
+import { DriveFolderListState } from "./drive-folder-list-state.ts";
+import type { DriveParts } from "./drive-parts.ts";
+import { DriveScaffold, orToast, pushDriveScreen, useListTexts } from "./drive-screen.tsx";
+import { DriveSelectionBar } from "./drive-selection-bar.tsx";
+import { DriveTransfersPage } from "./drive-transfers-page.tsx";
+import { NQuotaPanel } from "./quota-panel.tsx";
+import { UploadBanner } from "./upload-banner.tsx";
+
+/** So wide is a tile at least. */
+const TILE_WIDTH = 140;
+const ROW_HEIGHT = 72;
+
+export interface FolderListProps {
+  readonly drive: DriveParts;
+  /** Whether its tab is the selected one; null where the page stands alone. */
+  readonly tabActive?: boolean | null;
+  /** The top level of the private space, to show that. */
+  readonly vaultRootId?: string | null;
+  /** Where to begin. */
+  readonly folder?: DriveFile | null;
+}
+
+/** Walks through the folders of the drive, or of the private space, and does everything that can be done with files. */
+export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = null, folder = null }: FolderListProps) {
+  const context = useUiContext();
+  const texts = driveLocalizationsOf(context);
+  const state = useNotifier(useOwned(() => new DriveFolderListState(drive, vaultRootId)));
+  const actions = useMemo(
+    () => new FolderActions(context, drive, state, vaultRootId),
+    [context, drive, state, vaultRootId],
+  );
+  const { path, selection, newFiles, quota, vaultStatus, needsSignIn } = state;
+  const isAlone = tabActive === null;
+  const isPrivate = vaultRootId !== null;
+
+  useEffect(() => {
+    if (folder) void orToast(context, () => state.openPathOf(folder));
+  }, [context, state, folder]);
+
+  const wasActive = useRef(tabActive);
+  useEffect(() => {
+    if (tabActive && wasActive.current === false) void state.refresh();
+    wasActive.current = tabActive;
+  }, [state, tabActive]);
+  useFailedUploads(drive);
+
+  if (needsSignIn) {
+    const signIn = async () => {
+      if ((await ensureSignedIn(context)) && context.mounted) state.onSignedIn();
+    };
+    return (
+      <DriveScaffold title={texts.pick("网盘", "Drive")}>
+        <DriveSignInPanel onSignIn={signIn} />
+      </DriveScaffold>
+    );
+  }
+  const rootLabel = isPrivate ? texts.pick("私密空间", "Private space") : texts.pick("全部文件", "All files");
+  const openTransfers = () =>
+    pushDriveScreen(context, "transfers", <DriveTransfersPage queue={drive.queue} />, { isPrivate });
+  const goBack = () => {
+    if (selection) state.clearSelection();
+    else state.truncatePath(path.length - 1);
+  };
+  return (
+    <PopScope
+      canPop={tabActive === false || (selection === null && path.length === 0)}
+      onPop={(popped) => !popped && goBack()}
+    >
+      <DriveScaffold
+        title={isPrivate || !isAlone ? rootLabel : texts.pick("网盘", "Drive")}
+        isWide={state.isGrid}
+        actions={
+          <Aside isQuiet={selection !== null}>
+            <NToolbarButton
+              icon={glyphs.upload}
+              label={texts.pick("上传", "Upload")}
+              onPressed={() => actions.upload()}
+            />
+            {isAlone && <TransfersButton drive={drive} onPressed={openTransfers} />}
+            {!isPrivate && (
+              <NToolbarButton
+                icon={glyphs.search}
+                label={texts.pick("搜索", "Search")}
+                onPressed={() => actions.search()}
+              />
+            )}
+            <NToolbarButton
+              icon={glyphs.ellipsis}
+              label={texts.pick("视图与更多", "View and more")}
+              onPressed={() => actions.showViewMenu()}
+            />
+          </Aside>
+        }
+      >
+        <Aside isQuiet={selection !== null}>
+          <div className={styles.head}>
+            {(isAlone || path.length > 0) && (
+              <DriveBreadcrumbBar
+                crumbs={[
+                  { label: rootLabel, onTap: path.length > 0 ? () => state.truncatePath(0) : null },
+                  ...path.map(({ name }, i) => ({
+                    label: name,
+                    onTap: i < path.length - 1 ? () => state.truncatePath(i + 1) : null,
+                  })),
+                ]}
+              />
+            )}
+            {vaultStatus && vaultStatus.encryption !== "off" && <EncryptionNotice status={vaultStatus} />}
+            {quota && isAlone && (
+              <NQuotaPanel
+                title={texts.pick("存储空间", "Storage")}
+                used={quota.usedBytes}
+                limit={quota.limitBytes}
+                usedText={texts.pick(
+                  `已用 ${driveSizeLabel(quota.usedBytes)}`,
+                  `${driveSizeLabel(quota.usedBytes)} used`,
+                )}
+                limitText={driveSizeLabel(quota.limitBytes)}
+              />
+            )}
+            <UploadBanner queue={drive.queue} onTap={openTransfers} />
+          </div>
+        </Aside>
+        <div className={styles.list}>
+          <Entries state={state} actions={actions} />
+          {newFiles > 0 && (
+            <div className={styles.news}>
+              <NNoticePill
+                text={texts.pick(`${newFiles} 个新文件`, `${newFiles} new files`)}
+                onTap={() => state.showNewFiles()}
+              />
+            </div>
+          )}
+        </div>
+        {selection && <DriveSelectionBar state={state} actions={actions} overTabs={!isAlone} />}
+      </DriveScaffold>
+    </PopScope>
+  );
+}
+
+/** Steps back while entries are selected: it stays in its place, and can't be pressed. */
+function Aside({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
+  return (
+    <div className={`${styles.aside} ${isQuiet ? styles.quiet : ""}`} inert={isQuiet}>
+      {children}
+    </div>
+  );
+}
+
+/** Says once, for each upload that fails while one is here, that it did. */
+function useFailedUploads({ queue }: DriveParts): void {
+  const context = useUiContext();
+  useEffect(() => {
+    let known = queue.failed.count;
+    return queue.subscribe(() => {
+      const { count, last } = queue.failed;
+      if (count === known) return;
+      known = count;
+      if (!last) return;
+      const texts = driveLocalizationsOf(context);
+      const [{ name }, reason] = [last.source, driveErrorMessage(texts, last.error)];
+      showToast(context, texts.pick(`${name} 没传上去：${reason}`, `${name} was not uploaded: ${reason}`));
+    });
+  }, [context, queue]);
+}
+
+export function DriveSignInPanel({ onSignIn }: { onSignIn: () => unknown }) {
+  const texts = driveLocalizationsOf(useUiContext());
+  return (
+    <NStatusPanel
+      icon={glyphs.user}
+      message={texts.pick("登录浏览器账号后就能用网盘", "Sign in to the browser account to use Drive")}
+      primaryLabel={texts.pick("去登录", "Sign in")}
+      onPrimary={onSignIn}
+    />
+  );
+}
+
+function TransfersButton({ drive, onPressed }: { drive: DriveParts; onPressed: () => unknown }) {
+  const texts = driveLocalizationsOf(useUiContext());
+  const count = useSelected(drive.queue, ({ activeCount }) => activeCount);
+  return (
+    <NCountBadge count={count}>
+      <NToolbarButton icon={glyphs.arrowLeftRight} label={texts.pick("传输", "Transfers")} onPressed={onPressed} />
+    </NCountBadge>
+  );
+}
+
+function EncryptionNotice({ status: { encrypting, unencryptable } }: { status: DriveVaultStatus }) {
+  const texts = driveLocalizationsOf(useUiContext());
+  if (unencryptable >= 1) {
+    const message = texts.pick(
+      `${unencryptable} 个文件超过 5 GB，没法加密；移出后在这里重新上传就会加密`,
+      `${unencryptable} files are over 5 GB and can't be encrypted. Move them out and upload them here again to encrypt them.`,
+    );
+    return <NNoticeBanner tone="danger" icon={glyphs.shieldAlert} message={message} />;
+  }
+  const message =
+    encrypting >= 1
+      ? texts.pick(`正在加密 ${encrypting} 个刚移进来的文件`, `Encrypting ${encrypting} files you just moved in`)
+      : texts.pick(
+          "已加密：每个文件用自己的密钥，存储方看不到内容",
+          "Encrypted: every file has its own key; the storage provider can't see the contents",
+        );
+  return <NNoticeBanner tone="neutral" icon={glyphs.shieldCheck} message={message} />;
+}
+
+function Entries({ state, actions }: { state: DriveFolderListState; actions: FolderActions }) {
+  const texts = driveLocalizationsOf(useUiContext());
+  const { tokens } = useTheme();
+  const { listing, selection, isGrid, sort } = state;
+  const frame = useRef<HTMLDivElement>(null);
+  const [width, setWidth] = useState(0);
+  useWidth(frame, setWidth);
+  const textScale = useSelected(deviceFacts, (facts) => facts.value.textScale);
+  const sides = isGrid ? tokens.spaceS : 0;
+  const columns = isGrid ? Math.min(Math.max(Math.floor(width / TILE_WIDTH), 2), 12) : 1;
+  const cell = (width - 2 * sides - tokens.spaceM * (columns - 1)) / columns;
+  const labelOf = ({ label }: DriveStatsBucket) =>
+    sort === "size" && /^\d+$/.test(label) ? driveSizeLabel(Number(label)) : label;
+  const buckets = listing.stats?.buckets ?? [];
+
+  const entry = (file: DriveFile) => {
+    const common = {
+      file,
+      selected: selection?.has(file.id) ?? null,
+      onTap: () => (selection ? state.toggle(file) : actions.open(file)),
+      onMore: () => actions.showSheet(file),
+    };
+    const toggle = () => state.toggle(file);
+    return isGrid ? <DriveFileTile {...common} onSelect={toggle} /> : <DriveFileRow {...common} onLongPress={toggle} />;
+  };
+  return (
+    <div ref={frame} className={styles.entries}>
+      <NFastScroller
+        itemCount={listing.knownExtent}
+        currentIndex={listing.files.firstVisible}
+        onJump={(index) => listing.files.jumpTo(index)}
+        bubbleLabel={(index) => {
+          const bucket = buckets.findLast(({ startIndex }) => startIndex <= index);
+          return bucket ? labelOf(bucket) : texts.pick("文件夹", "Folders");
+        }}
+        marks={buckets.map((bucket) => [bucket.startIndex, labelOf(bucket)])}
+        semanticLabel={texts.pick("视图与更多", "View and more")}
+      >
+        <NPagedListView
+          source={listing.files}
+          itemExtent={ROW_HEIGHT * textScale}
+          columns={columns}
+          childAspectRatio={isGrid ? cell / driveTileHeight(cell, tokens, textScale) : 1}
+          padding={{ sides, bottom: LIST_END }}
+          itemBuilder={entry}
+          emptyIcon={glyphs.folder}
+          emptyText={texts.pick("这里还没有文件", "No files here yet")}
+          failedRangeLabel={(first, last) =>
+            texts.pick(`第 ${first}–${last} 项没加载出来`, `Items ${first}–${last} failed to load`)
+          }
+          {...useListTexts()}
+        />
+      </NFastScroller>
+    </div>
+  );
+}
+
+/** The last entry can be brought above the selection's bar, and nothing moves when that appears. */
+const LIST_END = 144;
