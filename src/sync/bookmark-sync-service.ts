@@ -122,12 +122,12 @@ export class BookmarkSyncService {
 
   /** Answers whether the account had room for all of them. */
   #pushLive(job: Job, rows: readonly Bookmark[]): Promise<boolean> {
-    const live = rows.filter((row) => row.deletedAt === null && !this.#refused.has(refusalKey(row)));
     const isFit = (row: Bookmark) => {
-      const isFit = canBePushed(row);
-      if (!isFit) debugPrint(`bookmark sync: skipped row ${row.id} of ${job.accountId}`);
-      return isFit;
+      if (canBePushed(row)) return true;
+      debugPrint(`bookmark sync: skipped row ${row.id} of ${job.accountId}`);
+      return false;
     };
+    const live = rows.filter((row) => row.deletedAt === null && !this.#refused.has(refusalKey(row)));
     return this.#pushInBatches(job, live.filter(isFit), (batch) => this.#pushBatch(job, batch));
   }
 

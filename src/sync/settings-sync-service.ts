@@ -1,6 +1,6 @@
 import type { AccountManager } from "../backend/account-manager.ts";
 import { ApiException } from "../backend/api-exception.ts";
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
+import { type JsonMembers, listOf, membersOf } from "../backend/reply.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { parseStoredJson } from "../settings/search-engine-storage.ts";
 import type { SettingsSync } from "../settings/settings-store.ts";
@@ -9,7 +9,6 @@ import type { SettingsSyncKey } from "../settings/synced-settings.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { isRefusal, Retry } from "./retry.ts";
-import { listOf } from "./synced-device.ts";
 
 const PATH = "/api/v1/sync/settings";
 const UNSENT_SETTING = "settings_sync_unsent";

@@ -1,5 +1,5 @@
 import { isLocalPageOrigin } from "../addresses/page-kinds.ts";
-import { type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
+import { type JsonMembers, listOf, membersOf, nonEmptyString } from "../backend/reply.ts";
 import { parseServerTime } from "../data/bookmark.ts";
 import { parseUri } from "../formats/uri.ts";
 import { parseOrigin } from "../formats/web-addresses.ts";
@@ -83,9 +83,4 @@ function parseTab(json: unknown): SyncedTab | null {
 
 function textOf(value: unknown): string {
   return typeof value === "string" ? value.slice(0, MAX_TEXT_LENGTH) : "";
-}
-
-/** The items that `parse` can read; none when the value is no list. */
-export function listOf<T>(value: unknown, parse: (item: unknown) => T | null): readonly T[] {
-  return Array.isArray(value) ? value.map(parse).filter((item) => item !== null) : [];
 }

@@ -1,14 +1,14 @@
 import type { AccountManager } from "../backend/account-manager.ts";
 import { hasErrorCode } from "../backend/api-exception.ts";
 import type { ReplyHeaders } from "../backend/backend-client.ts";
-import { expectObject, membersOf } from "../backend/reply.ts";
+import { expectObject, listOf, membersOf } from "../backend/reply.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import type { TabSync } from "../settings/settings-store.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 import { isRefusal, Retry } from "./retry.ts";
-import { listOf, parseRemoteTabsSnapshot, type SyncedDevice, type SyncedWindow, windowJson } from "./synced-device.ts";
+import { parseRemoteTabsSnapshot, type SyncedDevice, type SyncedWindow, windowJson } from "./synced-device.ts";
 
 const PATH = "/api/v1/sync/tabs";
 const REPORT_DELAY_MS = 3_000;
