@@ -25,6 +25,8 @@ const options: Readonly<Record<string, string>> = {
   "video-rotate": "no",
   idle: "yes",
   "keep-open": "yes",
+  // Paused at its end, a film would hand that on to the next one.
+  "keep-open-pause": "no",
   "osd-level": "0",
   "sub-visibility": "no",
   "demuxer-max-bytes": "64MiB",

@@ -18,6 +18,7 @@ import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { openSettingsPage } from "./settings-screen.tsx";
 import type { AppParts } from "./start-up.ts";
+import { watchSections } from "./watch-sections.tsx";
 
 /** The sections of the app in the order of the menu. A subsystem that gets one joins here. */
 export function sectionsOf(parts: AppParts): readonly AppSection[] {
@@ -71,6 +72,7 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
+    ...watchSections(parts),
     {
       id: "settings",
       icon: glyphs.settings,

@@ -105,26 +105,35 @@ export async function playTitle(
   const { context, incognito, client, language } = playback;
   const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
   try {
-    const resolve = async () =>
-      list.resolvePlayback(typeof episode === "number" ? await list.withNumber(episode) : episode);
+    const chosen = typeof episode === "number" ? await list.withNumber(episode) : episode;
     const known = delay(systemClock, PATIENCE_MS).then(() => item.action);
-    const action = await Promise.race([resolve(), known]);
+    const action = await Promise.race([list.resolvePlayback(chosen), known]);
     if (!context.mounted) return;
-    if (action && isHttpUrlWithHost(action.target)) await runFeedItemAction(playback, action, list);
-    else showToast(context, new PlayerTexts(context).notice("notPlayable"), { tone: "error" });
+    if (action && isHttpUrlWithHost(action.target)) {
+      await runFeedItemAction(playback, action, list, chosen ?? list.currentEpisode);
+    } else showToast(context, new PlayerTexts(context).notice("notPlayable"), { tone: "error" });
   } finally {
     list.dispose();
   }
 }
 
 /** Plays in the app what can be played there, and opens all else as a page. */
-async function runFeedItemAction(playback: TitlePlayback, action: FeedAction, list: EpisodeList): Promise<void> {
-  const { kind, target } = action;
-  if (kind === "play" && (await playFeedItemInApp(playback, target, list))) return;
+async function runFeedItemAction(
+  playback: TitlePlayback,
+  { kind, target }: FeedAction,
+  list: EpisodeList,
+  episode: FeedEpisode | null,
+): Promise<void> {
+  if (kind === "play" && (await playFeedItemInApp(playback, target, list, episode))) return;
   if (playback.context.mounted && ["play", "url", "read"].includes(kind)) await playback.openPage(target);
 }
 
-async function playFeedItemInApp(playback: TitlePlayback, target: string, list: EpisodeList): Promise<boolean> {
+async function playFeedItemInApp(
+  playback: TitlePlayback,
+  target: string,
+  list: EpisodeList,
+  first: FeedEpisode | null,
+): Promise<boolean> {
   const { context, incognito } = playback;
   const partition = incognito ? "incognito" : "";
   const createAddress = (url: string) => addressOrNull(EngineHost.instance.createMediaUrlForPartition(partition, url));
@@ -148,7 +157,7 @@ async function playFeedItemInApp(playback: TitlePlayback, target: string, list: 
   };
   const isSeries = item.episodesTotal !== null;
   const address = await createAddress(target);
-  const wasPlayed = await playFromGateway(context, address, fieldsOf(list.currentEpisode), isSeries ? episodes : null);
+  const wasPlayed = await playFromGateway(context, address, fieldsOf(first), isSeries ? episodes : null);
   for (const one of issued) revokeMediaUrl(one);
   return wasPlayed;
 }

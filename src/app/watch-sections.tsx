@@ -1,0 +1,38 @@
+import { apiLanguageCode, appLocale, appLocalizationsOf } from "../base/localizations.ts";
+import { glyphs } from "../kit/glyphs.ts";
+import { playTitle } from "../player/play-media.tsx";
+import { openWatchHistoryPage, openWatchingPage, type WatchListHost } from "../player/watch-history-page.tsx";
+import type { AppSection } from "../tabs/browser-page-link.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
+import type { AppParts } from "./start-up.ts";
+
+/** What has been watched, and what one can go on with. */
+export function watchSections({ home }: AppParts): readonly AppSection[] {
+  const feed = home.feeds?.feed ?? null;
+  const section = (
+    id: string,
+    names: readonly [chinese: string, english: string],
+    show: (context: UiContext, host: WatchListHost) => Promise<void>,
+  ): AppSection => ({
+    id,
+    icon: glyphs.tv,
+    name: (context) => appLocalizationsOf(context).pick(...names),
+    async open(page) {
+      const { context, tabs } = page;
+      const incognito = tabs.current?.incognito ?? false;
+      const language = apiLanguageCode(context.read(appLocale).language);
+      const openPage = (url: string) => page.openPageUrl(url);
+      await show(context, {
+        feed,
+        incognito,
+        onOpen: (item, { episode }) =>
+          feed && playTitle({ context, incognito, client: feed.client, language, openPage }, item, episode),
+      });
+      return undefined;
+    },
+  });
+  return [
+    { ...section("watch-history", ["观看历史", "Watch history"], openWatchHistoryPage), isInMenu: () => feed !== null },
+    section("watching", ["继续观看", "Continue watching"], openWatchingPage),
+  ];
+}
