@@ -9,10 +9,10 @@ import { request } from "undici";
 import { AppHost } from "../e2e/app.ts";
 import { BackendClient } from "../src/backend/backend-client.ts";
 import { parseTypedJson } from "../src/formats/json.ts";
-import { connectToHost } from "../src/platform/host-connection.ts";
 import { createPagePlatform } from "../src/platform/page-platform.ts";
 import { systemClock } from "../src/toolkit/clock.ts";
 import { buildApp } from "./built-app.node.ts";
+import { connectAsPage } from "./connect-as-page.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 
 const REQUESTS = 400;
@@ -59,18 +59,6 @@ async function measureRequests(): Promise<Measure[]> {
     server.closeAllConnections();
     server.close();
   }
-}
-
-/** The host takes sockets only from the app's own page. */
-function connectAsPage(address: string) {
-  const { origin } = new URL(address);
-  const PlainSocket = globalThis.WebSocket;
-  globalThis.WebSocket = class extends PlainSocket {
-    constructor(url: string | URL) {
-      super(url, { headers: { Origin: origin } } as unknown as string[]);
-    }
-  };
-  return connectToHost(address);
 }
 
 /** A page of changes as the sync of bookmarks gets it. */
