@@ -225,6 +225,7 @@ test("sockets open only for the app's own page", async () => {
     ["no origin", `${address}calls`, {}],
     ["a wrong secret", `${new URL("/wrong/calls", address)}`, { origin: new URL(server.address).origin }],
     ["an unknown session", `${address}frames/x`, { origin: new URL(server.address).origin }],
+    ["an unknown film", `${address}film/x`, { origin: new URL(server.address).origin }],
   ];
   for (const [what, url, headers] of cases) {
     const socket = new NodeWebSocket(url, { headers });

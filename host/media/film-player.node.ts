@@ -29,11 +29,17 @@ const options: Readonly<Record<string, string>> = {
   "keep-open-pause": "no",
   "osd-level": "0",
   "sub-visibility": "no",
+  // 8K and a little more: a few bytes can stand for pictures that no memory holds.
+  "vd-lavc-o": "max_pixels=35700000",
   "demuxer-max-bytes": "64MiB",
   "demuxer-max-back-bytes": "16MiB",
 };
 /** What may be asked for while it plays: the pieces of a stream, and nothing for a film that lies on the disk. */
 const allowed = { stream: "http,tcp,crypto,data", file: "file" };
+
+/** Nobody reads more at once, and no film has more tracks. */
+const LONGEST_SUBTITLE = 1000;
+const MOST_TRACKS = 200;
 
 /** Subtitles that are pictures. The library draws them, the app draws all others. */
 const drawnSubtitles = /^(hdmv_pgs_subtitle|dvd_subtitle|dvb_subtitle|xsub)$/;
@@ -191,7 +197,7 @@ export class FilmPlayer implements PlayerCalls {
     this.#log.push(text);
     if (level === "fatal") this.#add({ log: { level, prefix, text } });
     // The film would go on without its pictures.
-    if (/failed to initialize a video decoder/i.test(text)) this.#add({ error: text });
+    if (prefix === "vd" && /^Failed to initialize a decoder/.test(text)) this.#add({ error: text });
   }
 
   #newsOf(name: string, value: string | null): PlayerNews {
@@ -217,7 +223,7 @@ export class FilmPlayer implements PlayerCalls {
       case "track-list":
         return { tracks: this.#tracksIn(JSON.parse(value ?? "[]")) };
       case "sub-text":
-        return { subtitle: value ?? "" };
+        return { subtitle: (value ?? "").slice(0, LONGEST_SUBTITLE) };
       case "current-ao":
         return { isMute: value === "null" };
     }
@@ -227,7 +233,10 @@ export class FilmPlayer implements PlayerCalls {
   #tracksIn(tracks: readonly MpvTrack[]): readonly LibraryTrack[] {
     const shown = tracks.find(({ type, selected }) => type === "sub" && selected);
     this.mpv.set("sub-visibility", drawnSubtitles.test(shown?.codec ?? "") ? "yes" : "no");
-    return tracks.filter(({ type }) => type !== "video").map(listed);
+    return tracks
+      .filter(({ type }) => type !== "video")
+      .slice(0, MOST_TRACKS)
+      .map(listed);
   }
 
   #newsOfEnd(isOver: boolean): PlayerNews {
@@ -280,10 +289,10 @@ function refusalOf(address: string, folders: readonly string[]): string | null {
 }
 
 function milliseconds(seconds: string | null): number {
-  return Math.max(0, Math.round(Number(seconds ?? 0) * 1000));
+  return Math.max(0, Math.round(Number(seconds ?? 0) * 1000) || 0);
 }
 
 function listed({ id, type, title, lang, selected }: MpvTrack): LibraryTrack {
   const kind = type === "audio" ? "audio" : "subtitle";
-  return { kind, id: String(id), title: title ?? null, language: lang ?? null, selected };
+  return { kind, id: String(id), title: title?.slice(0, 200) ?? null, language: lang?.slice(0, 20) ?? null, selected };
 }

@@ -76,7 +76,7 @@ export class FilmPlayers implements HostPart {
       debugPrint(`film player: ${answer.failure}`);
       throw new PlatformCallError(/libmpv/.test(answer.failure) ? "missing" : "failed", answer.failure);
     }
-    const link = new MessageLink((frame) => void child.send(frame));
+    const link = new MessageLink((frame) => void (child.connected && child.send(frame)));
     child.on("message", (frame: Uint8Array) => link.receive(frame));
     this.#processes.set(key, child);
     const ended = exited.then((reason) => {

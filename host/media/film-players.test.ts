@@ -6,6 +6,8 @@ import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
 import { after, type TestContext, test } from "node:test";
+import { WebSocket } from "undici";
+import { PICTURE_HEAD } from "../../src/platform/media/media-calls.ts";
 import { linkedMessengers } from "../../src/platform/message-link.ts";
 import { playbackProcesses } from "../../src/player/playback-library.ts";
 import { fileUriOf, PlaybackSource } from "../../src/player/playback-source.ts";
@@ -57,7 +59,11 @@ const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 const [page, native] = linkedMessengers();
 const endings: (() => unknown)[] = [];
 const session = { messenger: native, onEnd: (end: () => unknown) => endings.push(end) };
-new FilmPlayers([folder]).attach(session as unknown as PageSession);
+const players = new FilmPlayers([folder]);
+players.attach(session as unknown as PageSession);
+server.on("upgrade", (request, socket, head) => {
+  if (!players.showPictures(request.url!.slice(1), request, socket, head)) socket.destroy();
+});
 const processes = playbackProcesses(page);
 after(async () => {
   for (const end of endings) await end();
@@ -145,4 +151,37 @@ test("an upright film stands upright, and its tracks can be chosen", async (t) =
   await player.selectTrack(player.tracks()[2]!);
   await text;
   assert.equal(player.subtitle.value, "Words");
+});
+
+test("pictures come in the size that is asked for, and no faster than they are taken", async (t) => {
+  const { player, until } = openPlayer(t);
+  const shown = until(({ videoSize }) => videoSize !== null);
+  await player.open(new PlaybackSource({ uri: `${site}/film` }));
+  await shown;
+  const socket = new WebSocket(`${site.replace("http", "ws")}/${player.videoOutput.pictures.value}`);
+  socket.binaryType = "arraybuffer";
+  t.after(() => socket.close());
+  const pictures: DataView[] = [];
+  const heard = () =>
+    new Promise<void>((resolve) => {
+      socket.addEventListener("message", ({ data }) => resolve(void pictures.push(new DataView(data))), { once: true });
+    });
+  await new Promise((resolve) => socket.addEventListener("open", resolve));
+  socket.send(new Uint32Array([64, 36]));
+  for (let i = 0; i < 3; i++) await heard();
+  const [first] = pictures;
+  assert.deepEqual([first!.getUint16(4, true), first!.getUint16(6, true)], [64, 36]);
+  assert.equal(first!.byteLength, PICTURE_HEAD + 64 * 36 * 4);
+  assert.equal(first!.getUint8(PICTURE_HEAD + 3), 255);
+
+  const position = player.state.position;
+  await until((snapshot) => snapshot.position > position + 500);
+  const next = heard();
+  socket.send(first!.buffer.slice(0, 4));
+  await next;
+  // The film went on without the page: it gets the newest picture, not the next one.
+  assert.deepEqual(
+    pictures.map((picture) => picture.getUint32(0, true)),
+    [1, 2, 3, 4],
+  );
 });
