@@ -9,7 +9,7 @@ import { TestAuthority } from "../src/platform/test-authority.node.ts";
 
 /**
  * A process of its own that serves files of any size: "1000" has a thousand bytes, and "1000?200" comes with 200 MB a
- * second at most. It tells its parent where.
+ * second at most. Whatever is sent there is taken and forgotten. It tells its parent where.
  */
 export interface FileServer {
   readonly plain: string;
@@ -30,6 +30,10 @@ async function* blocks(size: number, bytesPerSecond: number) {
 }
 
 const answer: RequestListener = (request, response) => {
+  if (request.method === "PUT") {
+    request.resume().once("end", () => response.end());
+    return;
+  }
   const [size, rate] = request.url!.slice(1).split("?").map(Number);
   response.writeHead(200, { "Content-Length": size, ETag: '"1"' });
   // Whoever has enough hangs up.

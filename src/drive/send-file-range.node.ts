@@ -5,8 +5,10 @@ import { errorText } from "../toolkit/error-reporter.ts";
 import type { FileRange } from "./upload-calls.ts";
 import { UploadException } from "./upload-exception.ts";
 
-/** Small enough to be seen moving on the slowest connection. */
-const PIECE_BYTES = 128 * 1024;
+const SMALLEST_PIECE = 128 * 1024;
+const LARGEST_PIECE = 2 * 1024 * 1024;
+/** Pieces that are sent within this time may be larger. */
+const QUICK_MS = 100;
 const LONGEST_MESSAGE = 2048;
 /** Progress is told so often at most. */
 const STEPS = 200;
@@ -89,29 +91,51 @@ function headersOf({ headers }: FileRange, length: number): HttpHeaders {
   return [...others, ["Content-Length", String(length)]];
 }
 
-/** While one piece is on its way, the next one is read. */
+/**
+ * While one piece is on its way, the next one is read, into the memory of the one before. The pieces grow on fast ways:
+ * many small ones take more time than their bytes, and a large one on a slow way looks as if nothing moved.
+ *
+ * The one before has been sent by then, since pieces of this size make the socket ask for time.
+ */
 async function* readPieces(
   file: FileHandle,
   offset: number,
   length: number,
   onPiece: (sent: number) => void,
 ): AsyncGenerator<Uint8Array> {
+  let size = SMALLEST_PIECE;
+  const memory = [Buffer.alloc(0), Buffer.alloc(0)];
+  let turn = 0;
   const read = (from: number) => {
-    const piece = Buffer.allocUnsafe(Math.min(PIECE_BYTES, length - from));
-    const reading = file.read(piece, 0, piece.length, offset + from);
+    turn = 1 - turn;
+    if (memory[turn]!.length < size) memory[turn] = Buffer.allocUnsafeSlow(size);
+    const reading = fill(file, memory[turn]!.subarray(0, length - from), offset + from);
     // Nobody may want it any more.
     reading.catch(() => {});
     return reading;
   };
   let next = read(0);
   for (let sent = 0; sent < length; ) {
-    const { buffer, bytesRead } = await next;
-    if (bytesRead === 0) throw new UploadException("localFile", "file shrank");
-    sent += bytesRead;
+    const piece = await next;
+    if (piece.length === 0) throw new UploadException("localFile", "file shrank");
+    sent += piece.length;
     if (sent < length) next = read(sent);
     onPiece(sent);
-    yield buffer.subarray(0, bytesRead);
+    const start = performance.now();
+    yield piece;
+    if (performance.now() - start < QUICK_MS) size = Math.min(size * 2, LARGEST_PIECE);
   }
+}
+
+/** Answers less than there is room for only at the end of the file. */
+async function fill(file: FileHandle, room: Buffer, offset: number): Promise<Buffer> {
+  let filled = 0;
+  while (filled < room.length) {
+    const { bytesRead } = await file.read(room, filled, room.length - filled, offset + filled);
+    if (bytesRead === 0) break;
+    filled += bytesRead;
+  }
+  return room.subarray(0, filled);
 }
 
 async function* failing(pieces: AsyncIterable<Uint8Array>, fail: (error: unknown) => never) {

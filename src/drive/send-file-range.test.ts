@@ -1,17 +1,19 @@
 import assert from "node:assert/strict";
+import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { truncate, writeFile } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
 import { NodeHttpClient } from "../platform/http.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { sendFileRange } from "./send-file-range.node.ts";
 import type { FileRange } from "./upload-calls.ts";
 import { UploadException } from "./upload-exception.ts";
 
-const SIZE = 8 * 1024 * 1024 + 5;
+const SIZE = 20 * 1024 * 1024 + 5;
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => unknown;
 
@@ -27,7 +29,8 @@ async function openStorage(t: TestContext, answers: Readonly<Record<string, Answ
     await http.close();
   });
   const file = path.join(openTestPlatform(t).folder, "film.mp4");
-  await writeFile(file, Buffer.alloc(SIZE, "0123456789"));
+  const bytes = randomBytes(SIZE);
+  await writeFile(file, bytes);
   const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const progress: number[] = [];
   const send = (
@@ -46,28 +49,33 @@ async function openStorage(t: TestContext, answers: Readonly<Record<string, Answ
       { path: file, offset: 0, length: null, method: "PUT", url: base + where, headers: {}, ...range },
       { signal, patienceMs, onProgress: (sent) => progress.push(sent) },
     );
-  return { send, file, progress };
+  return { send, file, bytes, progress };
 }
 
 test("a stretch of a file arrives as it is, with its own length", async (t) => {
-  const received: [length: string | undefined, bytes: string][] = [];
-  const { send, progress } = await openStorage(t, {
+  const received: { length: string | undefined; bytes: Buffer }[] = [];
+  const { send, bytes, progress } = await openStorage(t, {
     async store(request, response) {
-      received.push([request.headers["content-length"], (await request.toArray()).join("")]);
+      const pieces: Buffer[] = [];
+      for await (const piece of request) {
+        pieces.push(piece);
+        // One that takes its time now and then: what waits meanwhile must stay as it is.
+        if (pieces.length % 50 === 0) await wait(5);
+      }
+      received.push({ length: request.headers["content-length"], bytes: Buffer.concat(pieces) });
       response.writeHead(201, { etag: '"1"' }).end("stored");
     },
   });
   const headers = await send("store", { offset: 12, length: 5, headers: { "content-LENGTH": "99" } });
   assert.ok(headers.some(([name, value]) => name === "etag" && value === '"1"'));
   await send("store", { offset: SIZE });
-  assert.deepEqual(received, [
-    ["5", "23456"],
-    ["0", ""],
-  ]);
   progress.length = 0;
   await send("store");
-  assert.deepEqual([received[2]![0], received[2]![1].length, progress.at(-1)], [String(SIZE), SIZE, SIZE]);
-  assert.ok(progress.length <= 201);
+  for (const [index, expected] of [bytes.subarray(12, 17), Buffer.alloc(0), bytes].entries()) {
+    assert.equal(received[index]!.length, String(expected.length));
+    assert.ok(received[index]!.bytes.equals(expected));
+  }
+  assert.ok(progress.at(-1) === SIZE && progress.length <= 201);
 });
 
 test("whatever keeps a file from arriving has its name", async (t) => {
