@@ -23,7 +23,9 @@ const feed = path.join(root, "cloud", "feed");
 const snapshot = path.join(root, "assets", "brand", "feed");
 const work = await mkdtemp(path.join(os.tmpdir(), "catalogue-"));
 
-const SECONDS = 12;
+const CLIP_SECONDS = 12;
+/** Long enough that somebody can stop in the middle and go on later. */
+const STREAM_SECONDS = 90;
 const FRAMES_A_SECOND = 12;
 /** So many titles stand on the first page. */
 const FIRST_PAGE = 18;
@@ -51,17 +53,17 @@ async function drawPictures(scene: SceneName): Promise<void> {
 /** The camera comes slowly nearer, to a tune of the title's own. */
 async function makeClip({ scene, streams }: CatalogueTitle): Promise<void> {
   const sound = path.join(work, `${scene}.wav`);
-  await writeFile(sound, tune(scene, SECONDS));
-  const frames = SECONDS * FRAMES_A_SECOND;
-  const camera = "zoompan=z='1+0.0011*on':x='(iw-iw/zoom)*0.66':y='(ih-ih/zoom)*0.5'";
-  const encode = async (width: number, height: number, file: string, options: readonly string[]) => {
+  const encode = async (seconds: number, width: number, height: number, file: string, options: readonly string[]) => {
+    await writeFile(sound, tune(scene, seconds));
+    const frames = seconds * FRAMES_A_SECOND;
+    const camera = `zoompan=z='1+${0.16 / frames}*on':x='(iw-iw/zoom)*0.66':y='(ih-ih/zoom)*0.5'`;
     const filter = `${camera}:d=${frames}:s=${width}x${height}:fps=${FRAMES_A_SECOND}`;
     const video = ["-c:v", "libx264", "-preset", "veryslow", "-crf", "35", "-pix_fmt", "yuv420p"];
     const audio = ["-c:a", "aac", "-b:a", "24k", "-ac", "1"];
     const input = ["-y", "-loglevel", "error", "-i", path.join(work, `${scene}.png`), "-i", sound];
-    await run("ffmpeg", [...input, "-vf", filter, "-t", String(SECONDS), ...video, ...audio, ...options, file]);
+    await run("ffmpeg", [...input, "-vf", filter, "-t", String(seconds), ...video, ...audio, ...options, file]);
   };
-  await encode(512, 288, path.join(feed, "clips", `${scene}.mp4`), ["-movflags", "+faststart"]);
+  await encode(CLIP_SECONDS, 512, 288, path.join(feed, "clips", `${scene}.mp4`), ["-movflags", "+faststart"]);
   if (!streams) return;
   const folder = path.join(feed, "streams", scene);
   await mkdir(folder);
@@ -70,9 +72,9 @@ async function makeClip({ scene, streams }: CatalogueTitle): Promise<void> {
     ["low", 320, 180, 60_000],
     ["high", 640, 360, 140_000],
   ] as const) {
-    const pieces = ["-hls_time", "4", "-hls_playlist_type", "vod", "-hls_segment_filename"];
-    const keys = ["-force_key_frames", "expr:gte(t,n_forced*4)"];
-    await encode(width, height, path.join(folder, `${name}.m3u8`), [
+    const pieces = ["-hls_time", "10", "-hls_playlist_type", "vod", "-hls_segment_filename"];
+    const keys = ["-force_key_frames", "expr:gte(t,n_forced*10)"];
+    await encode(STREAM_SECONDS, width, height, path.join(folder, `${name}.m3u8`), [
       ...keys,
       ...pieces,
       path.join(folder, `${name}%d.mpegts`),

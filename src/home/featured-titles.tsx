@@ -1,11 +1,14 @@
-import { useMemo } from "react";
-import { pagesLocalizationsOf } from "../base/localizations.ts";
+import { useEffect, useMemo, useState } from "react";
+import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
-import { NHeroCarousel } from "../kit/content/hero-carousel.tsx";
+import { NHeroCarousel, type PreviewRequest } from "../kit/content/hero-carousel.tsx";
 import type { HeroSlide } from "../kit/content/hero-slide.ts";
+import { buildHeroPreview } from "../player/hero-preview.tsx";
+import { EngineHost } from "../tabs/engine-host.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { feedKindLabel } from "./feed-texts.ts";
+import { useTitleClip } from "./use-title-clip.tsx";
 
 /** The first titles of the feed, one at a time and large. */
 export function FeaturedTitles(props: {
@@ -17,11 +20,15 @@ export function FeaturedTitles(props: {
   onPlay: (item: FeedItem) => unknown;
 }) {
   const { items, loading, feed, onOpen, onPlay } = props;
-  const texts = pagesLocalizationsOf(useUiContext());
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const language = apiLanguageCode(context.read(appLocale).language);
+  // Each page begins without sound.
+  const [muted, setMuted] = useState(true);
   const slides = useMemo(
     () =>
       items.map((item): HeroSlide => {
-        const { title, kind, badge, score, year, genres, image, banner } = item;
+        const { title, kind, badge, score, year, genres, image, banner, preview } = item;
         return {
           title,
           eyebrow: badge,
@@ -36,6 +43,8 @@ export function FeaturedTitles(props: {
             width: picture.width,
             height: picture.height,
           })),
+          hasPreview: preview !== null,
+          previewAspect: preview?.width && preview.height ? preview.width / preview.height : null,
         };
       }),
     [items, feed, texts],
@@ -44,8 +53,16 @@ export function FeaturedTitles(props: {
     <NHeroCarousel
       slides={slides}
       loading={loading}
+      previewBuilder={
+        EngineHost.instance.loadsImages
+          ? (index, request) => (
+              <TitlePreview {...request} item={items[index]!} feed={feed} language={language} muted={muted} />
+            )
+          : null
+      }
       autoPreview
-      muted
+      muted={muted}
+      onToggleMute={() => setMuted(!muted)}
       muteLabel={texts.pick("静音", "靜音", "Mute")}
       unmuteLabel={texts.pick("打开声音", "開啟聲音", "Unmute")}
       trailerLabel={texts.pick("预告", "預告", "Trailer")}
@@ -55,4 +72,15 @@ export function FeaturedTitles(props: {
       onDetails={(index) => onOpen(items[index]!)}
     />
   );
+}
+
+/** Plays a title's clip as soon as its address is known. */
+function TitlePreview(props: PreviewRequest & { item: FeedItem; feed: Feed; language: string; muted: boolean }) {
+  const { item, feed, language, muted, narrow, ...events } = props;
+  const { onStopped } = events;
+  const clip = useTitleClip(feed.client, item, language);
+  useEffect(() => {
+    if (clip === null) onStopped({ markTried: true });
+  }, [clip, onStopped]);
+  return clip ? buildHeroPreview(item.id, { ...events, url: clip.url, muted }) : null;
 }

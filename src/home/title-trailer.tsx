@@ -1,23 +1,35 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import type { FeedItem, FeedPreview } from "../feed/feed-item.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
 import { PictureButton } from "../kit/content/picture-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { buildHeroPreview } from "../player/hero-preview.tsx";
 import { playClip } from "../player/play-media.tsx";
 import { reducedMotion } from "../theme/motion.ts";
-import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { TitleServices } from "./title-page.tsx";
 import styles from "./title-trailer.module.css";
+import { useTitleClip } from "./use-title-clip.tsx";
 
-/** A title's trailer, which plays once behind the head of its page: whenever it comes, nothing moves. */
-export function TitleTrailer({ services, item }: { services: TitleServices; item: FeedItem }) {
+interface TrailerProps {
+  readonly services: TitleServices;
+  readonly item: FeedItem;
+}
+
+/**
+ * A title's trailer, which plays once behind the head of its page: whenever it comes, nothing moves. None in
+ * incognito, and none for people who want things to stand still.
+ */
+export function TitleTrailer(props: TrailerProps) {
+  return props.services.incognito || reducedMotion() ? null : <Trailer {...props} />;
+}
+
+function Trailer({ services: { feed, language }, item }: TrailerProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const isInSight = useValue(context.tickersEnabled);
-  const clip = useClip(services, item);
+  const clip = useTitleClip(feed.client, item, language);
   const [state, setState] = useState<"waiting" | "playing" | "over">("waiting");
   const [isMuted, setMuted] = useState(true);
   if (!clip || state === "over" || (state === "waiting" && !isInSight)) return null;
@@ -50,22 +62,4 @@ export function TitleTrailer({ services, item }: { services: TitleServices; item
       </div>
     </>
   );
-}
-
-/** None in incognito, and none for people who want things to stand still. */
-function useClip({ feed, language, incognito }: TitleServices, item: FeedItem): FeedPreview | null {
-  const [clip, setClip] = useState(item.preview);
-  const isWanted = !incognito && !reducedMotion();
-  useEffect(() => {
-    if (!isWanted || item.preview) return;
-    let isHere = true;
-    feed.client.preview(item, language).then(
-      (found) => isHere && setClip(found),
-      (error) => debugPrint(`feed detail ${item.id}: preview none (${errorText(error)})`),
-    );
-    return () => {
-      isHere = false;
-    };
-  }, [feed, item, language, isWanted]);
-  return isWanted ? clip : null;
 }
