@@ -9,6 +9,7 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import { driveSizeLabel } from "./drive-file.ts";
+import styles from "./pick-files.module.css";
 import type { ShellServices } from "./shell-services.ts";
 import type { UploadSource } from "./upload-source.ts";
 
@@ -87,7 +88,7 @@ function CopyProgress(props: { copied: ValueNotifier<number>; total: number; can
       isForm
       actions={<NActionButton label={controlLabelsOf(context).cancel} textOnly size="compact" onPressed={cancel} />}
     >
-      <p>
+      <p className={styles.amount}>
         {driveSizeLabel(done)} / {driveSizeLabel(total)}
       </p>
       <NProgressBar value={done / total} label={title} />
