@@ -1,10 +1,10 @@
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { CloudError } from "./cloud-error.ts";
 import type { CloudRequest } from "./cloud-request.node.ts";
 import { adultChannels, type CatalogueTitle, catalogue, type FeedLanguage } from "./feed-catalogue.ts";
 import { FeedReplies } from "./feed-replies.ts";
-import { CloudReply, type Subject } from "./subject.node.ts";
+import { sendFile } from "./send-file.node.ts";
+import type { CloudReply, Subject } from "./subject.node.ts";
 
 const folder = path.join(import.meta.dirname, "feed");
 
@@ -40,9 +40,9 @@ export const feed: Subject = (cloud) => {
     "GET /feed/resolve": (request) => ({ action: replies(request).action(titleOf(request)) }),
     // Nobody looks at them.
     "POST /feed/events": async (request) => void (await request.json()),
-    "GET /media/feed/:folder/:file": (request) => sendFile(request, request.params.folder!, request.params.file!),
+    "GET /media/feed/:folder/:file": (request) => sendFeedFile(request, request.params.folder!, request.params.file!),
     "GET /media/feed/streams/:name/:file": (request) =>
-      sendFile(request, "streams", request.params.name!, request.params.file!),
+      sendFeedFile(request, "streams", request.params.name!, request.params.file!),
   };
 };
 
@@ -58,21 +58,8 @@ function limitOf({ query }: CloudRequest, usual: number): number {
   return limit;
 }
 
-/** The whole file, or the range that a player asks for. */
-async function sendFile({ headers }: CloudRequest, ...names: readonly string[]): Promise<CloudReply> {
+function sendFeedFile(request: CloudRequest, ...names: readonly string[]): Promise<CloudReply> {
   const type = contentTypes[path.extname(names.at(-1)!)];
   if (!type || !names.every((name) => /^[\w-]+(\.\w+)?$/.test(name))) throw new CloudError("not_found");
-  const bytes = await readFile(path.join(folder, ...names)).catch(() => {
-    throw new CloudError("not_found");
-  });
-  const common = { "Content-Type": type, "Accept-Ranges": "bytes", "Cache-Control": "max-age=86400" };
-  const [, from = "", to = ""] = /^bytes=(\d*)-(\d*)$/.exec(headers.range ?? "") ?? [];
-  if (from === "" && to === "") return new CloudReply(200, { headers: common, body: bytes });
-  const start = from === "" ? Math.max(bytes.length - Number(to), 0) : Number(from);
-  const end = from === "" || to === "" ? bytes.length - 1 : Math.min(Number(to), bytes.length - 1);
-  if (start > end) {
-    return new CloudReply(416, { headers: { ...common, "Content-Range": `bytes */${bytes.length}` }, body: "" });
-  }
-  const range = `bytes ${start}-${end}/${bytes.length}`;
-  return new CloudReply(206, { headers: { ...common, "Content-Range": range }, body: bytes.subarray(start, end + 1) });
+  return sendFile(request, { path: path.join(folder, ...names), type, maxAgeSeconds: 86_400 });
 }

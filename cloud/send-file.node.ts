@@ -7,22 +7,25 @@ import { CloudReply } from "./subject.node.ts";
 export interface SentFile {
   readonly path: string;
   readonly type: string;
-  /** Changes whenever the bytes do: whoever goes on with half a file must know whether it is still the same. */
-  readonly tag: string;
-  /** Milliseconds since 1970. */
-  readonly modified: number;
+  /** For files that may never change. */
+  readonly maxAgeSeconds?: number;
 }
 
 /** The whole file, or the range that a player or an interrupted download asks for. */
-export async function sendFile({ headers }: CloudRequest, { path, type, tag, modified }: SentFile) {
-  const { size } = await stat(path).catch(() => {
+export async function sendFile(
+  { headers }: CloudRequest,
+  { path, type, maxAgeSeconds }: SentFile,
+): Promise<CloudReply> {
+  const { size, mtime } = await stat(path).catch(() => {
     throw new CloudError("not_found");
   });
   const common = {
     "Content-Type": type,
     "Accept-Ranges": "bytes",
-    ETag: `"${tag}"`,
-    "Last-Modified": new Date(modified).toUTCString(),
+    // Whoever goes on with half a file must know whether it is still the same.
+    ETag: `"${size.toString(36)}-${mtime.getTime().toString(36)}"`,
+    "Last-Modified": mtime.toUTCString(),
+    ...(maxAgeSeconds !== undefined && { "Cache-Control": `max-age=${maxAgeSeconds}` }),
     // Whatever people keep here, opened as a page it may do nothing.
     "Content-Security-Policy": "sandbox",
   };

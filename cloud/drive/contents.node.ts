@@ -51,15 +51,13 @@ export class Contents {
   routes(): Routes {
     return {
       "GET /media/drive/files/:id": (request) => {
-        const { type, content, added } = this.#entryOf(request);
-        return sendFile(request, { path: this.file(content), type, tag: content, modified: added });
+        const { type, content } = this.#entryOf(request);
+        return sendFile(request, { path: this.file(content), type });
       },
       "GET /media/drive/thumbnails/:id": async (request) => {
-        const entry = this.#entryOf(request);
-        const { content, added } = entry;
-        const file = await this.#thumbnailOf(entry);
+        const file = await this.#thumbnailOf(this.#entryOf(request));
         if ((await stat(file)).size === 0) throw new CloudError("not_found");
-        return sendFile(request, { path: file, type: "image/webp", tag: content, modified: added });
+        return sendFile(request, { path: file, type: "image/webp" });
       },
     };
   }
