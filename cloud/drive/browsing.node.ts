@@ -44,7 +44,7 @@ export function browsingRoutes(drive: DriveServices): Routes {
       const fields = await request.json();
       const caller = drive.callerOf(request);
       const parent = entries.folder(caller, fields.optionalText("parent_id"));
-      return drive.fileOf(entries.createFolder(caller, checkName(fields.text("name")), parent));
+      return drive.fileOf(entries.createFolder(caller, checkName(fields.text("name", 4096)), parent));
     },
     "POST /api/v1/drive/files/:id/move": async (request) => {
       const fields = await request.json();
@@ -52,7 +52,7 @@ export function browsingRoutes(drive: DriveServices): Routes {
       return drive.fileOf(entries.move(find(request), target));
     },
     "POST /api/v1/drive/files/:id/rename": async (request) => {
-      const name = checkName((await request.json()).text("name"));
+      const name = checkName((await request.json()).text("name", 4096));
       return drive.fileOf(entries.rename(find(request), name));
     },
     "POST /api/v1/drive/files/:id/star": async (request) => {

@@ -2,7 +2,6 @@ import { fork } from "node:child_process";
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
-import sharp, { type Sharp } from "sharp";
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import { JobLimit } from "../../src/toolkit/job-limit.ts";
 import { CloudError } from "../cloud-error.ts";
@@ -148,7 +147,7 @@ export class Contents {
   }
 }
 
-async function pictureOfFilm(file: string): Promise<Sharp> {
+function drawFilm(file: string): Promise<FilmPicture> {
   const program = fork(path.join(import.meta.dirname, "film-picture.node.ts"), [file, String(THUMBNAIL_PIXELS)], {
     serialization: "advanced",
     stdio: ["ignore", "ignore", "ignore", "ipc"],
@@ -160,8 +159,7 @@ async function pictureOfFilm(file: string): Promise<Sharp> {
     .on("message", resolve)
     .on("error", reject)
     .on("exit", () => reject(new Error("no film")));
-  const { width, height, pixels } = await promise;
-  return sharp(pixels, { raw: { width, height, channels: 4 } });
+  return promise;
 }
 
 const neverAborted = new AbortController().signal;
@@ -169,7 +167,12 @@ const neverAborted = new AbortController().signal;
 /** Nothing for what can't be read as a picture: asking again wouldn't help. */
 async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {
   try {
-    const picture = isFilm ? await pictureOfFilm(file) : sharp(file, { limitInputPixels: LARGEST_PICTURE });
+    // It takes a tenth of a second, for which no start has to wait.
+    const { default: sharp } = await import("sharp");
+    const film = isFilm ? await drawFilm(file) : null;
+    const picture = film
+      ? sharp(film.pixels, { raw: { width: film.width, height: film.height, channels: 4 } })
+      : sharp(file, { limitInputPixels: LARGEST_PICTURE });
     return await picture
       .timeout({ seconds: THUMBNAIL_SECONDS })
       .rotate()

@@ -117,7 +117,7 @@ export class Uploads {
     const { running } = database.one<{ running: number }>`
       SELECT count(*) AS running FROM drive_uploads WHERE account = ${caller.account} AND entry IS NULL`!;
     if (running >= limits.uploads) throw new CloudError("too_many_uploads");
-    const name = possibleName(fields.text("name"));
+    const name = possibleName(fields.text("name", 4096));
     const upload: Upload = {
       ...{ id: newId(), account: caller.account, device: caller.device, name, size },
       ...{ type: typeOf(name, fields.optionalText("content_type")), entry: null, touched: now() },

@@ -6,6 +6,7 @@ import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
 import { openTestDevice } from "../backend/test-device.node.ts";
 import { NetWorker } from "../data/net-worker.ts";
+import type { NodeBackgroundWorkers } from "../platform/background-workers.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { DriveUploadManager } from "./drive-upload-manager.ts";
@@ -59,6 +60,8 @@ test("a large file goes on with the part that failed, and is there once whatever
   const sentParts = () => cloud.requests.splice(0).flatMap((line) => /^PUT .*\/(\d+)$/.exec(line)?.[1] ?? []);
   assert.deepEqual(sentParts(), ["1", "2", "3"]);
   cloud.fail(/complete$/, { cut: "answer" }, 1);
+  // The next try gets another worker.
+  await (platform.workers as NodeBackgroundWorkers).stopAll();
   queue.retryUpload(item!);
   await settled(queue);
   assert.deepEqual([item!.state, sentParts()], ["failed", ["3", "4"]]);

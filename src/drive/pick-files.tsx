@@ -15,6 +15,7 @@ import type { UploadSource } from "./upload-source.ts";
 
 /** A person waits longer for more than this, and wants to see it. */
 const MUCH = 64 * 1024 * 1024;
+const MANY = 100;
 
 /**
  * Lets the person choose files to upload, and copies them to where they can be sent from. None when they change their
@@ -27,7 +28,8 @@ export async function pickFiles(context: UiContext, { uploadCache }: ShellServic
   await uploadCache.ensureRoom(total);
   const stop = new AbortController();
   const copied = new ValueNotifier(0);
-  const closeProgress = total > MUCH ? showProgress(context, copied, total, () => stop.abort()) : () => {};
+  const closeProgress =
+    total > MUCH || files.length > MANY ? showProgress(context, copied, total, () => stop.abort()) : () => {};
   const sources: UploadSource[] = [];
   const release = () => Promise.all(sources.map(({ path }) => uploadCache.release(path)));
   try {
