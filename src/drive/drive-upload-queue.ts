@@ -131,7 +131,7 @@ export class DriveUploadQueue extends ServerTransfers {
     if (item.state === "uploading") item.run.abort();
     if (item.state !== "queued" && item.state !== "failed") return;
     item.state = "cancelled";
-    this.#release(item);
+    this.#releaseSession(item);
     this.notify();
   }
 
@@ -139,7 +139,7 @@ export class DriveUploadQueue extends ServerTransfers {
   clearFinished(): void {
     for (const item of this.#uploads) {
       if (item.isWaitingOrRunning) continue;
-      this.#release(item);
+      this.#releaseSession(item);
       void this.#options.releaseCopy(item.source.path);
     }
     this.#uploads = this.#uploads.filter((item) => item.isWaitingOrRunning);
@@ -166,7 +166,7 @@ export class DriveUploadQueue extends ServerTransfers {
       if (!item) return;
       item.state = "uploading";
       item.run = new AbortController();
-      const run = this.#run(item).finally(() => {
+      const run = this.#runUpload(item).finally(() => {
         this.#runs.delete(run);
         this.#pump();
       });
@@ -175,12 +175,12 @@ export class DriveUploadQueue extends ServerTransfers {
     }
   }
 
-  async #run(item: DriveUploadItem): Promise<void> {
+  async #runUpload(item: DriveUploadItem): Promise<void> {
     const { signal } = item.run;
     try {
       await item.pendingRelease;
       if (!item.allBytesSent)
-        await (item.source.size < MULTIPART_BYTES ? this.#sendWhole(item) : this.#sendParts(item));
+        await (item.source.size < MULTIPART_BYTES ? this.#uploadWhole(item) : this.#uploadMultipart(item));
       const file = await unlessStopped(signal, () => this.api.completeUpload(item.uploadId!));
       item.uploadId = null;
       item.resultFolderId = file.parentId;
@@ -190,18 +190,18 @@ export class DriveUploadQueue extends ServerTransfers {
     } catch (error) {
       if (signal.aborted) {
         item.state = "cancelled";
-        this.#release(item);
+        this.#releaseSession(item);
       } else {
         item.state = "failed";
         item.error = error;
-        if (!this.#canResumeAfter(item, error)) this.#release(item);
+        if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
         this.#failed = { count: this.#failed.count + 1, last: item };
       }
     }
     this.notify();
   }
 
-  async #sendWhole(item: DriveUploadItem): Promise<void> {
+  async #uploadWhole(item: DriveUploadItem): Promise<void> {
     const { signal } = item.run;
     const target = await unlessStopped(signal, () => this.api.createUpload(announcementOf(item)));
     item.uploadId = target.uploadId;
@@ -210,7 +210,7 @@ export class DriveUploadQueue extends ServerTransfers {
     item.allBytesSent = true;
   }
 
-  async #sendParts(item: DriveUploadItem): Promise<void> {
+  async #uploadMultipart(item: DriveUploadItem): Promise<void> {
     const { signal } = item.run;
     if (item.uploadId === null) {
       const created = await unlessStopped(signal, () => this.api.createMultipartUpload(announcementOf(item)));
@@ -255,7 +255,7 @@ export class DriveUploadQueue extends ServerTransfers {
   }
 
   /** Forgets what has arrived, here at once and on the server in the background. */
-  #release(item: DriveUploadItem): void {
+  #releaseSession(item: DriveUploadItem): void {
     const { uploadId } = item;
     item.uploadId = null;
     item.partCount = null;

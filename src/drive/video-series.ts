@@ -68,18 +68,18 @@ async function folderNames(api: DriveApi, files: readonly DriveFile[]): Promise<
   return new Map(names.filter((entry): entry is [string, string] => entry[1] !== null && isUnique(entry[1])));
 }
 
-interface Entry {
+interface SeriesEntry {
   readonly position: number;
   readonly guess: EpisodeGuess;
   readonly titleKey: string;
 }
 
-interface Bucket {
+interface SeriesBucket {
   readonly seriesKey: string;
   readonly title: string;
   readonly titleKey: string;
   readonly season: number | null;
-  entries: readonly Entry[];
+  entries: readonly SeriesEntry[];
 }
 
 /** Gathers what belongs together by the names of the items, or of the folders that hold them. */
@@ -88,7 +88,7 @@ export function groupVideosIntoSeries<T>(
   fallbackOf: (item: T) => string | null,
   items: readonly T[],
 ): SeriesGrouping<T> {
-  const entries = items.flatMap((item, position): Entry[] => {
+  const entries = items.flatMap((item, position): SeriesEntry[] => {
     const guess = guessFor(item, nameOf, fallbackOf);
     return guess ? [{ position, guess, titleKey: normalizedTitleKey(guess.title) }] : [];
   });
@@ -127,7 +127,7 @@ function orNull<T>(read: () => T): T | null {
 }
 
 /** One mere number makes no series: "Movie 2" needs a "Movie 1" beside it. */
-function isPartOfSeries(entries: readonly Entry[]): (entry: Entry) => boolean {
+function isPartOfSeries(entries: readonly SeriesEntry[]): (entry: SeriesEntry) => boolean {
   const numbers = new Map<string, Set<number>>();
   for (const { guess } of entries) {
     if (guess.extra !== null) continue;
@@ -135,14 +135,14 @@ function isPartOfSeries(entries: readonly Entry[]): (entry: Entry) => boolean {
     if (known) known.add(guess.number);
     else numbers.set(guess.seriesKey, new Set([guess.number]));
   }
-  const isEpisode = ({ guess }: Entry) =>
+  const isEpisode = ({ guess }: SeriesEntry) =>
     guess.extra === null && (guess.strong || numbers.get(guess.seriesKey)!.size > 1);
   const titles = new Set(entries.filter(isEpisode).map(({ titleKey }) => titleKey));
   return (entry) => (entry.guess.extra === null ? isEpisode(entry) : entry.guess.strong || titles.has(entry.titleKey));
 }
 
-function bucketsOf(entries: readonly Entry[]): Map<string, Bucket> {
-  const buckets = new Map<string, Bucket & { entries: Entry[] }>();
+function bucketsOf(entries: readonly SeriesEntry[]): Map<string, SeriesBucket> {
+  const buckets = new Map<string, SeriesBucket & { entries: SeriesEntry[] }>();
   for (const entry of entries) {
     const { seriesKey, title, season } = entry.guess;
     const bucket = buckets.get(seriesKey);
@@ -153,8 +153,8 @@ function bucketsOf(entries: readonly Entry[]): Map<string, Bucket> {
 }
 
 /** Episodes without a season are those of the first one, unless that has the same numbers itself. */
-function mergeFirstSeasons(buckets: readonly Bucket[]): Bucket[] {
-  const merged = new Set<Bucket>();
+function mergeFirstSeasons(buckets: readonly SeriesBucket[]): SeriesBucket[] {
+  const merged = new Set<SeriesBucket>();
   for (const same of Map.groupBy(buckets, ({ titleKey }) => titleKey).values()) {
     const [first, ...others] = same.filter(({ season }) => season === 1);
     const seasonless = same.filter(({ season }) => season === null);
@@ -169,7 +169,7 @@ function mergeFirstSeasons(buckets: readonly Bucket[]): Bucket[] {
   return buckets.filter((bucket) => !merged.has(bucket));
 }
 
-function coveredNumbers(buckets: readonly Bucket[]): Set<number> {
+function coveredNumbers(buckets: readonly SeriesBucket[]): Set<number> {
   const numbers = new Set<number>();
   for (const { guess } of buckets.flatMap(({ entries }) => entries)) {
     if (guess.extra !== null) continue;
@@ -178,8 +178,8 @@ function coveredNumbers(buckets: readonly Bucket[]): Set<number> {
   return numbers;
 }
 
-function seriesOf<T>({ title, season, entries }: Bucket, items: readonly T[]): VideoSeries<T> {
-  const kindOf = ({ guess }: Entry) => (guess.extra === null ? -1 : episodeExtras.indexOf(guess.extra));
+function seriesOf<T>({ title, season, entries }: SeriesBucket, items: readonly T[]): VideoSeries<T> {
+  const kindOf = ({ guess }: SeriesEntry) => (guess.extra === null ? -1 : episodeExtras.indexOf(guess.extra));
   const sorted = entries.toSorted(
     (one, other) =>
       kindOf(one) - kindOf(other) ||

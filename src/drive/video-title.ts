@@ -117,7 +117,7 @@ class NameTexts {
   }
 
   /** Null when neither the name nor the folder has a title. */
-  guess(title: string, found: Partial<EpisodeGuess> & { readonly number: number }): EpisodeGuess | null {
+  makeGuess(title: string, found: Partial<EpisodeGuess> & { readonly number: number }): EpisodeGuess | null {
     let shown = title;
     let key = normalizedTitleKey(title);
     if (key === "") {
@@ -136,10 +136,10 @@ class NameTexts {
 
   guessEpisode(episode: EpisodeMatch): EpisodeGuess | null {
     const { start, end, titleEnd, season, number, last } = episode;
-    const part = findPart(this.tagless, end);
+    const part = findPartMarker(this.tagless, end);
     const title = this.titleBefore(Math.min(titleEnd ?? start, start)) || this.titleAfter(part?.end ?? end);
     const extra = findExtra(this.tagless, start)?.kind ?? null;
-    return this.guess(title, { season, number, last, part: part?.number ?? null, extra, strong: true });
+    return this.makeGuess(title, { season, number, last, part: part?.number ?? null, extra, strong: true });
   }
 }
 
@@ -176,12 +176,12 @@ function findEpisode(text: string): EpisodeMatch | null {
   if (coded) {
     const number = Number(coded[2]);
     const place = { start: coded.index, end: coded.index + coded[0].length, titleEnd: coded.index };
-    return { ...place, season: Number(coded[1]), number, last: rangeEnd(number, coded[3]) };
+    return { ...place, season: Number(coded[1]), number, last: validRangeEnd(number, coded[3]) };
   }
   const named = [findChineseEpisode(text), findNamedEpisode(text, episodeWord), findNamedEpisode(text, episodeLetter)];
   const first = named.reduce((best, match) => (match && (!best || match.start < best.start) ? match : best), null);
   if (!first) return findChineseSeason(text);
-  const season = findSeason(text, first.start);
+  const season = findSeasonMarker(text, first.start);
   return { ...first, season: season?.value ?? null, titleEnd: season?.position ?? null };
 }
 
@@ -192,7 +192,7 @@ function findChineseEpisode(text: string): NumberMatch | null {
     const number = parseEpisodeNumeral(match[1]!);
     const end = match.index + match[0].length;
     if (number === null || number > HIGHEST_EPISODE || wordEndings[match[3]!]!.includes(text[end] ?? "\n")) continue;
-    const last = rangeEnd(number, match[2]);
+    const last = validRangeEnd(number, match[2]);
     if (match[2] === undefined || last !== null) return { start: match.index, end, number, last };
   }
   return null;
@@ -202,7 +202,7 @@ function findNamedEpisode(text: string, pattern: RegExp): NumberMatch | null {
   const match = pattern.exec(text);
   if (!match) return null;
   const number = Number(match[1]);
-  return { start: match.index, end: match.index + match[0].length, number, last: rangeEnd(number, match[2]) };
+  return { start: match.index, end: match.index + match[0].length, number, last: validRangeEnd(number, match[2]) };
 }
 
 function findChineseSeason(text: string): EpisodeMatch | null {
@@ -216,7 +216,7 @@ function findChineseSeason(text: string): EpisodeMatch | null {
   return null;
 }
 
-function rangeEnd(start: number, text: string | undefined): number | null {
+function validRangeEnd(start: number, text: string | undefined): number | null {
   const end = text === undefined ? null : parseEpisodeNumeral(text);
   return end !== null && isRange(start, end) ? end : null;
 }
@@ -232,7 +232,7 @@ const seasons = [
 ];
 
 /** The first season that is named before a place. */
-function findSeason(text: string, before: number): { readonly value: number; readonly position: number } | null {
+function findSeasonMarker(text: string, before: number): { readonly value: number; readonly position: number } | null {
   let first: { value: number; position: number } | null = null;
   for (const pattern of seasons) {
     for (const match of text.matchAll(pattern)) {
@@ -247,7 +247,7 @@ function findSeason(text: string, before: number): { readonly value: number; rea
 }
 
 /** "上", "(中)": the part of an episode, right behind its number. */
-function findPart(text: string, from: number): { readonly number: number; readonly end: number } | null {
+function findPartMarker(text: string, from: number): { readonly number: number; readonly end: number } | null {
   const match = /^ *(?:([上中下])(?=[\t ()+,\-.[\]_~]|$)|[([] *([上中下]) *[)\]])/.exec(text.slice(from));
   if (!match) return null;
   return { number: "上中下".indexOf(match[1] ?? match[2]!) + 1, end: from + match[0].length };
@@ -291,12 +291,12 @@ function looksDated(text: string): boolean {
 function guessExtra(texts: NameTexts): EpisodeGuess | null {
   const extra = findExtra(texts.tagless, 0);
   if (!extra) return null;
-  const season = findSeason(texts.yearless, extra.start);
+  const season = findSeasonMarker(texts.yearless, extra.start);
   const title = texts.titleBefore(season?.position ?? extra.start);
   const [written = "", digits = ""] = /^[ ._-]{0,2}([0-9]{1,4})(?![0-9])/.exec(texts.tagless.slice(extra.end)) ?? [];
   const rest = texts.yearless.slice(extra.end + written.length);
   if (title === "" && !(texts.hasFallback && normalizedTitleKey(rest) === "")) return null;
-  return texts.guess(title, { season: season?.value ?? null, number: Number(digits) || 1, extra: extra.kind });
+  return texts.makeGuess(title, { season: season?.value ?? null, number: Number(digits) || 1, extra: extra.kind });
 }
 
 interface NumberPlace {
@@ -319,7 +319,7 @@ type NumberGuess = EpisodeGuess | typeof noEpisode | null;
 /** Mere numbers: in brackets, at the end, at the beginning. */
 function guessNumber(texts: NameTexts): EpisodeGuess | null {
   const text = texts.yearless;
-  const end = endOfTitle(text);
+  const end = trimTitleEnd(text);
   if (end === 0) return null;
   for (const find of [guessBracketed, guessPart, guessTrailing, guessLeading]) {
     const guess = find(texts, text, end);
@@ -336,7 +336,7 @@ function guessBracketed(texts: NameTexts, text: string): NumberGuess {
   const match = [...found].at(-1);
   if (!match) return null;
   const [written, from = "", to] = match;
-  return guessAt(texts, {
+  return makeWeakGuess(texts, {
     start: match.index,
     number: Number(from),
     last: to === undefined ? null : Number(to),
@@ -349,7 +349,7 @@ function guessPart(texts: NameTexts, text: string, end: number): NumberGuess {
   const place = end - (end > 1 && "集部篇".includes(text[end - 1]!) ? 2 : 1);
   const number = "上中下".indexOf(text[place]!) + 1;
   if (number === 0 || place === 0 || !isSeparator(text[place - 1])) return null;
-  return guessAt(texts, { start: place, number, isPart: true });
+  return makeWeakGuess(texts, { start: place, number, isPart: true });
 }
 
 function guessTrailing(texts: NameTexts, text: string, end: number): NumberGuess {
@@ -362,11 +362,11 @@ function guessTrailing(texts: NameTexts, text: string, end: number): NumberGuess
     /(?<![^\t ()+,\-.[\]_~])([0-9]{1,4})[-~]$/.exec(text.slice(Math.max(start - 6, 0), start)) ?? [];
   if (range !== undefined && isRange(Number(from), number)) {
     const place = { start: start - range.length, number: Number(from), last: number, digits: from.length };
-    const guess = guessAt(texts, place);
+    const guess = makeWeakGuess(texts, place);
     if (guess) return guess;
   }
   // Whatever comes of it: a number at the beginning means nothing beside one at the end.
-  return guessAt(texts, { start, number, digits }) ?? noEpisode;
+  return makeWeakGuess(texts, { start, number, digits }) ?? noEpisode;
 }
 
 function guessLeading(texts: NameTexts, text: string): NumberGuess {
@@ -374,13 +374,13 @@ function guessLeading(texts: NameTexts, text: string): NumberGuess {
   if (!match) return null;
   const [{ length: titleStart }, { length: start }, digits] = match as unknown as [string, string, string];
   if (normalizedTitleKey(text.slice(titleStart)) === "") return null;
-  return guessAt(texts, { start, number: Number(digits), digits: digits.length, titleStart });
+  return makeWeakGuess(texts, { start, number: Number(digits), digits: digits.length, titleStart });
 }
 
-function guessAt(texts: NameTexts, place: NumberPlace): NumberGuess {
+function makeWeakGuess(texts: NameTexts, place: NumberPlace): NumberGuess {
   const { start, number, last = null, isPart = false, digits = 0, isBracketed = false, titleStart } = place;
   if (number < 1 || number > HIGHEST_EPISODE) return null;
-  const season = findSeason(texts.yearless, start);
+  const season = findSeasonMarker(texts.yearless, start);
   const titleEnd = season?.position ?? start;
   // "Doctor Who 2005 - 03": that year belongs to the title.
   const hasYear = !season && yearAndDash.test(texts.tagless.slice(0, start));
@@ -388,11 +388,11 @@ function guessAt(texts: NameTexts, place: NumberPlace): NumberGuess {
   title ||= texts.titleBefore(titleEnd);
   if (title === "" && titleStart !== undefined) title = texts.titleAfter(titleStart);
   if (title !== "" && isCameraName(texts.yearless.slice(0, titleEnd), digits, isBracketed)) return noEpisode;
-  return texts.guess(title, { season: season?.value ?? null, number, last, part: isPart ? number : null, isPart });
+  return texts.makeGuess(title, { season: season?.value ?? null, number, last, part: isPart ? number : null, isPart });
 }
 
 /** The end without separators and without words that only say that the show is complete. */
-function endOfTitle(text: string): number {
+function trimTitleEnd(text: string): number {
   let end = beforeSeparators(text, text.length);
   for (let pass = 0; pass < 6; pass++) {
     const tail = text.slice(Math.max(end - 4, 0), end).toLowerCase();
