@@ -3,7 +3,11 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { NContinueCard } from "../kit/content/continue-card.tsx";
 import { NHorizontalStrip } from "../kit/content/horizontal-strip.tsx";
+import { glyphs } from "../kit/glyphs.ts";
+import { NIcon } from "../kit/icon.tsx";
+import { Ink } from "../kit/ink.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { runAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import type { WatchProgress } from "../player/watch-progress.ts";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
@@ -15,7 +19,13 @@ const MAX_CARDS = 12;
 const CARD_WIDTH = 260;
 
 /** What somebody has begun to watch, the last one first. Nothing until there is something. */
-export function ContinueWatching({ feed, onPlay }: { feed: Feed; onPlay: (item: FeedItem) => unknown }) {
+export function ContinueWatching(props: {
+  feed: Feed;
+  onPlay: (item: FeedItem) => unknown;
+  /** Shows all of them on a page. */
+  onShowAll: () => unknown;
+}) {
+  const { feed, onPlay, onShowAll } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { tokens, text } = useTheme();
@@ -33,7 +43,13 @@ export function ContinueWatching({ feed, onPlay }: { feed: Feed; onPlay: (item: 
   };
   return (
     <section className={styles.section}>
-      <h2>{texts.pick("继续观看", "繼續觀看", "Continue watching")}</h2>
+      <h2>
+        <button type="button" className={styles.all} onClick={() => runAction(onShowAll)}>
+          <Ink />
+          {texts.pick("继续观看", "繼續觀看", "Continue watching")}
+          <NIcon glyph={glyphs.chevronRight} size={20} />
+        </button>
+      </h2>
       <NHorizontalStrip
         height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + text.bodyMedium.lineHeight + text.bodySmall.lineHeight}
         itemCount={begun.length}

@@ -47,12 +47,14 @@ export function HomeFeedSection(props: {
   onOpen: (item: FeedItem) => unknown;
   /** Plays a title at once. */
   onPlay: (item: FeedItem) => unknown;
+  /** Shows all that has been begun. */
+  onShowWatching: () => unknown;
   /** Brings up the search: it is offered here once that of the page is out of sight. */
   onSearch: () => void;
   /** Stands among the titles. */
   inserts: readonly FeedInsert[];
 }) {
-  const { home, feed, channels, hasRail, onSelect, onOpen, onPlay, onSearch, inserts } = props;
+  const { home, feed, channels, hasRail, onSelect, onOpen, onPlay, onShowWatching, onSearch, inserts } = props;
   const { controller, items } = home;
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -91,7 +93,7 @@ export function HomeFeedSection(props: {
           onSearch={onSearch}
         />
       )}
-      {isFirst && <ContinueWatching feed={feed} onPlay={onPlay} />}
+      {isFirst && <ContinueWatching feed={feed} onPlay={onPlay} onShowAll={onShowWatching} />}
       <div className={styles.titles}>
         {hasRail && <h2 className={styles.heading}>{controller.currentChannel?.title}</h2>}
         {items.length > 0 ? (

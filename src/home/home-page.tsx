@@ -170,6 +170,7 @@ export function HomePage(props: HomePageProps) {
                 onSelect={selectChannel}
                 onOpen={open}
                 onPlay={play}
+                onShowWatching={() => page.openInternalRoute("watching")}
                 onSearch={props.onOpenAddressBar}
                 inserts={inserts}
               />
