@@ -5,7 +5,6 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { glyphs } from "../kit/glyphs.ts";
-import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { PopScope } from "../toolkit/navigator.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -15,7 +14,7 @@ import type { DriveApi } from "./drive-api.ts";
 import { DriveBreadcrumbBar } from "./drive-breadcrumb-bar.tsx";
 import type { DriveFile } from "./drive-file.ts";
 import styles from "./drive-move-picker.module.css";
-import { pushDriveScreen, useListTexts } from "./drive-screen.tsx";
+import { DriveScaffold, pushDriveScreen, useListTexts } from "./drive-screen.tsx";
 
 export interface DriveMoveTarget {
   /** Null for the drive's top level. */
@@ -46,39 +45,37 @@ function DriveMovePicker({ api, excludedIds, vaultRootId }: PickerProps) {
     vaultRootId === null ? texts.pick("全部文件", "All files") : texts.pick("私密空间", "Private space");
   return (
     <PopScope canPop={path.length === 0} onPop={(popped) => !popped && setPath(path.slice(0, -1))}>
-      <NPageScaffold title={texts.pick("移动到…", "Move to…")}>
-        <div className={styles.page}>
-          <div className={styles.way}>
-            <DriveBreadcrumbBar
-              crumbs={[
-                { label: rootLabel, onTap: path.length > 0 ? () => setPath([]) : null },
-                ...path.map(({ name }, i) => ({
-                  label: name,
-                  onTap: i < path.length - 1 ? () => setPath(path.slice(0, i + 1)) : null,
-                })),
-              ]}
-            />
-          </div>
-          <div className={styles.folders}>
-            <Folders
-              key={folderId}
-              api={api}
-              folderId={folderId}
-              excludedIds={excludedIds}
-              onOpen={(folder) => setPath([...path, folder])}
-            />
-          </div>
-          <div className={styles.buttons}>
-            <NActionButton label={texts.pick("移到这里", "Move here")} filled onPressed={() => choose({ folderId })} />
-            {vaultRootId !== null && (
-              <NActionButton
-                label={texts.pick("移出私密空间", "Move out of private space")}
-                onPressed={() => choose({ folderId: null })}
-              />
-            )}
-          </div>
+      <DriveScaffold title={texts.pick("移动到…", "Move to…")}>
+        <div className={styles.way}>
+          <DriveBreadcrumbBar
+            crumbs={[
+              { label: rootLabel, onTap: path.length > 0 ? () => setPath([]) : null },
+              ...path.map(({ name }, i) => ({
+                label: name,
+                onTap: i < path.length - 1 ? () => setPath(path.slice(0, i + 1)) : null,
+              })),
+            ]}
+          />
         </div>
-      </NPageScaffold>
+        <div className={styles.folders}>
+          <Folders
+            key={folderId}
+            api={api}
+            folderId={folderId}
+            excludedIds={excludedIds}
+            onOpen={(folder) => setPath([...path, folder])}
+          />
+        </div>
+        <div className={styles.buttons}>
+          <NActionButton label={texts.pick("移到这里", "Move here")} filled onPressed={() => choose({ folderId })} />
+          {vaultRootId !== null && (
+            <NActionButton
+              label={texts.pick("移出私密空间", "Move out of private space")}
+              onPressed={() => choose({ folderId: null })}
+            />
+          )}
+        </div>
+      </DriveScaffold>
     </PopScope>
   );
 }
