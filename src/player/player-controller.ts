@@ -54,6 +54,8 @@ export class PlayerController {
   #isTimeoutApplied = false;
   #openedAt = 0;
   #tracks: readonly MediaTrack[] = [];
+  /** Those that the library hasn't heard of: until then it tells of places that have been left. */
+  #seeks = 0;
   #address = "";
   #isDisposed = false;
   #snapshot = PlayerSnapshot.initial;
@@ -115,7 +117,16 @@ export class PlayerController {
 
   async seek(position: number): Promise<void> {
     this.#ensureNotDisposed();
-    await this.videoOutput.seek(Math.max(0, position));
+    const target = Math.max(0, position);
+    // At once, or the next of several steps would begin where the first one did.
+    const { showsMedia, duration } = this.#snapshot;
+    if (showsMedia) this.#publish({ position: duration > 0 ? Math.min(target, duration) : target });
+    this.#seeks++;
+    try {
+      await this.videoOutput.seek(target);
+    } finally {
+      this.#seeks--;
+    }
   }
 
   /** 0 to 1. */
@@ -174,7 +185,9 @@ export class PlayerController {
     if (tracks) this.#tracks = tracks;
     if (subtitle !== undefined) this.subtitle.value = subtitle;
     if (isMute !== undefined) this.isMute.value = isMute;
-    if (Object.keys(changes).length > 0) this.#publish(changes);
+    const { position, ...others } = changes;
+    const current = position === undefined || this.#seeks > 0 ? others : changes;
+    if (Object.keys(current).length > 0) this.#publish(current);
     if (error !== undefined) this.#reportError(error);
     if (log?.level === "fatal" && log.text.includes("video_out")) {
       this.#reportError(`video output: ${log.text}`);
