@@ -57,6 +57,11 @@ export function searchFieldOf(app: Page): Locator {
   return app.getByRole("textbox", { name: "Search or enter address" });
 }
 
+/** The browser ends a page that is too busy to be told: whoever wants the app to save leaves it when it is at rest. */
+export async function untilIdle(app: Page): Promise<void> {
+  await app.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+}
+
 /** A host as `npm start` runs it, on a free port and a temporary data folder. */
 export class AppHost {
   readonly folder: string;

@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, type FakeSite, pageViewOf, searchFieldOf, test } from "./app.ts";
+import { expect, type FakeSite, pageViewOf, searchFieldOf, test, untilIdle } from "./app.ts";
 
 test.use({ hasTouch: true });
 
@@ -43,6 +43,7 @@ test("one types an address, finds the page again by its name, and has the same t
   await expect.poll(() => site.requests.filter((path) => path === "/first")).toHaveLength(2);
   await expect(tabCount(app)).toHaveText("3");
 
+  await untilIdle(app);
   await app.goto("about:blank");
   await host.stop();
   site.requests.length = 0;
@@ -139,6 +140,7 @@ test("an incognito tab leaves nothing behind", async ({ app, host, site }) => {
   await type(app, secret);
   await expect.poll(() => cookies).toEqual([undefined, "seen=yes"]);
 
+  await untilIdle(app);
   await app.goto("about:blank");
   await host.stop();
   await host.startAgain();

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { Files } from "../src/platform/files.ts";
 import { MessageLink } from "../src/platform/message-link.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
-import { expect, test } from "./app.ts";
+import { expect, test, untilIdle } from "./app.ts";
 
 test("a newer page takes over, the older one says so and can take it back", async ({ app, host, context }) => {
   const newer = await context.newPage();
@@ -31,7 +31,7 @@ test("what a closing page still sends is on the disk before the next page begins
     };
   });
   await page.goto(host.address);
-  await page.waitForFunction(() => "calls" in window);
+  await page.locator("#app > *").first().waitFor();
 
   const file = path.join(host.dataFolder, "support", "last-words");
   const content = "x".repeat(40_000);
@@ -42,6 +42,7 @@ test("what a closing page still sends is on the disk before the next page begins
     const { calls } = window as unknown as { calls: WebSocket };
     addEventListener("pagehide", () => calls.send(new Uint8Array(frame)));
   }, Array.from(frames[0]!));
+  await untilIdle(page);
   await page.close({ runBeforeUnload: true });
 
   const next = await context.newPage();
