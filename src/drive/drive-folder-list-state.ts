@@ -192,8 +192,8 @@ export class DriveFolderListState extends ChangeNotifier {
     this.#isWorking = true;
     this.notify();
     for (const id of ids) {
-      // What is left was asked for in a place that has been left for good.
-      if (this.disposed) break;
+      // Another account may be signed in by now. Whoever has only left the page still wants it done.
+      if (this.#drive.queue.disposed) break;
       try {
         await operation(id);
       } catch (error) {

@@ -4,20 +4,23 @@ import type { DriveApi } from "./drive-api.ts";
 
 const EVERY_MS = 30_000;
 
-/** Tells the drive how far a film is watched, so that other devices can go on there. Returns what ends it. */
-export function followPosition(api: DriveApi, fileId: string): () => void {
+/**
+ * Tells the drive how far a film is watched, so that other devices can go on there. Returns what ends it, which
+ * settles when the drive knows the last position.
+ */
+export function followPosition(api: DriveApi, fileId: string): () => Promise<void> {
   const entryOf = () => WatchProgressStore.instance.history().find(({ showId }) => showId === fileId);
   let told = entryOf()?.updatedAt;
-  const tell = () => {
+  const tell = async () => {
     const entry = entryOf();
     if (!entry || entry.updatedAt === told) return;
     told = entry.updatedAt;
     // It is known here all the same, and the next one follows soon.
-    api.savePosition(fileId, entry.position, entry.duration).catch(() => {});
+    await api.savePosition(fileId, entry.position, entry.duration).catch(() => {});
   };
-  const timer = systemClock.every(EVERY_MS, tell);
+  const timer = systemClock.every(EVERY_MS, () => void tell());
   return () => {
     timer.cancel();
-    tell();
+    return tell();
   };
 }

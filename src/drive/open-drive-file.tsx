@@ -43,7 +43,7 @@ async function downloadDriveFile(context: UiContext, drive: OpeningParts, file: 
   if (tab && medium) {
     const endFollowing = followPosition(drive.api, file.id);
     const wasPlayed = await playPageMediaInApp(context, { tab, url, title: name, kind: medium, showId: file.id });
-    endFollowing();
+    await endFollowing();
     if (wasPlayed || !context.mounted) return;
   }
   const isPrivate = drive.api.vaultToken !== null;

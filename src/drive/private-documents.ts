@@ -12,15 +12,16 @@ import { logFailure } from "../toolkit/error-reporter.ts";
 export class PrivateDocuments {
   readonly #files: Files;
   readonly #list: string;
-  readonly #clean: Promise<void>;
+  /** Settles when nothing of the last run is left. */
+  readonly ready: Promise<void>;
   readonly #open = new Map<string, { path: string; readonly remove: () => Promise<void> }>();
   #written: Promise<void> = Promise.resolve();
 
   constructor(files: Files, directory: string) {
     this.#files = files;
     this.#list = fileInDir(directory, "private-documents");
-    this.#clean = this.#deleteLeftovers();
-    logFailure(this.#clean, "private documents of the last run: ");
+    this.ready = this.#deleteLeftovers();
+    logFailure(this.ready, "private documents of the last run: ");
   }
 
   /** Follows a download: once it is there, it is shown. */
@@ -59,7 +60,7 @@ export class PrivateDocuments {
   }
 
   #write(): Promise<void> {
-    this.#written = Promise.all([this.#written, this.#clean.catch(() => {})]).then(async () => {
+    this.#written = Promise.all([this.#written, this.ready.catch(() => {})]).then(async () => {
       const paths = [...this.#open.values()].map(({ path }) => path);
       await (paths.length > 0
         ? this.#files.writeAtomic(this.#list, JSON.stringify(paths))

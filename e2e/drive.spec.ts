@@ -1,0 +1,140 @@
+import type { Page } from "@playwright/test";
+import type { TestCloud } from "../cloud/test-cloud.node.ts";
+import { expect, test } from "./app.ts";
+
+// Without movement no screen is there twice.
+test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
+
+const password = "correct horse";
+const button = (app: Page, name: string | RegExp) =>
+  app.getByRole("button", { name, exact: true }).filter({ visible: true });
+/** A row of a list, by how its name begins. */
+const row = (app: Page, name: string) => button(app, new RegExp(`^${name}`));
+const moreOf = (app: Page, name: string) => app.getByRole("listitem").filter({ hasText: name }).getByLabel("More");
+
+async function register(cloud: TestCloud, username: string): Promise<void> {
+  const device = { id: "d".repeat(32), name: "another device", platform: "android" };
+  await cloud.call("POST", "/api/v1/account/register", { body: { username, password, device } });
+}
+
+async function openDrive(app: Page): Promise<void> {
+  await button(app, "Menu").tap();
+  await button(app, "Drive").tap();
+}
+
+async function signIn(app: Page, username: string): Promise<void> {
+  await button(app, "Sign in").tap();
+  await app.getByLabel("Username", { exact: true }).fill(username);
+  await app.getByLabel("Password", { exact: true }).fill(password);
+  await app.getByLabel("Password", { exact: true }).press("Enter");
+  await expect(app.getByText("Your space")).toBeVisible();
+}
+
+async function upload(app: Page, ...names: string[]): Promise<void> {
+  const choosing = app.waitForEvent("filechooser");
+  await button(app, "Upload").tap();
+  const files = names.map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) }));
+  await (await choosing).setFiles(files);
+  for (const name of names) await expect(row(app, name)).toBeVisible();
+}
+
+test("files are put in order, thrown away, brought back and passed on", async ({ app, cloud }) => {
+  await register(cloud, "mira");
+  await register(cloud, "otto");
+  await openDrive(app);
+  await signIn(app, "mira");
+  await upload(app, "plan.txt", "old.txt", "older.txt");
+
+  await button(app, "Files").tap();
+  await button(app, "View and more").tap();
+  await button(app, "New folder").tap();
+  await app.getByLabel("Folder name").fill("Travel");
+  await button(app, "OK").tap();
+  await expect(row(app, "Travel")).toBeVisible();
+  await moreOf(app, "plan.txt").tap();
+  await button(app, "Move to…").tap();
+  await row(app, "Travel").tap();
+  await expect(app.getByText("No subfolders here")).toBeVisible();
+  await button(app, "Move here").tap();
+  await expect(row(app, "plan.txt")).toBeHidden();
+
+  await moreOf(app, "old.txt").tap();
+  await button(app, "Select").first().tap();
+  await row(app, "older.txt").tap();
+  // One connection breaks: what it was for stays selected.
+  cloud.fail(/\/trash$/, { cut: "request" }, 1);
+  await button(app, "Delete").tap();
+  await expect(app.getByText("1 items were not deleted: No connection. Try again later")).toBeVisible();
+  await button(app, "Delete").tap();
+  await expect(app.getByText("Moved to Trash")).toBeVisible();
+  await expect(row(app, "old")).toHaveCount(0);
+  await button(app, "View and more").tap();
+  await button(app, "Trash").tap();
+  await moreOf(app, "older.txt").tap();
+  await button(app, "Restore").tap();
+  await expect(app.getByText("Restored")).toBeVisible();
+  await button(app, "Back").tap();
+  await expect(row(app, "older.txt")).toBeVisible();
+
+  await row(app, "Travel").tap();
+  await moreOf(app, "plan.txt").tap();
+  await button(app, "Share").tap();
+  await button(app, "Share for 1 days").tap();
+  const code = (await app
+    .getByRole("status")
+    .filter({ hasText: /^\w{8}$/ })
+    .textContent())!;
+  await button(app, "Copy").tap();
+  await app.keyboard.press("Escape");
+  await app.keyboard.press("Escape");
+  await button(app, "Menu").tap();
+  await app.getByRole("dialog").getByRole("button").last().tap();
+  await button(app, "Sign out").tap();
+  await button(app, "Sign out").last().tap();
+  await button(app, "Back").tap();
+
+  await openDrive(app);
+  await signIn(app, "otto");
+  await expect(row(app, "older.txt")).toHaveCount(0);
+  await button(app, "Files").tap();
+  await button(app, "View and more").tap();
+  await button(app, "Save by share code").tap();
+  await app.getByLabel("Enter the share code").fill(` ${code.slice(0, 4)} ${code.slice(4).toLowerCase()}`);
+  await button(app, "OK").tap();
+  await button(app, "Save here").tap();
+  await expect(row(app, "plan.txt")).toBeVisible();
+});
+
+test("nothing of the private space is left once its door has closed", async ({ app, cloud, host }) => {
+  await host.recordShell("authenticate", { result: true });
+  await register(cloud, "mira");
+  await openDrive(app);
+  await signIn(app, "mira");
+  await upload(app, "diary.txt");
+  await button(app, "Private space").tap();
+  await app.getByLabel("Set a password").fill("sesame");
+  await app.getByLabel("Enter it again").fill("sesame");
+  await button(app, "Set and enter").tap();
+  await upload(app, "secret.txt");
+  await moreOf(app, "secret.txt").tap();
+  await expect(button(app, "Rename")).toBeVisible();
+  await expect(button(app, "Share")).toBeHidden();
+  // Another device has changed the password: the server knows this session no more.
+  cloud.clockOffsetMs = 5 * 60 * 60_000;
+  await app.keyboard.press("Escape");
+  await button(app, "View and more").tap();
+  await button(app, "By name").tap();
+  await expect(button(app, "Unlock with fingerprint or face")).toBeVisible();
+  await expect(app.getByText("secret.txt")).toHaveCount(0);
+
+  await app.getByLabel("Password", { exact: true }).fill("guess");
+  await button(app, "Unlock").tap();
+  await expect(app.getByText("Wrong password")).toBeVisible();
+  await button(app, "Unlock with fingerprint or face").tap();
+  await expect(row(app, "secret.txt")).toBeVisible();
+  await button(app, "Back").tap();
+  await expect(button(app, "Private space")).toBeVisible();
+  await expect(app.getByText("secret.txt")).toHaveCount(0);
+  // The server has heard of both ends.
+  await expect.poll(() => cloud.requests.filter((line) => line.endsWith("/vault/lock")).length).toBe(2);
+});

@@ -1,0 +1,118 @@
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { DriveApi, PhotoMonth } from "./drive-api.ts";
+import type { DriveFile } from "./drive-file.ts";
+
+const PAGE = 200;
+
+/** What is known of the photos of a month. */
+interface MonthPhotos {
+  readonly files: readonly DriveFile[];
+  /** Where its next page begins; null after the last one. */
+  readonly cursor: string | null;
+  readonly state: "waiting" | "loading" | "failed";
+}
+
+const nothing: MonthPhotos = { files: [], cursor: null, state: "waiting" };
+
+/** A place among the photos of a month, from 0. */
+export interface PhotoPlace {
+  readonly month: string;
+  readonly index: number;
+}
+
+/**
+ * All photos of the drive by the months in which they came. Which months there are is read at once, their photos
+ * only when somebody looks at them.
+ */
+export class PhotoTimeline extends ChangeNotifier {
+  readonly #api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">;
+  #months: readonly PhotoMonth[] | null = null;
+  #error: unknown = null;
+  #run = 0;
+  /** Months begin where the person was when they were read. */
+  #timeZoneOffset = 0;
+  /** Another one with each load: what is on its way for an old one is worthless. */
+  #photos = new Map<string, MonthPhotos>();
+  #wanted: readonly PhotoPlace[] = [];
+
+  constructor(api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">) {
+    super();
+    this.#api = api;
+    void this.load();
+  }
+
+  /** Null until they have been read. */
+  get months(): readonly PhotoMonth[] | null {
+    return this.#months;
+  }
+
+  /** Why the last load failed; null when it didn't. */
+  get error(): unknown {
+    return this.#error;
+  }
+
+  /** Undefined while it isn't there. */
+  photoAt({ month, index }: PhotoPlace): DriveFile | undefined {
+    return this.#photos.get(month)?.files[index];
+  }
+
+  /** Reads everything anew. The old photos stay until the new months are there. */
+  async load(): Promise<void> {
+    const run = ++this.#run;
+    this.#error = null;
+    this.notify();
+    const timeZoneOffset = -new Date().getTimezoneOffset();
+    try {
+      const months = await this.#api.fetchPhotoTimeline(timeZoneOffset);
+      if (run !== this.#run) return;
+      this.#months = months;
+      this.#timeZoneOffset = timeZoneOffset;
+      this.#photos = new Map();
+    } catch (error) {
+      if (run !== this.#run) return;
+      this.#error = error ?? new Error("unknown error");
+    }
+    this.notify();
+    this.#loadWanted();
+  }
+
+  /** Tells up to which photos months are being looked at: so far they are read, page by page. */
+  want(places: readonly PhotoPlace[]): void {
+    this.#wanted = places;
+    this.#loadWanted();
+  }
+
+  #loadWanted(): void {
+    if (this.disposed) return;
+    for (const { month, index } of this.#wanted) {
+      const known = this.#photos.get(month);
+      if (!known) void this.#loadPage(month, nothing);
+      else if (index >= known.files.length && known.state === "waiting" && known.cursor !== null) {
+        void this.#loadPage(month, known);
+      }
+    }
+  }
+
+  async #loadPage(month: string, known: MonthPhotos): Promise<void> {
+    const photos = this.#photos;
+    photos.set(month, { ...known, state: "loading" });
+    try {
+      const { items, nextCursor } = await this.#api.recentFiles({
+        category: "image",
+        month,
+        timeZoneOffset: this.#timeZoneOffset,
+        cursor: known.cursor,
+        limit: PAGE,
+      });
+      // An empty page is the last one, whatever it says: there could be no end of them.
+      const cursor = items.length > 0 ? nextCursor : null;
+      photos.set(month, { files: [...known.files, ...items], cursor, state: "waiting" });
+    } catch {
+      // Its photos stay grey until everything is read anew.
+      photos.set(month, { ...known, state: "failed" });
+    }
+    if (photos !== this.#photos) return;
+    this.notify();
+    this.#loadWanted();
+  }
+}

@@ -1,0 +1,21 @@
+import { type RefObject, useState } from "react";
+import { useWidth } from "../kit/shells/use-width.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import { useSelected } from "../toolkit/use-value.ts";
+
+const FEWEST_COLUMNS = 3;
+const TILE_WIDTH = 130;
+
+/** How the posters of films stand in the room that an element has. */
+export function useVideoGrid(frame: RefObject<HTMLElement | null>) {
+  const { tokens, text } = useTheme();
+  const textScale = useSelected(deviceFacts, (facts) => facts.value.textScale);
+  const [width, setWidth] = useState(0);
+  useWidth(frame, setWidth);
+  const { spaceL: margin, spaceM: gap, spaceS } = tokens;
+  const columns = Math.max(FEWEST_COLUMNS, Math.floor((width - 2 * margin + gap) / (gap + TILE_WIDTH)));
+  const tile = (width - 2 * margin - gap * (columns - 1)) / columns;
+  const texts = (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * textScale;
+  return { columns, margin, childAspectRatio: tile / (tile * 1.5 + spaceS + texts) };
+}
