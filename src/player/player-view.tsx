@@ -11,6 +11,7 @@ import { PopScope } from "../toolkit/navigator.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { formatPlaybackRate, formatSignedOffset } from "./playback-format.ts";
+import { PlayerAdSlot } from "./player-ad-slot.tsx";
 import { PlayerGestures } from "./player-gestures.tsx";
 import {
   ButtonSpace,
@@ -105,6 +106,9 @@ const Below = memo(function Below({ view, title }: { view: PlayerViewState; titl
           <EpisodePicker episodes={view.episodes!.list} onSelect={(episode) => view.playEpisode(episode)} />
         </>
       )}
+      <div className={styles.ad}>
+        <PlayerAdSlot />
+      </div>
     </div>
   );
 });
