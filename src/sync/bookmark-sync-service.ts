@@ -8,6 +8,8 @@ import { bookmarkJson, type ChangesPage, canBePushed, hasValidSyncId, readChange
 const PATH = "/api/v1/sync/bookmarks";
 const PAGE_LIMIT = "1000";
 const MAX_BATCH = 500;
+/** So many changes are stored at once. */
+const STEP = 250;
 
 /** One sync of one account. */
 interface Job {
@@ -95,8 +97,7 @@ export class BookmarkSyncService {
         asked.clear();
         continue;
       }
-      job.ensureWanted();
-      await this.#database.applyBookmarkChanges(accountId, page.changes, page.cursor);
+      await this.#store(job, page, cursor);
       if (page.changes.some(({ deleted }) => deleted)) this.#full.delete(accountId);
       asked.add(cursor);
       if (!page.hasMore || asked.has(page.cursor)) return;
@@ -108,6 +109,20 @@ export class BookmarkSyncService {
     job.ensureWanted();
     const query = { ...(cursor !== "" && { cursor }), limit: PAGE_LIMIT };
     return readChangesPage(await this.#accounts.client.get(`${PATH}/changes`, { ...authorisation(job), query }));
+  }
+
+  /**
+   * In steps: a large page at once would keep settings and suggestions waiting for the database. Only the last step
+   * moves the cursor on. After a failure the page comes again, and what was stored of it does nothing.
+   */
+  async #store(job: Job, { changes, cursor }: ChangesPage, lastCursor: string): Promise<void> {
+    let end = 0;
+    do {
+      const step = changes.slice(end, end + STEP);
+      end += STEP;
+      job.ensureWanted();
+      await this.#database.applyBookmarkChanges(job.accountId, step, end < changes.length ? lastCursor : cursor);
+    } while (end < changes.length);
   }
 
   async #push(job: Job): Promise<void> {
