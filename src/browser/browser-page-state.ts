@@ -217,8 +217,8 @@ export class BrowserPageState implements BrowserPageLink {
         await tab?.exitFullscreen();
         break;
       case "endEditing":
-        this.homeTask.value?.end();
-        this.endAddressEditing();
+        if (this.homeTask.value) this.homeTask.value.end();
+        else this.endAddressEditing();
         break;
       case "closeSwitcher":
         this.switcherOpen.value = false;

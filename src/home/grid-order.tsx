@@ -119,7 +119,7 @@ export function useGridOrder(options: {
       if (step === undefined || index < fixed || to < fixed || to >= count || drag) return;
       event.preventDefault();
       flushSync(() => onMoved(index, to));
-      (cells.current[to]!.querySelector("button") ?? cells.current[to]!).focus();
+      (cells.current[to]!.querySelector<HTMLElement>("button, [role=button]") ?? cells.current[to]!).focus();
     },
   });
 }

@@ -41,8 +41,8 @@ export interface HomePageProps {
   readonly owner: bigint;
 }
 
-/** From this width on the channels stand beside the page. */
-const WIDE = 840;
+/** Where there is so much room the channels stand beside the page. */
+const ROOM_FOR_RAIL = { width: 840, height: 520 };
 /** How long a page may still take in tiles that come late. */
 const SETTLING_MS = 600;
 const nobody = new ValueNotifier(false);
@@ -84,7 +84,8 @@ export function HomePage(props: HomePageProps) {
   const titles = useRef<HTMLDivElement>(null);
   const box = useBox(frame);
   const isLoading = home !== null && !home.controller.firstLoadDone && !home.controller.emptyOrFailed;
-  const hasRail = (box?.width ?? 0) >= WIDE && home !== null && (channels.length > 0 || isLoading);
+  const isRoomy = box !== null && box.width >= ROOM_FOR_RAIL.width && box.height >= ROOM_FOR_RAIL.height;
+  const hasRail = isRoomy && home !== null && (channels.length > 0 || isLoading);
 
   const open = (item: FeedItem) => feed && openTitle(page, feed, item);
   const play = (item: FeedItem) => feed && playTitleFrom(page, feed, item);

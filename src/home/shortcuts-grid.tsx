@@ -69,12 +69,13 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
       aria-label={texts.pick("快捷入口", "捷徑", "Shortcuts")}
     >
       {entries.map((entry, i) => {
-        const { className, onContextMenu, ...order } = cell(i);
+        const { className, onContextMenu, onKeyDown, ...order } = cell(i);
         return (
           <li
             key={entry.id}
             {...order}
             className={className}
+            onKeyDown={isEditing ? onKeyDown : undefined}
             onContextMenu={(event) => {
               onContextMenu?.(event);
               // Fingers bring it too, and have lifted the tile by then.
