@@ -56,7 +56,9 @@ export class FolderActions {
   upload(): Promise<unknown> {
     const { shell, queue } = this.#drive;
     const folderId = this.#state.currentFolderId;
-    return orToast(this.#context, async () => queue.addUploads(await pickFiles(this.#context, shell), folderId));
+    return orToast(this.#context, async () =>
+      queue.addUploads(await pickFiles(this.#context, shell), folderId, this.#isPrivate),
+    );
   }
 
   search(): Promise<void> {

@@ -31,6 +31,7 @@ import { DriveSelectionBar } from "./drive-selection-bar.tsx";
 import { DriveTransfersPage } from "./drive-transfers-page.tsx";
 import { NQuotaPanel } from "./quota-panel.tsx";
 import { UploadBanner } from "./upload-banner.tsx";
+import { uploadNameOf } from "./upload-name.ts";
 
 /** So wide is a tile at least. */
 const TILE_WIDTH = 140;
@@ -50,7 +51,7 @@ export interface FolderListProps {
 export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = null, folder = null }: FolderListProps) {
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
-  const state = useNotifier(useOwned(() => new DriveFolderListState(drive, vaultRootId)));
+  const state = useNotifier(useOwned(() => new DriveFolderListState(drive, vaultRootId, folder)));
   const actions = useMemo(
     () => new FolderActions(context, drive, state, vaultRootId),
     [context, drive, state, vaultRootId],
@@ -82,7 +83,7 @@ export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = nul
   }
   const rootLabel = isPrivate ? texts.pick("私密空间", "Private space") : texts.pick("全部文件", "All files");
   const openTransfers = () =>
-    pushDriveScreen(context, "transfers", <DriveTransfersPage queue={drive.queue} />, { isPrivate });
+    pushDriveScreen(context, "transfers", <DriveTransfersPage drive={drive} />, { isPrivate });
   const goBack = () => {
     if (selection) state.clearSelection();
     else state.truncatePath(path.length - 1);
@@ -174,7 +175,7 @@ function Aside({ isQuiet, children }: { isQuiet: boolean; children: ReactNode })
 }
 
 /** Says once, for each upload that fails while one is here, that it did. */
-function useFailedUploads({ queue }: DriveParts): void {
+function useFailedUploads({ api, queue }: DriveParts): void {
   const context = useUiContext();
   useEffect(() => {
     let known = queue.failed.count;
@@ -184,10 +185,11 @@ function useFailedUploads({ queue }: DriveParts): void {
       known = count;
       if (!last) return;
       const texts = driveLocalizationsOf(context);
-      const [{ name }, reason] = [last.source, driveErrorMessage(texts, last.error)];
+      const name = uploadNameOf(texts, last, api.vaultToken !== null);
+      const reason = driveErrorMessage(texts, last.error);
       showToast(context, texts.pick(`${name} 没传上去：${reason}`, `${name} was not uploaded: ${reason}`));
     });
-  }, [context, queue]);
+  }, [context, api, queue]);
 }
 
 export function DriveSignInPanel({ onSignIn }: { onSignIn: () => unknown }) {

@@ -37,11 +37,12 @@ export class DriveFolderListState extends ChangeNotifier {
   #completed: number;
   #finished: number;
 
-  /** `rootId` is that of the private space; null for the drive itself. */
-  constructor(drive: Pick<DriveParts, "api" | "queue">, rootId: string | null) {
+  /** `rootId` is that of the private space; null for the drive itself. It begins at the top level, or in `folder`. */
+  constructor(drive: Pick<DriveParts, "api" | "queue">, rootId: string | null, folder: DriveFile | null = null) {
     super();
     this.#drive = drive;
     this.#rootId = rootId;
+    if (folder) this.#path = [folder];
     this.#listing = this.#openListing();
     this.#completed = drive.queue.completed.count;
     this.#finished = drive.queue.finishedCount;
@@ -121,8 +122,10 @@ export class DriveFolderListState extends ChangeNotifier {
   async openPathOf(folder: DriveFile): Promise<void> {
     const path = await this.#drive.api.folderPath(folder.id);
     if (this.disposed) return;
+    const isHere = path.at(-1)?.id === this.currentFolderId;
     this.#path = path;
-    this.#rebuildListing();
+    if (isHere) this.notify();
+    else this.#rebuildListing();
   }
 
   sortBy(sort: DriveSortKey): void {

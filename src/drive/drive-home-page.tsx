@@ -75,7 +75,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
     <Dashboard key="home" drive={drive} summary={summary} onUpload={upload} />,
     <DriveFolderListPage key="files" drive={drive} tabActive={selected === FILES} />,
     driveCategoryPageFor(drive, "video", videosRun),
-    <DriveTransfersPage key="transfers" queue={drive.queue} />,
+    <DriveTransfersPage key="transfers" drive={drive} />,
   ];
   const uploadLabel = texts.pick("上传", "Upload");
   return (

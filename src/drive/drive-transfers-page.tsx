@@ -11,17 +11,21 @@ import { NIcon } from "../kit/icon.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { useNotifier } from "../toolkit/use-value.ts";
+import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { cloudDownloadErrorText, driveErrorMessage } from "./drive-error-texts.ts";
 import { driveKindOf, driveSizeLabel } from "./drive-file.ts";
 import type { DriveJob } from "./drive-job.ts";
 import type { DriveOfflineJob } from "./drive-offline-job.ts";
+import type { DriveParts } from "./drive-parts.ts";
 import { DriveScaffold, orToast } from "./drive-screen.tsx";
 import styles from "./drive-transfers-page.module.css";
 import type { DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
+import { uploadNameOf } from "./upload-name.ts";
 
 /** Everything that is on its way into the drive or about in it. */
-export function DriveTransfersPage({ queue }: { queue: DriveUploadQueue }) {
+export function DriveTransfersPage({ drive }: { drive: DriveParts }) {
+  const { queue } = drive;
+  const isVaultOpen = useValue(drive.api.vault) !== null;
   const texts = driveLocalizationsOf(useUiContext());
   const { uploads, jobs, cloudDownloads } = useNotifier(queue);
   useEffect(() => void queue.refreshCloudDownloads(), [queue]);
@@ -51,7 +55,7 @@ export function DriveTransfersPage({ queue }: { queue: DriveUploadQueue }) {
             <JobRow key={job.id} job={job} queue={queue} />
           ))}
           {[...uploads].reverse().map((item) => (
-            <UploadRow key={item.id} item={item} queue={queue} />
+            <UploadRow key={item.id} item={item} queue={queue} isVaultOpen={isVaultOpen} />
           ))}
         </div>
       )}
@@ -123,7 +127,8 @@ function JobRow({ job, queue }: { job: DriveJob; queue: DriveUploadQueue }) {
   );
 }
 
-function UploadRow({ item, queue }: { item: DriveUploadItem; queue: DriveUploadQueue }) {
+function UploadRow(props: { item: DriveUploadItem; queue: DriveUploadQueue; isVaultOpen: boolean }) {
+  const { item, queue, isVaultOpen } = props;
   const texts = driveLocalizationsOf(useUiContext());
   const { iconTileSize } = useTheme().tokens;
   const { source, state, error, fraction, isWaitingOrRunning } = item;
@@ -132,7 +137,7 @@ function UploadRow({ item, queue }: { item: DriveUploadItem; queue: DriveUploadQ
   return (
     <NProgressRow
       leading={<NListRow kind={driveKindOf({ isFolder: false, contentType })} size={iconTileSize} />}
-      title={source.name}
+      title={uploadNameOf(texts, item, isVaultOpen)}
       subtitle={driveSizeLabel(source.size)}
       caption={
         state === "failed"

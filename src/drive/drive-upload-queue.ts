@@ -30,6 +30,8 @@ export class DriveUploadItem {
   readonly source: UploadSource;
   /** Null for the drive's top level. */
   readonly targetFolderId: string | null;
+  /** It goes into the private space: once that is locked, nobody shall read its name. */
+  readonly isPrivate: boolean;
   state: DriveTransferState = "queued";
   bytesSent = 0;
   /** Why the last try has failed. */
@@ -46,10 +48,11 @@ export class DriveUploadItem {
   /** The end of what the server kept of the last try. */
   pendingRelease: Promise<void> = Promise.resolve();
 
-  constructor(id: number, source: UploadSource, targetFolderId: string | null) {
+  constructor(id: number, source: UploadSource, targetFolderId: string | null, isPrivate: boolean) {
     this.id = id;
     this.source = source;
     this.targetFolderId = targetFolderId;
+    this.isPrivate = isPrivate;
   }
 
   /** 0 to 1 */
@@ -106,13 +109,13 @@ export class DriveUploadQueue extends ServerTransfers {
     return uploads.length + this.jobs.filter(({ isRunning }) => isRunning).length;
   }
 
-  addUploads(sources: readonly UploadSource[], targetFolderId: string | null): void {
+  addUploads(sources: readonly UploadSource[], targetFolderId: string | null, isPrivate = false): void {
     if (this.isStopped) {
       // They were picked for an account that has gone meanwhile.
       for (const { path } of sources) void this.#options.releaseCopy(path);
       return;
     }
-    const added = sources.map((source) => new DriveUploadItem(++this.#lastId, source, targetFolderId));
+    const added = sources.map((source) => new DriveUploadItem(++this.#lastId, source, targetFolderId, isPrivate));
     this.#uploads = [...this.#uploads, ...added];
     this.notify();
     this.#pump();
@@ -147,7 +150,10 @@ export class DriveUploadQueue extends ServerTransfers {
     this.notify();
   }
 
-  /** Ends everything, here and on the server, and answers the names of the files that hadn't arrived. */
+  /**
+   * Ends everything, here and on the server, and answers the names of the files that hadn't arrived. Those of private
+   * ones stay untold.
+   */
   async stopAll(): Promise<readonly string[]> {
     const items = this.#uploads;
     const unfinished = items.filter((item) => item.isWaitingOrRunning || item.state === "failed");
@@ -157,7 +163,7 @@ export class DriveUploadQueue extends ServerTransfers {
     await Promise.all(items.map(({ pendingRelease }) => pendingRelease));
     await Promise.all(items.map(({ source }) => this.#options.releaseCopy(source.path)));
     this.dispose();
-    return unfinished.filter(({ state }) => state !== "done").map(({ source }) => source.name);
+    return unfinished.filter(({ state, isPrivate }) => state !== "done" && !isPrivate).map(({ source }) => source.name);
   }
 
   #pump(): void {

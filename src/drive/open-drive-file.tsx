@@ -24,8 +24,21 @@ export async function openDriveEntry(context: UiContext, drive: OpeningParts, fi
   else if (context.route?.isCurrent) closePage(context, file);
 }
 
+/** The files that are being opened: a second press on one is only impatience. */
+const opening = new Set<string>();
+
 /** Plays a file or, where that can't be done, downloads it. */
 export async function openDriveFile(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
+  if (opening.has(file.id)) return;
+  opening.add(file.id);
+  try {
+    await open(context, drive, file);
+  } finally {
+    opening.delete(file.id);
+  }
+}
+
+async function open(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
   const { vault } = drive.api;
   const session = vault.value;
   const { url, headers } = await drive.api.downloadLink(file.id);
