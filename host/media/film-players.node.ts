@@ -74,7 +74,10 @@ export class FilmPlayers implements HostPart {
     const answer = (Array.isArray(first) ? first[0] : { failure: String(first) }) as PlayerStart;
     if (answer.failure !== null) {
       debugPrint(`film player: ${answer.failure}`);
-      throw new PlatformCallError(/libmpv/.test(answer.failure) ? "missing" : "failed", answer.failure);
+      throw new PlatformCallError(
+        /shared (?:library|object)/.test(answer.failure) ? "missing" : "failed",
+        answer.failure,
+      );
     }
     const link = new MessageLink((frame) => void (child.connected && child.send(frame)));
     child.on("message", (frame: Uint8Array) => link.receive(frame));

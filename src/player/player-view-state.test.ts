@@ -73,7 +73,8 @@ test("a lost connection is tried again after 3, 6 and 12 seconds where the film 
   process.take();
   for (const seconds of [3, 6, 12]) {
     await tell({ error: "tcp: Connection refused" });
-    assert.equal(view.snapshot.status, "buffering");
+    // Opened again, it has no picture to show yet.
+    assert.equal(view.snapshot.status, seconds === 3 ? "buffering" : "opening");
     await clock.advance(seconds * 1000 - 1);
     assert.deepEqual(process.take(), []);
     await clock.advance(1);

@@ -224,7 +224,9 @@ export class PlayerViewState extends ChangeNotifier {
     if (this.disposed) return;
     this.#guard.onSnapshot(snapshot);
     const isRetrying = snapshot.error?.kind === "network" && this.#guard.retrying;
-    const shown = isRetrying ? snapshot.copyWith({ status: "buffering" }) : snapshot;
+    // A film that is opened anew has nothing to show yet.
+    const isThere = snapshot.videoSize !== null || snapshot.duration > 0;
+    const shown = isRetrying ? snapshot.copyWith({ status: isThere ? "buffering" : "opening" }) : snapshot;
     const { status, position } = shown;
     if (this.#ignoresLoading && (status === "buffering" || status === "opening")) return;
     this.#ignoresLoading = false;
