@@ -209,10 +209,12 @@ function Field(props: {
 
 function ModeSwitch({ state, withIcon }: { state: SearchPageState; withIcon: boolean }) {
   const texts = pagesLocalizationsOf(useUiContext());
+  const ai = texts.pick("AI 搜索", "AI 搜尋", "AI Search");
   return (
     <NSegmentedTabs
-      labels={[texts.pick("搜索", "搜尋", "Search"), texts.pick("AI 搜索", "AI 搜尋", "AI Search")]}
-      icons={withIcon ? [null, glyphs.stars] : null}
+      labels={[texts.pick("搜索", "搜尋", "Search"), ai]}
+      // A longer name needs its room.
+      icons={withIcon && ai.length < 8 ? [null, glyphs.stars] : null}
       pill
       height={36}
       selectedIndex={state.mode === "ai" ? 1 : 0}
