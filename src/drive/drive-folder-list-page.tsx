@@ -261,7 +261,7 @@ function Entries({ state, actions }: { state: DriveFolderListState; actions: Fol
   return (
     <div ref={frame} className={styles.entries}>
       <NFastScroller
-        itemCount={listing.knownExtent}
+        itemCount={listing.files.hasData ? listing.knownExtent : 0}
         currentIndex={listing.files.firstVisible}
         onJump={(index) => listing.files.jumpTo(index)}
         bubbleLabel={(index) => {
