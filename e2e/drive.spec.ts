@@ -1,5 +1,9 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
 import type { Page } from "@playwright/test";
 import type { TestCloud } from "../cloud/test-cloud.node.ts";
+import { ffmpeg, testPictures, testTone, usualCodecs } from "../src/downloads/remux/test-streams.node.ts";
 import { expect, test } from "./app.ts";
 
 // Without movement no screen is there twice.
@@ -12,9 +16,11 @@ const button = (app: Page, name: string | RegExp) =>
 const row = (app: Page, name: string) => button(app, new RegExp(`^${name}`));
 const moreOf = (app: Page, name: string) => app.getByRole("listitem").filter({ hasText: name }).getByLabel("More");
 
-async function register(cloud: TestCloud, username: string): Promise<void> {
+/** Returns the token of the device on which it was done. */
+async function register(cloud: TestCloud, username: string): Promise<string> {
   const device = { id: "d".repeat(32), name: "another device", platform: "android" };
-  await cloud.call("POST", "/api/v1/account/register", { body: { username, password, device } });
+  const { json } = await cloud.call("POST", "/api/v1/account/register", { body: { username, password, device } });
+  return json.access_token;
 }
 
 async function openDrive(app: Page): Promise<void> {
@@ -137,4 +143,46 @@ test("nothing of the private space is left once its door has closed", async ({ a
   await expect(app.getByText("secret.txt")).toHaveCount(0);
   // The server has heard of both ends.
   await expect.poll(() => cloud.requests.filter((line) => line.endsWith("/vault/lock")).length).toBe(2);
+});
+
+test("photos stand by their months, and a series goes on where another device has stopped", async ({ app, cloud }) => {
+  const folder = await mkdtemp(path.join(os.tmpdir(), "nimbrel-film-"));
+  const [film, photo] = [path.join(folder, "film.mp4"), path.join(folder, "photo.png")];
+  await ffmpeg(...testPictures, ...testTone, "-t", "90", ...usualCodecs, "-movflags", "+faststart", film);
+  await ffmpeg(...testPictures, "-frames:v", "1", photo);
+  const [filmBytes, photoBytes] = [await readFile(film), await readFile(photo)];
+  await rm(folder, { recursive: true });
+  const token = await register(cloud, "mira");
+  await openDrive(app);
+  await signIn(app, "mira");
+  const choosing = app.waitForEvent("filechooser");
+  await button(app, "Upload").tap();
+  await (await choosing).setFiles([
+    ...["camp.png", "canoe.png"].map((name) => ({ name, mimeType: "image/png", buffer: photoBytes })),
+    ...[1, 2].map((number) => ({ name: `Lighthouse S01E0${number}.mp4`, mimeType: "video/mp4", buffer: filmBytes })),
+  ]);
+  await expect(row(app, "Lighthouse S01E02")).toBeVisible();
+  await expect(row(app, "c")).toHaveCount(2);
+
+  await button(app, "Photos").tap();
+  const now = new Date();
+  await expect(app.getByRole("heading", { name: `${now.getMonth() + 1}/${now.getFullYear()}` })).toBeVisible();
+  await expect(button(app, "canoe.png").locator("canvas")).toBeVisible();
+  await button(app, "camp.png").click({ button: "right" });
+  await button(app, "Delete").tap();
+  await expect(button(app, "camp.png")).toHaveCount(0);
+  await expect(button(app, "canoe.png")).toBeVisible();
+  await button(app, "Back").tap();
+
+  const { json } = await cloud.call("GET", "/api/v1/drive/files/search?q=S01E02", { token });
+  const position = { position_ms: 40_000, duration_ms: 90_000 };
+  await cloud.call("POST", `/api/v1/drive/files/${json.items[0].id}/position`, { token, body: position });
+  await button(app, "Videos").last().tap();
+  await expect(app.getByText("1 min left")).toBeVisible();
+  await app.getByRole("tab", { name: "Series" }).tap();
+  await button(app, /^Lighthouse, Season 1 · 2 videos/).tap();
+  await button(app, "Continue Episode 2").tap();
+  await expect(app.getByText("Resumed from 00:40")).toBeVisible();
+  await app.keyboard.press("Escape");
+  await expect(button(app, "Continue Episode 2")).toBeVisible();
 });

@@ -1,4 +1,4 @@
-import { memo, useCallback, useMemo } from "react";
+import { memo, type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { fileKindIcons, thumbDecodeWidth } from "../kit/content/file-kinds.ts";
 import { glyphs } from "../kit/glyphs.ts";
@@ -106,21 +106,39 @@ function LoadedPhoto({ drive, timeline, file, size }: TimelineProps & { file: Dr
     onLongPress: () => showDriveFileActions(context, drive.api, file, () => timeline.load()),
   });
   press["aria-label"] = file.name;
+  const frame = useRef<HTMLDivElement>(null);
+  const isDue = useTurn(frame);
   const thumbnail = driveThumbnailOf(file);
   const icon = <NIcon glyph={fileKindIcons[driveKindOf(file)]} size={32} />;
   return (
-    <div {...press} className={styles.photo}>
-      {thumbnail ? (
+    <div {...press} ref={frame} className={styles.photo}>
+      {!thumbnail && icon}
+      {thumbnail && isDue && (
         <Picture
           source={thumbnail}
           cover={{ width: pixels, height: pixels }}
           className={styles.picture!}
           fallback={icon}
         />
-      ) : (
-        icon
       )}
       <Ink />
     </div>
   );
+}
+
+const LATER_MS = 200;
+
+/** What can be seen gets its picture first, what stands around it a little later, and what one flies past none. */
+function useTurn(element: RefObject<HTMLElement | null>): boolean {
+  const [isDue, setDue] = useState(false);
+  useLayoutEffect(() => {
+    const { top, bottom } = element.current!.getBoundingClientRect();
+    if (bottom > 0 && top < window.innerHeight) {
+      setDue(true);
+      return;
+    }
+    const timer = setTimeout(() => setDue(true), LATER_MS);
+    return () => clearTimeout(timer);
+  }, [element]);
+  return isDue;
 }

@@ -71,6 +71,7 @@ export class PhotoGridWindow extends ChangeNotifier {
     if (!this.#layout) return;
     this.#scrollTo(this.#layout.offsetOfRow(row));
     this.#update();
+    this.seen.value = this.#drawn;
   }
 
   #scrollTo(offset: number): void {

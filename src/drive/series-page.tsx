@@ -14,6 +14,7 @@ import { glyphs } from "../kit/glyphs.ts";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useBox } from "../kit/use-box.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { DarkArea } from "./dark-area.tsx";
@@ -136,6 +137,7 @@ function Head(props: {
   const { title, season, episodes, unconfirmed } = series;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
+  const { centersTitles } = useTheme();
   const frame = useRef<HTMLElement>(null);
   const box = useBox(frame);
   const cover = driveThumbnailOf(episodes[0]!.file);
@@ -144,7 +146,7 @@ function Head(props: {
     <DarkArea>
       <header ref={frame} className={styles.head}>
         <div className={styles.backdrop}>{cover && box && <BlurredBackdrop source={cover} box={box} sigma={28} />}</div>
-        <div className={styles.bar}>
+        <div className={`${styles.bar} ${centersTitles ? styles.centered : ""}`}>
           <NToolbarButton
             icon={glyphs.arrowLeft}
             label={controlLabelsOf(context).back}
