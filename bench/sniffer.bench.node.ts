@@ -1,103 +1,75 @@
-/** A page that loads a lot, in a tab that is searched for media, beside the same page in one that isn't. */
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+/** A page that loads a lot, in an app that searches it for media, beside the same app that couldn't open its sniffer. */
+import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { servePages, TestEngine } from "../host/engine/test-engine.node.ts";
-import { NodeFiles } from "../src/platform/files.node.ts";
-import { NodeHttpClient } from "../src/platform/http.node.ts";
-import { linkedMessengers } from "../src/platform/message-link.ts";
-import { RecentMedia } from "../src/sniffer/recent-media.ts";
-import { SnifferController } from "../src/sniffer/sniffer-controller.ts";
-import { SnifferHost } from "../src/sniffer/sniffer-host.ts";
-import { SnifferSettings } from "../src/sniffer/sniffer-settings.ts";
-import type { BrowserTab } from "../src/tabs/browser-tab.ts";
-import { EngineHost } from "../src/tabs/engine-host.ts";
-import { NotedDatabase, noPictures } from "../src/tabs/fake-tab-storage.ts";
-import { TabManager } from "../src/tabs/tab-manager.ts";
-import { AppLifecycle } from "../src/toolkit/app-lifecycle.ts";
-import { systemClock } from "../src/toolkit/clock.ts";
-import { type Measure, percentile, timed } from "./measure.ts";
+import { chromium, type Page } from "@playwright/test";
+import { AppHost, FakeSite, pageViewOf, searchFieldOf } from "../e2e/app.ts";
+import { buildApp } from "./built-app.node.ts";
+import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 20;
 const WARM_UP = 3;
 const REQUESTS = 1000;
-const ANSWER_BYTES = 20_000;
+const answer = JSON.stringify({ items: ["a line of text that says something"], text: "x".repeat(20_000) });
 
+/** Loads everything whenever the page is tapped, and tells how long that took. */
 const script = `
-  let next = 0;
-  const work = async () => { while (next < ${REQUESTS}) await (await fetch("/data?" + next++)).json(); };
-  Promise.all(Array.from({ length: 6 }, work)).then(() => { document.title = "done " + location.search; });`;
+  onpointerdown = async () => {
+    const start = performance.now();
+    let next = 0;
+    const work = async () => { while (next < ${REQUESTS}) await (await fetch("/data?" + next++)).json(); };
+    await Promise.all(Array.from({ length: 6 }, work));
+    fetch("/done?" + (performance.now() - start));
+  };`;
 
 export default async function bench(): Promise<Measure[]> {
-  const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
-  const answer = JSON.stringify({ items: ["a line of text that says something"], text: "x".repeat(ANSWER_BYTES) });
-  const site = await servePages({
-    "/": `<!doctype html><title>Page</title><script>${script}</script>`,
-    "/data": (_, response) => response.writeHead(200, { "content-type": "application/json" }).end(answer),
+  await buildApp();
+  const site = await FakeSite.start();
+  let onDone = (_ms: number) => {};
+  site.page("/data", (_, response) => response.writeHead(200, { "Content-Type": "application/json" }).end(answer));
+  site.page("/done", ({ url }, response) => {
+    response.end();
+    onDone(Number(url!.split("?")[1]));
   });
-  const engine = await TestEngine.start();
-  const http = new NodeHttpClient();
+  const address = site.page("/", `<!doctype html><title>Page</title><script>${script}</script>`);
+  const browser = await chromium.launch({
+    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  const hosts = [await AppHost.start(), await AppHost.start()];
   try {
-    const [app, native] = linkedMessengers();
-    const finishers: (() => void | Promise<void>)[] = [];
-    const frames = { isBehind: false, send() {}, listen: () => () => {} };
-    const host = EngineHost.start(app);
-    engine.engine.attach({ messenger: native, frames, languages: ["en"], onEnd: (finish) => finishers.push(finish) });
-
-    const store = { files: new NodeFiles({ roots: [folder] }), clock: systemClock, lifecycle: new AppLifecycle() };
-    const sniffer = new SnifferController({
-      ...{ engine: host, http, clock: systemClock, reportMask: 3 },
-      settings: await SnifferSettings.open(path.join(folder, "settings.json"), store),
-      recent: await RecentMedia.open(path.join(folder, "recent.json"), store),
-      host: new SnifferHost({ engine: host, settings: { meteredDownloadPrompt: false } }),
-    });
-    const tabs = new TabManager({ host, database: new NotedDatabase(), thumbnails: noPictures, clock: systemClock });
-    sniffer.bindTabs(tabs);
-    const searched = await tabs.newTab();
-    const plain = await tabs.newTab();
-    await plain.setRequestReportMask(0);
-
-    const times = { searched: [] as number[], plain: [] as number[] };
+    // Where its folder belongs lies a file.
+    const support = path.join(hosts[1]!.dataFolder, "support");
+    await mkdir(support, { recursive: true });
+    await writeFile(path.join(support, "sniffer"), "");
+    const open = async (host: AppHost): Promise<Page> => {
+      const app = await browser.newPage({ viewport: { width: 412, height: 900 }, hasTouch: true });
+      await app.goto(host.address);
+      await searchFieldOf(app).fill(address);
+      await app.keyboard.press("Enter");
+      await app.getByRole("button", { name: "Address bar: 127.0.0.1" }).waitFor();
+      return app;
+    };
+    const apps = [await open(hosts[0]!), await open(hosts[1]!)];
+    const times: number[][] = [[], []];
     // In turns, so that whatever else the machine does meets both.
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
-      const url = `${site.origin}/?${round}`;
-      for (const [name, tab] of [
-        ["searched", searched],
-        ["plain", plain],
-      ] as const) {
-        await host.showTab(tab);
-        const time = await timed(() => loadAll(tab, url));
-        if (round >= WARM_UP) times[name].push(time);
+      for (const [which, app] of apps.entries()) {
+        const done = new Promise<number>((resolve) => {
+          onDone = resolve;
+        });
+        await pageViewOf(app).tap();
+        const time = await done;
+        if (round >= WARM_UP) times[which]!.push(time);
       }
     }
-    for (const finish of finishers) await finish();
-    const median = (values: number[]) => percentile(values, 0.5);
+    const [searched, plain] = times.map((values) => percentile(values, 0.5)) as [number, number];
     return [
-      { what: `${REQUESTS} requests with 20 MB of JSON`, value: median(times.searched), unit: "ms" },
-      {
-        what: "beside a tab that isn't searched for media",
-        value: median(times.searched) / median(times.plain),
-        unit: "×",
-        goal: { atMost: 1.05 },
-      },
+      { what: `${REQUESTS} requests with 20 MB of JSON`, value: searched, unit: "ms" },
+      { what: "beside an app without a sniffer", value: searched / plain, unit: "×", goal: { atMost: 1.05 } },
     ];
   } finally {
-    await engine.stop();
-    await http.close();
-    site.close();
-    await rm(folder, { recursive: true, force: true });
+    await browser.close();
+    await Promise.all(hosts.map((host) => host.dispose()));
+    await site.stop();
   }
-}
-
-/** Settles when the page has got everything. */
-async function loadAll(tab: BrowserTab, url: string): Promise<void> {
-  const done = new Promise<void>((resolve) => {
-    const stop = tab.state.subscribe(() => {
-      if (tab.state.value.title !== `done ${new URL(url).search}`) return;
-      stop();
-      resolve();
-    });
-  });
-  await tab.loadUrl(url);
-  await done;
 }

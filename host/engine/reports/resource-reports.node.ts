@@ -6,7 +6,7 @@ import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { ProtectedMedia } from "./protected-media.node.ts";
 import { ReportQueue } from "./report-queue.ts";
 
-/** The two lowest bits of the mask: requests and frames, and the texts that may be playlists. */
+/** The two lowest bits of the mask: frames and requests that may give a medium, and texts that may be playlists. */
 export const REPORTS = 1;
 export const BODIES = 2;
 
@@ -14,6 +14,8 @@ const MAX_BODY_LENGTH = 1024 * 1024;
 /** Chromium keeps so much of what a page loads, for bodies that are asked for a moment later. */
 const KEPT_BYTES = 32 * 1024 * 1024;
 const mediaTypes = /^(audio|video)\/|mpegurl|dash\+xml|octet-stream/i;
+/** Most of what pages load: none of it is a medium, or leads to one. */
+const otherTypes = /^(image|font)\/|css|javascript|json|wasm/i;
 /** Servers that don't know playlists send them as one of these. */
 const plainTypes = /^text\/(plain|html|xml)|\/xml/i;
 
@@ -25,7 +27,7 @@ interface Request {
 /** So many media of a page are kept in mind: their protection shows only when they are played. */
 const MOST_MEDIA = 500;
 
-/** Tells the app what a tab's page loads, while it wants to know. */
+/** Tells the app which media a tab's page may have loaded, while it wants to know. */
 export class ResourceReports {
   readonly #tab: EngineTab;
   readonly #queue = new ReportQueue();
@@ -68,6 +70,7 @@ export class ResourceReports {
     const media: { request: Request; headers: Protocol.Network.Headers | undefined }[] = [];
     const protectedDocuments = new Set<string>();
     const report = (request: Request, failed: boolean) => {
+      if (request.response && isOther(request.sent, request.response)) return;
       const extra = headers.get(request.sent.requestId);
       if (mediaTypes.test(request.response?.mimeType ?? "")) media.push({ request: { ...request }, headers: extra });
       if (media.length > MOST_MEDIA) media.shift();
@@ -183,13 +186,21 @@ export class ResourceReports {
   }
 }
 
+function isOther({ type }: Protocol.Network.RequestWillBeSentEvent, { url, mimeType }: Protocol.Network.Response) {
+  return type !== "Document" && otherTypes.test(mimeType) && !isNamedPlaylist(url);
+}
+
 /** All other texts stay where they are: pages load many megabytes of them. */
 function mayBePlaylist(
   { type }: Protocol.Network.RequestWillBeSentEvent,
   { url, mimeType }: Protocol.Network.Response,
 ) {
-  if (/mpegurl|dash\+xml/i.test(mimeType) || /\.(m3u8|mpd)$/i.test(url.replace(/[?#].*$/s, ""))) return true;
+  if (/mpegurl|dash\+xml/i.test(mimeType) || isNamedPlaylist(url)) return true;
   return plainTypes.test(mimeType) && (type === "XHR" || type === "Fetch");
+}
+
+function isNamedPlaylist(url: string): boolean {
+  return /\.(m3u8|mpd)$/i.test(url.replace(/[?#].*$/s, ""));
 }
 
 function headerOf(headers: Protocol.Network.Headers, name: string): string | null {
