@@ -66,7 +66,10 @@ test("what a local page opens calls the app with its first script", async () => 
   await tab.run("onclick = () => open(location.href + '?opened'); 0");
   app.tap(50, 50);
   const opened = await openTab((await app.next("onNewTabRequested"))[1]);
-  await opened.until(() => opened.events.some(([name]) => name === "onHostBridgeCall"));
+  const calls = () => opened.events.filter(([name]) => name === "onHostBridgeCall").length;
+  await opened.until(() => calls() > 0);
+  await opened.run("0");
+  assert.equal(calls(), 1);
 });
 
 test("extensions are installed from packages, and only changed ones are reloaded", async () => {

@@ -35,6 +35,9 @@ export class PageFrames {
   readonly #frames = new Map<string, PageFrame>();
   readonly #everywhere = new Set<string>();
   readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
+  /** The frames whose documents are being connected, and what comes meanwhile of agents that nobody knows yet. */
+  readonly #opening = new Map<string, symbol>();
+  #early: (readonly [session: CdpSession, world: number, message: string])[] = [];
 
   constructor(target: PageTarget) {
     this.#target = target;
@@ -146,16 +149,23 @@ export class PageFrames {
   }
 
   async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {
+    const turn = Symbol();
+    this.#opening.set(id, turn);
     try {
       const { executionContextId: world } = await session.send("Page.createIsolatedWorld", {
         frameId: id,
         worldName: WORLD,
       });
+      // The next document may have come meanwhile, and the answer is for that one.
+      if (this.#opening.get(id) !== turn) return;
       this.#frames.set(id, { id, parentId: parentId ?? null, session, url, origin: securityOrigin, world });
       session.send("Runtime.addBinding", { name: BINDING, executionContextId: world }).catch(() => {});
       session.send("Runtime.evaluate", { expression: "connect()", contextId: world }).catch(() => {});
     } catch {
       // The frame has gone, or shows another document by now.
+    } finally {
+      if (this.#opening.get(id) === turn) this.#opening.delete(id);
+      for (const told of this.#early.splice(0)) this.#hear(...told);
     }
   }
 
@@ -171,12 +181,24 @@ export class PageFrames {
       this.#agents.get(name)?.listener(text, frame);
       return;
     }
+    if (this.#opening.size > 0) this.#early.push([session, world, message]);
   }
 }
 
 /** Runs first in every agents' world. */
 function openWorld(binding: string): void {
-  const world = globalThis as unknown as Record<string, unknown>;
+  const world = globalThis as unknown as Record<string, unknown> & { life?: AbortController };
+  // The empty document in which a window begins may leave it to the next one, with all agents that listen there.
+  const { prototype } = EventTarget;
+  const listen = prototype.addEventListener;
+  world.life?.abort();
+  const life = new AbortController();
+  world.life = life;
+  prototype.addEventListener = function (type, listener, options) {
+    const all = typeof options === "object" ? options : { capture: options === true };
+    listen.call(this, type, listener, { signal: life.signal, ...all });
+  };
+
   const waiting: string[] = [];
   let isConnected = false;
   const send = (message: string) => (world[binding] as (message: string) => void)(message);

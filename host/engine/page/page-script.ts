@@ -16,16 +16,26 @@ export function pageScript<Args extends readonly unknown[]>(
   start: (link: PageLink, ...args: Args) => unknown,
   ...args: Args
 ): string {
-  const values = [`(${openLink})(${JSON.stringify(signal)})`, ...args.map((value) => JSON.stringify(value))];
+  const values = ["link", ...args.map((value) => JSON.stringify(value))];
+  const link = `(${openLink})(${JSON.stringify(signal)}, "${PRESENCE}-${start.name}")`;
   // Strict functions don't tell the page who has called them, and with what.
-  return `"use strict"; (${start})(${values.join(", ")});`;
+  return `"use strict"; ((link) => link && (${start})(${values.join(", ")}))(${link});`;
 }
 
-/** The agent hears events that have the signal for their name, and answers with "SIGNAL-back". */
-function openLink(signal: string): PageLink {
-  const { CustomEvent, dispatchEvent, addEventListener, queueMicrotask } = globalThis;
+/** By this a script finds out that it runs already. */
+const PRESENCE = crypto.randomUUID();
+
+/**
+ * The agent hears events that have the signal for their name, and answers with "SIGNAL-back". Null when the script runs
+ * already: the empty document in which a window begins may leave it to the next one as it is.
+ */
+function openLink(signal: string, presence: string): PageLink | null {
+  const { Event, CustomEvent, dispatchEvent, addEventListener, queueMicrotask } = globalThis;
   const { apply, getOwnPropertyDescriptor } = Reflect;
+  const { preventDefault } = Event.prototype;
   const detailOf = getOwnPropertyDescriptor(CustomEvent.prototype, "detail")!.get!;
+  if (!dispatchEvent(new Event(presence, { cancelable: true }))) return null;
+  addEventListener(presence, (event) => apply(preventDefault, event, []));
   return {
     tell(detail) {
       dispatchEvent(new CustomEvent(signal, { __proto__: null, detail } as CustomEventInit));
