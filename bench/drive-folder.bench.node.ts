@@ -1,0 +1,96 @@
+/**
+ * How smoothly a folder of 100,000 entries is flung in the real app, beside a plain page that only has to scroll, and
+ * how little the drive's server is asked for by that: nothing before the list has come to rest.
+ */
+import { readdir } from "node:fs/promises";
+import path from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { chromium, type Page } from "@playwright/test";
+import { TestCloud } from "../cloud/test-cloud.node.ts";
+import { AppHost } from "../e2e/app.ts";
+import { buildApp } from "./built-app.node.ts";
+import { fling, openPage, plainPage } from "./fling.ts";
+import type { Measure } from "./measure.ts";
+
+const ENTRIES = 99_000;
+const FLING_MS = 5000;
+const account = { username: "mira", password: "correct horse" };
+
+export default async function bench(): Promise<Measure[]> {
+  await buildApp();
+  const cloud = await TestCloud.start();
+  await fillFolder(cloud);
+  const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
+  const browser = await chromium.launch({
+    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  try {
+    const context = await browser.newContext({
+      viewport: { width: 412, height: 900 },
+      hasTouch: true,
+      deviceScaleFactor: 2,
+      locale: "en-US",
+    });
+    const plain = await openPage(context.newPage(), (page) => page.setContent(plainPage()));
+    const folder = await openPage(context.newPage(), async (page) => {
+      await page.goto(host.address);
+      await openFolder(page);
+    });
+    const listings = () => cloud.requests.filter((line) => line.endsWith("/drive/files")).length;
+    // Once for the machine; the peer is flung before and after.
+    await fling(folder, FLING_MS / 2);
+    const first = await fling(plain, FLING_MS / 2);
+    const before = listings();
+    const flung = await fling(folder, FLING_MS);
+    const asked = listings() - before;
+    const second = await fling(plain, FLING_MS / 2);
+    const peer = (first.framesPerSecond + second.framesPerSecond) / 2;
+    return [
+      { what: "a plain page", value: peer, unit: "frames a second" },
+      { what: "the folder beside it", value: flung.framesPerSecond / peer, unit: "times", goal: { atLeast: 0.95 } },
+      { what: "entries passed", value: flung.distance / 72, unit: "entries" },
+      { what: "requests for entries", value: asked, unit: "requests", goal: { atMost: 4 } },
+    ];
+  } finally {
+    await browser.close();
+    await host.dispose();
+    await cloud.dispose();
+  }
+}
+
+/** Gives an account a folder that is as full as a drive may be. */
+async function fillFolder(cloud: TestCloud): Promise<void> {
+  const device = { id: "d".repeat(32), name: "bench", platform: "android" };
+  const { json } = await cloud.call("POST", "/api/v1/account/register", { body: { ...account, device } });
+  const folder = await cloud.call("POST", "/api/v1/drive/folders", {
+    token: json.access_token,
+    body: { name: "Everything" },
+  });
+  await cloud.stop();
+  const file = (await readdir(cloud.place.folder)).find((name) => name.endsWith(".sqlite"))!;
+  const database = new DatabaseSync(path.join(cloud.place.folder, file));
+  database.exec("BEGIN");
+  const insert = database.prepare(`
+    INSERT INTO drive_entries (id, account, parent, folder, name, searchable, size, type, category, added, private)
+    SELECT ?, account, id, 0, ?, ?, 1000, 'text/plain', 'document', added - ?, 0 FROM drive_entries WHERE id = ?
+  `);
+  for (let i = 0; i < ENTRIES; i++) insert.run(`entry${i}`, `File ${i}`, `file ${i}`, i * 60_000, folder.json.id);
+  database.exec("COMMIT");
+  database.close();
+  await cloud.startAgain();
+}
+
+async function openFolder(page: Page): Promise<void> {
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).last().click();
+  await press("Menu");
+  await press("Drive");
+  await press("Sign in");
+  await page.getByLabel("Username", { exact: true }).fill(account.username);
+  await page.getByLabel("Password", { exact: true }).fill(account.password);
+  await page.getByLabel("Password", { exact: true }).press("Enter");
+  await page.getByText("Your space").waitFor();
+  await press("Files");
+  await page.getByRole("button", { name: /^Everything/ }).click();
+  await page.getByText("File 5", { exact: true }).last().waitFor();
+}
