@@ -68,9 +68,7 @@ export class DriveHomeSummary extends ChangeNotifier {
   /** Calls while it loads lead to one more run. */
   load(): Promise<void> {
     this.#loadAgain = true;
-    this.#loading ??= this.#loadWhileNeeded().finally(() => {
-      this.#loading = null;
-    });
+    this.#loading ??= this.#loadWhileNeeded();
     return this.#loading;
   }
 
@@ -91,6 +89,8 @@ export class DriveHomeSummary extends ChangeNotifier {
       this.#loadAgain = false;
       await this.#loadOnce();
     }
+    // At once, or a call in between would wait for nothing.
+    this.#loading = null;
   }
 
   async #loadOnce(): Promise<void> {
@@ -101,6 +101,7 @@ export class DriveHomeSummary extends ChangeNotifier {
         api.categoryUsage(),
         api.recentFiles({ limit: MOST_RECENT }),
       ]);
+      if (this.disposed) return;
       this.#quota = quota;
       this.#usage = usage;
       this.#recent = recent.items;
