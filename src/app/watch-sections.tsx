@@ -1,13 +1,15 @@
 import { apiLanguageCode, appLocale, appLocalizationsOf } from "../base/localizations.ts";
+import { openWatchedFile } from "../drive/open-drive-file.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { playTitle } from "../player/play-media.tsx";
 import { openWatchHistoryPage, openWatchingPage, type WatchListHost } from "../player/watch-history-page.tsx";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** What has been watched, and what one can go on with. */
-export function watchSections({ home }: AppParts): readonly AppSection[] {
+export function watchSections({ home, drive }: AppParts): readonly AppSection[] {
   const feed = home.feeds?.feed ?? null;
   const section = (
     id: string,
@@ -25,8 +27,12 @@ export function watchSections({ home }: AppParts): readonly AppSection[] {
       await show(context, {
         feed,
         incognito,
-        onOpen: (item, { episode }) =>
-          feed && playTitle({ context, incognito, client: feed.client, language, openPage }, item, episode),
+        onOpen(item, { episode }) {
+          // Only titles of the feed are remembered with what one sees of them: all else is a film of the drive.
+          const isTitle = WatchProgressStore.instance.itemOf(item.id) !== null;
+          if (!isTitle) return openWatchedFile(context, drive, item.id, item.title);
+          return feed && playTitle({ context, incognito, client: feed.client, language, openPage }, item, episode);
+        },
       });
       return undefined;
     },

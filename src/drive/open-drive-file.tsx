@@ -3,7 +3,7 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
-import { parseUri } from "../formats/uri.ts";
+import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
@@ -11,7 +11,7 @@ import { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
-import type { DriveFile } from "./drive-file.ts";
+import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { orToast } from "./drive-screen.tsx";
 import { followPosition } from "./follow-position.ts";
@@ -22,6 +22,18 @@ type OpeningParts = Pick<DriveParts, "api" | "shell">;
 export async function openDriveEntry(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
   if (!file.isFolder) await orToast(context, () => openDriveFile(context, drive, file));
   else if (context.route?.isCurrent) closePage(context, file);
+}
+
+/** Goes on with a film of the drive of which only its id and name are known. */
+export async function openWatchedFile(
+  context: UiContext,
+  drive: OpeningParts,
+  id: string,
+  name: string,
+): Promise<void> {
+  const contentType = mimeTypeForFileName(name) ?? "video/mp4";
+  const unknown = { isFolder: false, parentId: null, size: 0, addedAt: 0, starred: false, thumbUrl: null };
+  await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
 }
 
 /** The files that are being opened: a second press on one is only impatience. */
@@ -43,6 +55,7 @@ async function open(context: UiContext, drive: OpeningParts, file: DriveFile): P
   const session = vault.value;
   const { url, headers } = await drive.api.downloadLink(file.id);
   if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
+  if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
   // What was private may be locked by now.
   if (context.mounted && vault.value === session) await downloadDriveFile(context, drive, file, url);
 }
@@ -61,7 +74,7 @@ async function downloadDriveFile(context: UiContext, drive: OpeningParts, file: 
   }
   const isPrivate = drive.api.vaultToken !== null;
   const partition = isPrivate || tab?.incognito ? "incognito" : "";
-  const id = parseUri(url) && (await enqueueDownload(name, partition, url, { size }));
+  const id = await enqueueDownload(name, partition, url, { size: size > 0 ? size : null });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
     if (drive.api.vaultToken === null) return drive.shell.privateDocuments.deleteAll();

@@ -23,13 +23,13 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
   useEffect(
     () => () => {
       void api.lockVault();
+      protectScreen(false);
     },
     [api],
   );
 
   useEffect(() => {
     if (!isOpen) return;
-    void setScreenProtected(true);
     const timing = { lifecycle: appLifecycle, clock: systemClock, delayMs: lockDelayMs };
     const endWatch = lockInBackground(timing, () => void api.lockVault());
     // Whoever locks it: the server, another account, or the clock.
@@ -41,12 +41,21 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
     return () => {
       endWatch();
       endFollowing();
-      void setScreenProtected(false);
+      protectScreen(false);
       for (const key of privatePictures) pictures.evict(key);
       privatePictures.clear();
     };
   }, [api, privatePictures, context, isOpen, lockDelayMs]);
 
-  if (!isOpen) return <DriveVaultPage api={api} onUnlocked={() => setHasEntered(true)} />;
+  const enter = () => {
+    protectScreen(true);
+    setHasEntered(true);
+  };
+  if (!isOpen) return <DriveVaultPage api={api} onUnlocked={enter} />;
   return <DriveFolderListPage drive={drive} vaultRootId={session.rootId} />;
+}
+
+/** Not every device can. */
+function protectScreen(on: boolean): void {
+  setScreenProtected(on).catch(() => {});
 }
