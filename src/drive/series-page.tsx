@@ -22,7 +22,7 @@ import { type DriveFile, driveSizeLabel } from "./drive-file.ts";
 import { DriveFileRow } from "./drive-file-row.tsx";
 import type { DriveParts } from "./drive-parts.ts";
 import { driveThumbnailOf } from "./drive-thumbnail.ts";
-import { playDriveVideo } from "./play-drive-video.tsx";
+import { openVideoAndRefresh } from "./open-video.tsx";
 import {
   episodeChipLabel,
   episodeLabel,
@@ -60,7 +60,7 @@ export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: 
   const page = chosenPage ?? 0;
   const shown = regular.slice(page * PAGE, (page + 1) * PAGE);
 
-  const play = ({ file }: Episode) => playDriveVideo(context, drive, resumes, file);
+  const play = ({ file }: Episode) => openVideoAndRefresh(context, drive, resumes, file);
   const row = (episode: Episode) => (
     <DriveFileRow
       key={episode.file.id}

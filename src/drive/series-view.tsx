@@ -27,8 +27,8 @@ import { loadVideoSeries, type VideoSeries, type VideoSeriesLoad } from "./video
 /** The films of the drive by the series to which they belong, as their names tell. */
 export function DriveSeriesView({ drive }: { drive: DriveParts }) {
   const texts = driveLocalizationsOf(useUiContext());
-  const { found, error, load } = useSeries(drive.api);
-  if (!found && error !== null) return <DriveErrorPanel icon={glyphs.video} error={error} onRetry={load} />;
+  const { found, error, loadSeriesView } = useSeries(drive.api);
+  if (!found && error !== null) return <DriveErrorPanel icon={glyphs.video} error={error} onRetry={loadSeriesView} />;
   return (
     <NLoadStateView
       loading={!found}
@@ -36,7 +36,7 @@ export function DriveSeriesView({ drive }: { drive: DriveParts }) {
       empty={found?.series.length === 0 && found.ungrouped.length === 0}
       emptyIcon={glyphs.video}
       emptyText={texts.pick("还没有视频", "No videos yet")}
-      builder={() => <FoundSeries drive={drive} found={found!} onRefresh={load} />}
+      builder={() => <FoundSeries drive={drive} found={found!} onRefresh={loadSeriesView} />}
     />
   );
 }
@@ -47,7 +47,7 @@ function useSeries(api: DriveApi) {
   const [found, setFound] = useState<VideoSeriesLoad | null>(null);
   const [error, setError] = useState<unknown>(null);
   const run = useRef(0);
-  const load = async () => {
+  const loadSeriesView = async () => {
     const own = ++run.current;
     const isWanted = () => context.mounted && own === run.current;
     setError(null);
@@ -61,8 +61,8 @@ function useSeries(api: DriveApi) {
     }
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, and later only when somebody asks for it.
-  useEffect(() => void load(), []);
-  return { found, error, load };
+  useEffect(() => void loadSeriesView(), []);
+  return { found, error, loadSeriesView };
 }
 
 /** So many are drawn at first, and again whenever one comes near the end. */
@@ -82,7 +82,7 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
     const isNearEnd = scrollHeight - clientHeight - scrollTop < AHEAD;
     if (isNearEnd && shown < series.length + ungrouped.length) setShown(shown + BATCH);
   });
-  const open = (one: VideoSeries<DriveFile>) =>
+  const openSeriesPage = (one: VideoSeries<DriveFile>) =>
     pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} />);
   return (
     <Refreshable scroller={scroller} onRefresh={onRefresh}>
@@ -108,7 +108,7 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
                   placeholderIcon={glyphs.video}
                   aspectRatio={2 / 3}
                   footnote={one.unconfirmed ? texts.pick("待确认", "Unconfirmed") : null}
-                  onTap={() => open(one)}
+                  onTap={() => openSeriesPage(one)}
                 />
               </li>
             ))}

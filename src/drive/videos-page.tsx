@@ -17,7 +17,7 @@ import { showDriveFileActions } from "./drive-file-actions.tsx";
 import type { DriveParts } from "./drive-parts.ts";
 import { DriveScaffold, useListTexts } from "./drive-screen.tsx";
 import { driveThumbnailOf } from "./drive-thumbnail.ts";
-import { playDriveVideo } from "./play-drive-video.tsx";
+import { openVideoAndRefresh } from "./open-video.tsx";
 import { DriveSeriesView } from "./series-view.tsx";
 import { useVideoGrid } from "./video-grid.tsx";
 import { minutesLeft, VideoResumes } from "./video-resumes.ts";
@@ -73,9 +73,10 @@ function AllVideos({ drive }: { drive: DriveParts }) {
   );
   const frame = useRef<HTMLDivElement>(null);
   const { margin, ...grid } = useVideoGrid(frame);
+  const showVideoActions = (file: DriveFile) => showDriveFileActions(context, api, file, () => videos.refresh());
   const actionsFor = (file: DriveFile) => ({
-    onTap: () => playDriveVideo(context, drive, resumes, file),
-    onLongPress: () => showDriveFileActions(context, api, file, () => videos.refresh()),
+    onTap: () => openVideoAndRefresh(context, drive, resumes, file),
+    onLongPress: () => showVideoActions(file),
   });
   return (
     <div ref={frame} className={styles.list}>

@@ -5,7 +5,7 @@ import { openDriveEntry } from "./open-drive-file.tsx";
 import type { VideoResumes } from "./video-resumes.ts";
 
 /** Plays a film from where it was stopped, and looks afterwards how far it was watched. */
-export async function playDriveVideo(
+export async function openVideoAndRefresh(
   context: UiContext,
   drive: DriveParts,
   resumes: VideoResumes,
