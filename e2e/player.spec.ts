@@ -70,7 +70,7 @@ test("one episode follows the other, and all are found again in the watch histor
   await expect(app.getByRole("button", { name: "Continue episode 3" })).toBeVisible();
   await app.keyboard.press("Escape");
 
-  await press(app, "Menu");
+  await press(app, "Favorites");
   await press(app, "Watch history");
   await expect(app.getByText("Ep. 2 · Finished")).toBeVisible();
   await press(app, "Deep Letters");

@@ -45,6 +45,13 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       open: ({ context }) => openHistoryPage(context, database),
     },
     {
+      id: "downloads",
+      icon: glyphs.download,
+      name: named("下载", "Downloads"),
+      isInMenu: () => true,
+      open: (page) => openDownloadsSection(page, parts),
+    },
+    {
       id: "drive",
       icon: glyphs.cloud,
       name: named("网盘", "Drive"),
@@ -54,13 +61,6 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         await openDrivePage(context, parts.drive, parts.accounts.currentUser);
         return undefined;
       },
-    },
-    {
-      id: "downloads",
-      icon: glyphs.download,
-      name: named("下载", "Downloads"),
-      isInMenu: () => true,
-      open: (page) => openDownloadsSection(page, parts),
     },
     {
       id: "sniffer",

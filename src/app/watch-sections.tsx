@@ -38,7 +38,7 @@ export function watchSections({ home, drive }: AppParts): readonly AppSection[] 
     },
   });
   return [
-    { ...section("watch-history", ["观看历史", "Watch history"], openWatchHistoryPage), isInMenu: () => feed !== null },
+    section("watch-history", ["观看历史", "Watch history"], openWatchHistoryPage),
     section("watching", ["继续观看", "Continue watching"], openWatchingPage),
   ];
 }

@@ -3,6 +3,7 @@ import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import { FeedCollections } from "../feed/feed-collections.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
+import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
@@ -18,6 +19,8 @@ import { FeedList } from "./feed-list.tsx";
 interface CollectionsProps {
   readonly feed: Feed;
   readonly onOpen: (item: FeedItem) => unknown;
+  /** Shows what has been watched. */
+  readonly onShowHistory: () => unknown;
 }
 
 /** Shows the titles that a person has kept. */
@@ -32,7 +35,7 @@ export async function openCollectionsPage(context: UiContext, props: Collections
   });
 }
 
-function CollectionsPage({ feed, onOpen }: CollectionsProps) {
+function CollectionsPage({ feed, onOpen, onShowHistory }: CollectionsProps) {
   const texts = pagesLocalizationsOf(useUiContext());
   const collections = useNotifier(FeedCollections.shared);
   const adultAllowed = useValue(feed.adultAllowed);
@@ -43,6 +46,13 @@ function CollectionsPage({ feed, onOpen }: CollectionsProps) {
   return (
     <NPageScaffold
       title={texts.pick("收藏", "收藏", "Favorites")}
+      actions={
+        <NToolbarButton
+          icon={glyphs.history}
+          label={texts.pick("观看历史", "觀看歷史", "Watch history")}
+          onPressed={onShowHistory}
+        />
+      }
       bottom={
         <div className={styles.tabs}>
           <NSegmentedTabs

@@ -15,7 +15,6 @@ import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { openChannelManager } from "./channel-manager-page.tsx";
-import { openCollectionsPage } from "./collections-page.tsx";
 import { ContinueWatching } from "./continue-watching.tsx";
 import { type FeedInsert, FeedList } from "./feed-list.tsx";
 import { FeedSkeleton } from "./feed-skeleton.tsx";
@@ -49,12 +48,14 @@ export function HomeFeedSection(props: {
   onPlay: (item: FeedItem) => unknown;
   /** Shows all that has been begun. */
   onShowWatching: () => unknown;
+  onShowFavorites: () => unknown;
   /** Brings up the search: it is offered here once that of the page is out of sight. */
   onSearch: () => void;
   /** Stands among the titles. */
   inserts: readonly FeedInsert[];
 }) {
-  const { home, feed, channels, hasRail, onSelect, onOpen, onPlay, onShowWatching, onSearch, inserts } = props;
+  const { home, feed, channels, hasRail, onSelect, onOpen, onPlay, onShowWatching, onShowFavorites } = props;
+  const { onSearch, inserts } = props;
   const { controller, items } = home;
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
@@ -89,7 +90,7 @@ export function HomeFeedSection(props: {
           onSelect={(index) => onSelect(channels[index]!)}
           controller={controller}
           feed={feed}
-          onOpen={onOpen}
+          onShowFavorites={onShowFavorites}
           onSearch={onSearch}
         />
       )}
@@ -153,10 +154,10 @@ function ChannelBar(props: {
   onSelect: (index: number) => void;
   controller: ChannelFeedController;
   feed: Feed;
-  onOpen: (item: FeedItem) => unknown;
+  onShowFavorites: () => unknown;
   onSearch: () => void;
 }) {
-  const { channels, selected, onSelect, controller, feed, onOpen, onSearch } = props;
+  const { channels, selected, onSelect, controller, feed, onShowFavorites, onSearch } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { onSurfaceVariant } = useTheme().colors;
@@ -192,7 +193,7 @@ function ChannelBar(props: {
                 icon={glyphs.heart}
                 color={onSurfaceVariant}
                 label={texts.pick("收藏", "收藏", "Favorites")}
-                onPressed={() => openCollectionsPage(context, { feed, onOpen })}
+                onPressed={onShowFavorites}
               />
               <NToolbarButton
                 icon={glyphs.layoutGrid}

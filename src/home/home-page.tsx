@@ -13,6 +13,7 @@ import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { AdHostState } from "./ad-host-state.ts";
 import { adRows } from "./ad-row.tsx";
+import { openCollectionsPage } from "./collections-page.tsx";
 import { EditingSheet } from "./editing-sheet.tsx";
 import { FeaturedTitles } from "./featured-titles.tsx";
 import type { HomeEntry } from "./home-entry.ts";
@@ -89,6 +90,10 @@ export function HomePage(props: HomePageProps) {
 
   const open = (item: FeedItem) => feed && openTitle(page, feed, item);
   const play = (item: FeedItem) => feed && playTitleFrom(page, feed, item);
+  const showFavorites = () => {
+    const onShowHistory = () => page.openInternalRoute("watch-history");
+    return feed && openCollectionsPage(page.context, { feed, onOpen: open, onShowHistory });
+  };
   const selectChannel = (channel: FeedChannel) => {
     home!.controller.selectChannel(home!.controller.channels.indexOf(channel));
     // The new titles begin below the channels, wherever one was among the old ones.
@@ -114,7 +119,7 @@ export function HomePage(props: HomePageProps) {
             feed={feed!}
             controller={home.controller}
             channels={channels}
-            onOpen={open}
+            onShowFavorites={showFavorites}
             onSelect={(channel) => {
               selectChannel(channel);
               const top = channel === channels[0] ? 0 : titles.current!.offsetTop;
@@ -172,6 +177,7 @@ export function HomePage(props: HomePageProps) {
                 onOpen={open}
                 onPlay={play}
                 onShowWatching={() => page.openInternalRoute("watching")}
+                onShowFavorites={showFavorites}
                 onSearch={props.onOpenAddressBar}
                 inserts={inserts}
               />

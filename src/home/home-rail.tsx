@@ -2,13 +2,11 @@ import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { ChannelFeedController } from "../feed/channel-feed-controller.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
-import type { FeedItem } from "../feed/feed-item.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { channelIcon } from "./channel-icon.ts";
 import { openChannelManager } from "./channel-manager-page.tsx";
 import { FeedChannelRail } from "./channel-rail.tsx";
-import { openCollectionsPage } from "./collections-page.tsx";
 
 /** The channels of the feed beside the page. */
 export function HomeRail(props: {
@@ -16,9 +14,9 @@ export function HomeRail(props: {
   controller: ChannelFeedController;
   channels: readonly FeedChannel[];
   onSelect: (channel: FeedChannel) => void;
-  onOpen: (item: FeedItem) => unknown;
+  onShowFavorites: () => unknown;
 }) {
-  const { feed, controller, channels, onSelect, onOpen } = props;
+  const { feed, controller, channels, onSelect, onShowFavorites } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   return (
@@ -30,7 +28,7 @@ export function HomeRail(props: {
         {
           icon: glyphs.heart,
           label: texts.pick("收藏", "收藏", "Favorites"),
-          onTap: () => openCollectionsPage(context, { feed, onOpen }),
+          onTap: onShowFavorites,
         },
         ...(channels.length > 0
           ? [
