@@ -81,7 +81,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
     engineFailure: new Promise((resolve) => engine.catch(resolve)),
     async stop() {
       await sessions.stop();
-      await server.stop();
+      server.stop();
       window?.close();
       for (const part of parts) await part.stop?.();
     },

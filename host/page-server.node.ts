@@ -75,11 +75,11 @@ export class PageServer {
     return host === `127.0.0.1:${this.#port}` || host === `localhost:${this.#port}`;
   }
 
-  async stop(): Promise<void> {
-    const closed = new Promise((resolve) => this.#server.close(resolve));
+  /** Takes effect at once. Node never reports the end of a server that gave a connection to a player's process. */
+  stop(): void {
+    this.#server.close();
     for (const socket of this.#sockets.clients) socket.terminate();
     this.#server.closeAllConnections();
-    await closed;
   }
 
   #listen(port: number): Promise<void> {

@@ -46,7 +46,7 @@ before(async () => {
 });
 
 after(async () => {
-  await server.stop();
+  server.stop();
   await rm(folder, { recursive: true, force: true });
 });
 
