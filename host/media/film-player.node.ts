@@ -106,6 +106,8 @@ export class FilmPlayer implements PlayerCalls {
       return;
     }
     this.mpv.set("demuxer-lavf-o", `protocol_whitelist=[${this.#isFile ? allowed.file : allowed.stream}]`);
+    // It may name anything, and only who serves it knows what belongs to it: that one is asked for everything.
+    this.mpv.set("http-proxy", this.#isFile ? "" : new URL(address).origin);
     this.mpv.set("start", start > 0 ? String(start / 1000) : "none");
     this.mpv.set("pause", "no");
     this.#openingSince = performance.now();

@@ -59,9 +59,9 @@ export class FilmPlayers implements HostPart {
       env: {
         NODE_COMPILE_CACHE: compiledModules,
         ...process.env,
-        // What a film names elsewhere leads nowhere: all that it may have comes through the media gateway.
+        // What a file names elsewhere leads nowhere. Streams ask their own server for everything, see `FilmPlayer`.
         http_proxy: "http://127.0.0.1:9",
-        no_proxy: "127.0.0.1",
+        no_proxy: undefined,
       },
       // The libraries for sound write a lot there.
       stdio: ["ignore", "ignore", "ignore", "ipc"],

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, type ServerResponse } from "node:http";
+import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
@@ -30,7 +30,6 @@ make("-i", "film.mp4", "-i", "words.srt", ...tracks, "-c:v", "copy", "tracks.mkv
 writeFileSync(file("film.txt"), "No film at all");
 const film = readFileSync(file("film.mp4"));
 
-const requests: string[] = [];
 const stream = "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n";
 const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> = {
   "/film": (response) => response.end(film),
@@ -42,19 +41,30 @@ const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> =
   "/busy": (response) => response.writeHead(503).end(),
   "/refused": (response) => response.writeHead(403).end(),
   // What a hostile site gives as a film, to have others asked for something.
-  "/list": (response) => response.end(`#EXTM3U\n#EXTINF:9,\n${site}/trap\n`),
-  "/cuts": (response) => response.end(`# mpv EDL v0\n${site}/trap\n`),
+  "/list": (response) => response.end(`#EXTM3U\n#EXTINF:9,\n${trap}\n`),
+  "/cuts": (response) => response.end(`# mpv EDL v0\n${trap}\n`),
   "/stream": (response) => response.end(`${stream}${fileUriOf(file("film.mp4"))}\n#EXT-X-ENDLIST\n`),
+  "/hidden": (response) => response.end(`${stream.trimEnd()}\r${trap}\n#EXT-X-ENDLIST\n`),
   "/live": (response) => response.end(`${stream}/nothing.ts\n`),
 };
 const server = createServer((request, response) => {
-  requests.push(request.url!);
-  const answer = answers[request.url!];
+  // A player asks as if of a proxy.
+  const answer = answers[request.url!.replace(site, "")];
   if (answer) answer(response);
   else response.writeHead(404).end();
 });
-await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+const site = await listen(server);
+let isTrapped = false;
+const other = createServer((_, response) => {
+  isTrapped = true;
+  response.end();
+});
+const trap = `${await listen(other)}/trap`;
+
+async function listen(server: Server): Promise<string> {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
 
 const [page, native] = linkedMessengers();
 const endings: (() => unknown)[] = [];
@@ -69,6 +79,7 @@ after(async () => {
   for (const end of endings) await end();
   server.close();
   server.closeAllConnections();
+  other.close();
   rmSync(folder, { recursive: true });
 });
 
@@ -103,6 +114,7 @@ const failures: [what: string, uri: string, kind: string][] = [
   ["a list of other films", `${site}/list`, "unsupported"],
   ["a list of cuts from other films", `${site}/cuts`, "unsupported"],
   ["a stream made of this machine's files", `${site}/stream`, "unsupported"],
+  ["a stream that hides where its pieces come from", `${site}/hidden`, "unsupported"],
 ];
 for (const [what, uri, kind] of failures) {
   test(`${what} is an error of the kind ${kind}`, async (t) => {
@@ -110,7 +122,7 @@ for (const [what, uri, kind] of failures) {
     const failed = until(({ status }) => status === "error" || status === "ended");
     await player.open(new PlaybackSource({ uri }));
     assert.equal((await failed).error?.kind, kind);
-    assert.ok(!requests.includes("/trap"));
+    assert.ok(!isTrapped);
   });
 }
 

@@ -136,7 +136,9 @@ export class MediaGateway implements GatewayCalls {
   }
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const [, token = "", place = "", ...rest] = (request.url ?? "").split("/");
+    // Players ask here for all addresses that they find, as of a proxy: playlists can hide some from `#leadHere`.
+    const path = request.url!.replace(`http://127.0.0.1:${request.socket.localPort}/`, "/");
+    const [, token = "", place = "", ...rest] = path.split("/");
     const grant = this.#grants.get(token);
     const target = targetIn(request.headers);
     const url = target ?? (grant && addressedBy(grant, Number(place), rest.join("/")));
