@@ -37,6 +37,8 @@ export interface DownloadTaskView {
   readonly incognito: boolean;
   readonly sniffed: boolean;
   readonly waitingForKey: boolean;
+  /** It is being given its name: from here on `filePath` is its own file, before it may be somebody else's. */
+  readonly isMoving: boolean;
 }
 
 interface DownloadTaskFields {
@@ -131,10 +133,10 @@ export class DownloadTask {
 
   view(): DownloadTaskView {
     const { id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor } = this;
-    const { canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey } = this;
+    const { canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving } = this;
     return {
       ...{ id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor },
-      ...{ canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey },
+      ...{ canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving },
     };
   }
 

@@ -14,7 +14,7 @@ export class PrivateDocuments {
   readonly #list: string;
   /** Settles when nothing of the last run is left. */
   readonly ready: Promise<void>;
-  readonly #open = new Map<string, { path: string; readonly remove: () => Promise<void> }>();
+  readonly #open = new Map<string, { path: string | null; readonly remove: () => Promise<void> }>();
   #written: Promise<void> = Promise.resolve();
 
   constructor(files: Files, directory: string) {
@@ -30,8 +30,10 @@ export class PrivateDocuments {
       const document = this.#open.get(id);
       const view = manager.taskViews.find((task) => task.id === id);
       if (!document || !view) return end();
-      if (view.filePath !== document.path) {
-        document.path = view.filePath;
+      // Until it is there, a file of that name is another one, which must stay.
+      const path = view.isMoving || view.state === "completed" ? view.filePath : null;
+      if (path !== document.path) {
+        document.path = path;
         void this.#write();
       }
       if (view.state !== "completed") return;
@@ -40,7 +42,7 @@ export class PrivateDocuments {
     };
     const end = manager.subscribe(follow);
     this.#open.set(id, {
-      path: "",
+      path: null,
       remove: async () => {
         end();
         await manager.removeTask(id, { deleteFile: true });
@@ -61,7 +63,7 @@ export class PrivateDocuments {
 
   #write(): Promise<void> {
     this.#written = Promise.all([this.#written, this.ready.catch(() => {})]).then(async () => {
-      const paths = [...this.#open.values()].map(({ path }) => path);
+      const paths = [...this.#open.values()].flatMap(({ path }) => path ?? []);
       await (paths.length > 0
         ? this.#files.writeAtomic(this.#list, JSON.stringify(paths))
         : this.#files.remove(this.#list));
