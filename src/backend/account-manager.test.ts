@@ -319,7 +319,7 @@ test("adding an account keeps the current one; removing one signs it out", async
 });
 
 test("signing out works without a network, after those who need the session", async (t) => {
-  const { backend, start } = await openAccounts(t);
+  const { backend, start, lines } = await openAccounts(t);
   const { manager } = await start(new MemoryStore());
   await manager.signInWithPassword("anna", "anna");
   const seen: unknown[] = [];
@@ -327,9 +327,15 @@ test("signing out works without a network, after those who need the session", as
     throw new Error("its own trouble");
   });
   manager.signOutHooks.install(async () => void seen.push(manager.currentUser.value?.id));
+  const release = manager.signOutHooks.install(async () => void (await manager.signInWithPassword("ben", "ben")));
+  lines();
+  await manager.signOut();
+  // Whoever has signed in meanwhile stays.
+  assert.deepEqual([manager.currentUser.value?.id, lines().includes("POST logout")], [idOf("ben"), false]);
+  release();
   backend.answer = () => hangUp;
   await manager.signOut();
-  assert.deepEqual([manager.currentUser.value, seen], [null, [idOf("anna")]]);
+  assert.deepEqual([manager.currentUser.value, seen], [null, [idOf("anna"), idOf("ben")]]);
 });
 
 test("a deletion whose answer got lost is done at the next try", async (t) => {

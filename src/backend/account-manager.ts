@@ -283,7 +283,7 @@ export class AccountManager extends AccountSession {
   async signOut(): Promise<void> {
     const { generation } = this;
     await Promise.allSettled(this.signOutHooks.all.map((hook) => hook()));
-    if (this.tokens) {
+    if (this.tokens && generation === this.generation) {
       await this.client.post("/api/v1/account/logout").catch((error: unknown) => {
         if (!(error instanceof ApiException)) throw error;
       });
