@@ -110,7 +110,10 @@ test("live queries follow the writes that change them", async (t) => {
   assert.equal(await nextIsBookmarked(), true);
   assert.equal(await database.toggleBookmark(url, "Example", 0n), "removed");
   assert.equal(await nextIsBookmarked(), false);
-  await database.clearHistory();
+  database.onHistoryCleared.install(async () => {
+    throw new Error("left over");
+  });
+  await assert.rejects(database.clearHistory(), /left over/);
   assert.deepEqual(await nextHistory(), []);
 });
 

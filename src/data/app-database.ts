@@ -75,8 +75,11 @@ export class AppDatabase {
   }
 
   async clearHistory(): Promise<number> {
-    await Promise.all(this.onHistoryCleared.all.map((clear) => clear()));
-    return this.#history.clear();
+    const others = await Promise.allSettled(this.onHistoryCleared.all.map((clear) => clear()));
+    const count = await this.#history.clear();
+    // Whatever can go is gone by now, and the person hears that something is left.
+    for (const other of others) if (other.status === "rejected") throw other.reason;
+    return count;
   }
 
   /** The home page's sites, and again whenever visits or settings have changed them. */

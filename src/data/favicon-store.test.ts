@@ -41,6 +41,7 @@ test("an icon is fetched once, from the first place that has a picture", async (
     "https://Site.example:8443/favicon.ico": "a picture",
     "https://cdn.example/page.html": "<html>",
     "https://stale.example/favicon.ico": "a new picture",
+    "https://late.example/favicon.ico": "a picture",
   });
   let told = 0;
   store.subscribe(() => told++);
@@ -69,7 +70,10 @@ test("an icon is fetched once, from the first place that has a picture", async (
   ]);
   assert.equal(told, 3);
   assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "router.local", "site.example", "stale.example"]);
+  // One that is still on its way tells where a person has been, too.
+  const late = store.fetchIcon("https://late.example/");
   await store.clear();
+  await late;
   assert.deepEqual([store.iconAddressFor("http://router.local/"), readdirSync(directory)], [null, []]);
 });
 

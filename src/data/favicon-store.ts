@@ -59,6 +59,8 @@ export class FaviconStore extends ChangeNotifier {
       const origin = candidate && parseOrigin(candidate);
       if (!origin || isLocalNetworkHost(origin.host)) continue;
       const bytes = await netWorker.fetchPublicBytesOrNull(candidate);
+      // All icons were forgotten meanwhile.
+      if (!this.#attempted.has(key)) return;
       if (!bytes || bytes.length > MAX_ICON_BYTES || !(await isDecodableImage(bytes))) continue;
       return this.#store(key, bytes);
     }
