@@ -6,7 +6,7 @@ import { lastPathSegment } from "../formats/web-addresses.ts";
 const MAX_BYTES = 230;
 
 /** What sites may not call a file: the manager's own files, and those of the tasks that aren't finished. */
-const ownNames = /^(downloads\.json(\.tmp)?|\d+-\d+\.(part|work))$/i;
+const ownNames = /^(downloads\.json(\.tmp|\.damaged)?|\d+-\d+\.(part|work))$/i;
 
 /**
  * A file's name as a site wants it, without what it could mean beyond being a name: folders, what file systems don't

@@ -350,6 +350,25 @@ for (const [when, isLast, isAfter, requests] of kills) {
   });
 }
 
+test("an app that ends while a file gets its name has the file at the next start", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  const ended = Promise.withResolvers<void>();
+  const files = killable(
+    downloads.platform.files,
+    (name) => {
+      if (moves(name)) ended.resolve(first.shutdown());
+      return false;
+    },
+    false,
+  );
+  const first = await downloads.start(t, { files });
+  const id = await first.enqueue(downloads.spec());
+  await ended.promise;
+  const manager = await downloads.start(t);
+  await reached(manager, id, "completed");
+  assert.deepEqual([await downloads.read("film.mp4"), downloads.asked.length], ["0123456789", 1]);
+});
+
 test("incognito downloads are in no file but their own, and a kill leaves no part of them", async (t) => {
   const downloads = await TestDownloads.open(t);
   const manager = await downloads.start(t);

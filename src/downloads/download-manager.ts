@@ -4,6 +4,7 @@ import type { BackgroundWorkers } from "../platform/background-workers.ts";
 import type { BegunDownload, BegunDownloads } from "../platform/engine/begun-downloads.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import type { Files } from "../platform/files.ts";
+import { hasCode } from "../platform/platform-call-error.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
@@ -171,8 +172,7 @@ export class DownloadManager extends ChangeNotifier {
     try {
       await this.#stop(task, "canceled");
       await this.#deleteParts(task);
-      task.received = 0;
-      task.memo = {};
+      Object.assign(task, { received: 0, memo: {}, isMoving: false });
     } finally {
       task.isCanceling = false;
     }
@@ -236,7 +236,8 @@ export class DownloadManager extends ChangeNotifier {
       this.#settle(task, sizes);
       this.#tasks.set(task.id, task);
     }
-    await this.#deleteLeftovers([...sizes.keys()]);
+    // Without a list nobody knows what is left over.
+    if (records !== null) await this.#deleteLeftovers([...sizes.keys()]);
     await this.#adoptBegun();
     this.#publish(...this.#tasks.values());
     this.#schedule();
@@ -393,6 +394,8 @@ export class DownloadManager extends ChangeNotifier {
         const extension = await this.#transfer(task, signal);
         if (signal.aborted) break;
         await this.#moveToItsName(task, extension);
+        // The next run of the app finds it there.
+        if (this.disposed) return;
         // It may have been cancelled while the file got its name.
         if (signal.aborted) await this.#deleteQuietly(task.filePath);
         else {
@@ -622,9 +625,14 @@ export class DownloadManager extends ChangeNotifier {
   }
 
   async #sizes(): Promise<Map<string, number>> {
-    // Whoever deletes the whole folder deletes its files.
-    const entries = await this.#options.files.list(this.#options.directory).catch(() => []);
-    return new Map(entries.map(({ name, size }) => [name, size]));
+    try {
+      const entries = await this.#options.files.list(this.#options.directory);
+      return new Map(entries.map(({ name, size }) => [name, size]));
+    } catch (error) {
+      // Whoever deletes the whole folder deletes its files.
+      if (hasCode(error, "notFound")) return new Map();
+      throw error;
+    }
   }
 
   #pathOf(name: string): string {

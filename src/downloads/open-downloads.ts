@@ -43,7 +43,8 @@ async function open(
     await manager.restore();
   } catch (error) {
     debugPrint(`downloads open failed: ${errorText(error)}`);
-    await manager.shutdown().catch(() => {});
+    // Not `shutdown`, which would save the list that hasn't been read.
+    manager.dispose();
     return null;
   }
   const onNetworkChanged = () => void manager.onNetworkChanged();
