@@ -62,11 +62,17 @@ export function LinkedAccountsPage() {
 
   async function changePassword(profile: AccountSecurityProfile) {
     const { hasPassword } = profile;
-    const userId = manager.tokens?.userId;
+    const userId = manager.tokens?.userId ?? 0n;
     const name = hasPassword ? "account/change_password" : "account/set_password";
-    const page = <PasswordPage api={api} hasPassword={hasPassword} verifierTarget={verifierTargetOf(profile)} />;
+    const page = (
+      <PasswordPage
+        api={api}
+        hasPassword={hasPassword}
+        verifierTarget={verifierTargetOf(profile)}
+        onChanged={() => manager.forgetGeneratedPassword(userId)}
+      />
+    );
     if (!(await context.navigator.push<boolean>(accountPage(name, page, "requiresLogin")))) return;
-    if (userId !== undefined) await manager.forgetGeneratedPassword(userId);
     succeed(
       hasPassword
         ? texts.pick("密码已修改", "密碼已修改", "Password changed")

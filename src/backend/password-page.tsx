@@ -17,14 +17,16 @@ import { reauthProofFrom } from "./reauth-proof.ts";
 interface PasswordPageProps {
   readonly api: AccountProfileApi;
   readonly verifierTarget: string | null;
+  /** Runs once the server has the new password, also when the person has left by then. */
+  readonly onChanged: () => Promise<void>;
 }
 
 /** Changes the account's password, or gives it its first. Closes with true when that is done. */
 export function PasswordPage({ hasPassword, ...props }: PasswordPageProps & { hasPassword: boolean }) {
-  return hasPassword ? <ChangePasswordPage api={props.api} /> : <SetPasswordPage {...props} />;
+  return hasPassword ? <ChangePasswordPage {...props} /> : <SetPasswordPage {...props} />;
 }
 
-function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
+function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const username = useAccountManager().currentUser.value?.signInLabel;
@@ -45,6 +47,7 @@ function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
     await form.run(
       async () => {
         await api.changePassword(password.value, current.value);
+        await onChanged();
         closePage(context, true);
       },
       (error) =>
@@ -73,7 +76,7 @@ function ChangePasswordPage({ api }: { api: AccountProfileApi }) {
   );
 }
 
-function SetPasswordPage({ api, verifierTarget }: PasswordPageProps) {
+function SetPasswordPage({ api, verifierTarget, onChanged }: PasswordPageProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const username = useAccountManager().currentUser.value?.signInLabel;
@@ -86,6 +89,7 @@ function SetPasswordPage({ api, verifierTarget }: PasswordPageProps) {
     await form.run(
       async () => {
         await api.setPassword(form.fields.password.value, proof);
+        await onChanged();
         closePage(context, true);
       },
       (error) =>
