@@ -78,6 +78,12 @@ test("only the tab in front may ask, three times in ten seconds", async (t) => {
   assert.deepEqual(await raise(other, "alert"), [true, ""]);
 });
 
+test("a page that never stops asking can be left", async (t) => {
+  const { front, raise } = await openPrompts(t, [false, false, false, true]);
+  for (let count = 0; count < 5; count++) assert.deepEqual(await raise(front, "confirm"), [false, ""]);
+  assert.deepEqual(await raise(front, "beforeUnload"), [true, ""]);
+});
+
 test("a site learns or uses only what the person allows it", async (t) => {
   const { engine, front, other, asked } = await openPrompts(t, [true, false]);
   const request = (tab: BrowserTab, permission: WebPermission) =>

@@ -61,8 +61,10 @@ export class PagePromptCoordinator {
 
   async onJsDialog(tab: BrowserTab, dialog: JsDialog): Promise<JsDialogResult> {
     const answer = (confirmed: boolean, text = "") => new JsDialogResult({ confirmed, text });
-    if (tab !== this.services.currentTab() || this.isDialogFlood(tab)) return answer(false);
     const { kind, message } = dialog;
+    if (tab !== this.services.currentTab()) return answer(false);
+    // A "no" to leaving would lock the person in with the page.
+    if (kind !== "beforeUnload" && this.isDialogFlood(tab)) return answer(false);
     const title = this.#titleFor(dialog.url);
     switch (kind) {
       case "alert":
