@@ -1,5 +1,5 @@
-import type { Bookmark } from "../data/bookmark.ts";
-import type { HistoryEntry } from "../data/history-entry.ts";
+import type { Bookmark } from "./bookmark.ts";
+import type { HistoryEntry } from "./history-entry.ts";
 
 export const MAX_SUGGESTIONS = 8;
 export const MAX_BOOKMARKS = 3;
