@@ -14,12 +14,14 @@ const UNITS_AT_ONCE = 3;
 const MAX_KEYS = 5000;
 const MAX_KEY_BYTES = 64 * 1024;
 const MAX_REFRESHES = 5;
+/** Streams can be larger than any disk: so much stays free for what the app saves itself. */
+const SPARED_BYTES = 64 * 1024 * 1024;
 
 export interface FetchOptions {
   readonly plan: HlsPlan;
   readonly state: HlsJobState;
   readonly requests: HlsRequests;
-  readonly runner: Pick<TransferRunner, "isStopped" | "reportProgress">;
+  readonly runner: Pick<TransferRunner, "isStopped" | "reportProgress" | "ensureFreeSpace">;
   /** Ends the requests when one of them has failed for good. */
   readonly stop: AbortController;
   readonly maxUnitBytes: number;
@@ -132,17 +134,22 @@ export class UnitFetcher {
   }
 
   async #fetchUnit(index: number, unit: HlsUnit): Promise<void> {
-    const { requests, state } = this.#options;
+    const { requests, state, runner } = this.#options;
     const { byteRange, url } = unit;
     const range = byteRange && { start: byteRange.offset, end: byteRange.offset + byteRange.length - 1 };
     const file = state.unitFile(index);
     const part = `${file}.part`;
     let written = 0;
+    let checkAt = 0;
     const response = await requests.openRangedRequest(url, range ?? undefined);
     try {
       const output = await open(part, "w").catch(failWriting);
       try {
         await this.#receive(response, unit, async (bytes) => {
+          if (written >= checkAt) {
+            await runner.ensureFreeSpace(SPARED_BYTES);
+            checkAt = written + SPARED_BYTES / 8;
+          }
           await output.writeFile(bytes).catch(failWriting);
           written += bytes.length;
           this.#inFlightBytes += bytes.length;
