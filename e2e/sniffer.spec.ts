@@ -40,7 +40,7 @@ test("a film is found while its page plays it, and loaded in the quality that th
   await app.keyboard.press("Enter");
   await app.getByRole("button", { name: "2 videos found" }).tap();
   const found = app.getByRole("region", { name: "A night" });
-  await expect(found.getByRole("button")).toHaveText("Download  ~57 MB");
+  await expect(found.getByRole("button", { name: "Download" })).toHaveText("Download  ~57 MB");
   await found.getByRole("radio", { name: "360P" }).check();
   await found.getByRole("button", { name: "Download" }).tap();
   await expect(app.getByText("Downloading A night")).toBeVisible();
