@@ -59,12 +59,17 @@ test("a film goes on where it was left, says so for a while, and nothing of it i
   await clock.advance(4000);
   assert.equal(view.resumedFrom, null);
 
-  t.after(reportingSuppression.install(() => true));
+  const closePrivateTab = reportingSuppression.install(() => true);
+  t.after(closePrivateTab);
   await play(20 * MINUTE);
   assert.equal(progress.resumePosition(film), 12.5 * MINUTE);
   await view.startPlayback();
   await settled();
   assert.deepEqual(process.take(), [`open ${address}@0`]);
+  // The film still tells where it is while its page closes.
+  closePrivateTab();
+  await play(30 * MINUTE);
+  assert.equal(progress.resumePosition(film), 12.5 * MINUTE);
 });
 
 test("a lost connection is tried again after 3, 6 and 12 seconds where the film was, then the person is asked", async (t) => {

@@ -80,6 +80,8 @@ export class PlayerViewState extends ChangeNotifier {
   #isStranded = false;
   /** What was opened last is given up: only news of another attempt count. */
   #ignoresLoading = false;
+  /** What was begun in private stays there, also when its tab or space closes before the player does. */
+  #isPrivate = false;
 
   constructor(parts: PlayerViewParts) {
     super();
@@ -210,7 +212,7 @@ export class PlayerViewState extends ChangeNotifier {
 
   async startPlayback(): Promise<void> {
     this.#ignoresLoading = false;
-    const stored = isReportingSuppressed() ? null : this.#progress.resumePosition(this.#source);
+    const stored = this.#leavesNoTrace() ? null : this.#progress.resumePosition(this.#source);
     try {
       await this.controller.open(this.#source, this.#pendingStart ?? stored);
     } catch (error) {
@@ -457,9 +459,14 @@ export class PlayerViewState extends ChangeNotifier {
 
   #recordProgress(flush: boolean): void {
     const { status, position, duration } = this.#snapshot;
-    if (isReportingSuppressed() || !["playing", "paused", "ended"].includes(status)) return;
+    if (this.#leavesNoTrace() || !["playing", "paused", "ended"].includes(status)) return;
     this.#progress.record(this.#source, duration, status === "ended" ? duration : position);
     if (flush) logFailure(this.#progress.flush(), "watch progress not stored: ");
+  }
+
+  #leavesNoTrace(): boolean {
+    this.#isPrivate ||= isReportingSuppressed();
+    return this.#isPrivate;
   }
 
   #decideResume(position: number): void {
