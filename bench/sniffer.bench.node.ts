@@ -6,7 +6,7 @@ import { AppHost, FakeSite, pageViewOf, searchFieldOf } from "../e2e/app.ts";
 import { buildApp } from "./built-app.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 
-const ROUNDS = 20;
+const ROUNDS = 40;
 const WARM_UP = 3;
 const REQUESTS = 1000;
 const answer = JSON.stringify({ items: ["a line of text that says something"], text: "x".repeat(20_000) });
@@ -51,13 +51,13 @@ export default async function bench(): Promise<Measure[]> {
     };
     const apps = [await open(hosts[0]!), await open(hosts[1]!)];
     const times: number[][] = [[], []];
-    // In turns, so that whatever else the machine does meets both.
+    // In turns, and each as often first, so that whatever else the machine does meets both.
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
-      for (const [which, app] of apps.entries()) {
+      for (const which of round % 2 ? [0, 1] : [1, 0]) {
         const done = new Promise<number>((resolve) => {
           onDone = resolve;
         });
-        await pageViewOf(app).tap();
+        await pageViewOf(apps[which]!).tap();
         const time = await done;
         if (round >= WARM_UP) times[which]!.push(time);
       }
