@@ -49,7 +49,9 @@ export async function startHome(options: HomeOptions): Promise<HomeParts> {
   const builtIn = HomeLayout.builtIn(BrandPack.current.homeTemplate, feeds !== null);
   const config = new HomeConfigService(accounts.client, database, builtIn);
   const shortcuts = new HomeShortcuts(database);
-  const ads = new HomeAds(createPlacementManager({ accounts, http: platform.http, clock, partnerAddress: partnerAds }));
+  const feed = feeds?.feed ?? null;
+  const { http } = platform;
+  const ads = new HomeAds(createPlacementManager({ accounts, http, clock, partnerAddress: partnerAds, feed }));
   const hotSearches = startHotSearch(options);
   const tell = (error: unknown) => debugPrint(`home page not read: ${errorText(error)}`);
   await Promise.all([config.load().catch(tell), shortcuts.load(database).catch(tell)]);

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { isReportingSuppressed } from "../base/reporting-suppression.ts";
-import { FeedAdCard } from "../feed/ads/ad-cards.tsx";
+import { AdRowCard } from "../feed/ads/ad-cards.tsx";
 import type { PlacementItem } from "../feed/ads/placement.ts";
 import { placementManager } from "../feed/ads/placements.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
@@ -46,5 +46,6 @@ export function PlayerAdSlot() {
     const texts = pagesLocalizationsOf(context);
     showToast(context, texts.pick("不再显示这条广告", "不再顯示這條廣告", "This ad won't show again"));
   };
-  return <FeedAdCard title={item.title} image={null} onTap={open} onClose={close} />;
+  const image = placementManager()!.pictureOf(item);
+  return <AdRowCard title={item.title} description={item.description} image={image} onTap={open} onClose={close} />;
 }

@@ -3,6 +3,9 @@ import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-event
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
 import { type Clock, delay } from "../../toolkit/clock.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
+import type { Feed } from "../feed.ts";
+import { FeedImage } from "../feed-item.ts";
 import { type PlacementItem, type PlacementSlot, parsePlacementItem } from "./placement.ts";
 import { isActiveEntry, type PlacementConfig, type PlacementEntry } from "./placement-config.ts";
 
@@ -25,6 +28,8 @@ export interface PlacementOptions {
   /** Whether the signed-in member sees no ads. */
   readonly isAdFree: () => boolean;
   readonly clock: Clock;
+  /** Gets the pictures of ads like its own; null where there is no feed. */
+  readonly feed: Pick<Feed, "picture"> | null;
 }
 
 /** Hands out ads for the slots of the app's pages, and keeps to what configuration, member and person allow. */
@@ -65,6 +70,11 @@ export class PlacementManager {
   mayShow({ slot }: PlacementItem): boolean {
     const entry = this.#entryOf(slot);
     return entry !== null && !this.#options.isAdFree() && this.#leftToday(slot, entry) > 0;
+  }
+
+  /** Null without one. */
+  pictureOf({ imageUrl }: PlacementItem): PictureSource | null {
+    return this.#options.feed?.picture(FeedImage.fromJson({ url: imageUrl })) ?? null;
   }
 
   reportShown(item: PlacementItem): void {

@@ -64,7 +64,7 @@ function openManager(options: { config: PlacementConfig | null; before?: () => v
   const config = new ValueNotifier(options.config);
   const isAdFree = options.isAdFree ?? (() => false);
   return {
-    manager: new PlacementManager({ partnerSources: [source], config, isAdFree, clock }),
+    manager: new PlacementManager({ partnerSources: [source], config, isAdFree, clock, feed: null }),
     clock,
     config,
     events,
@@ -109,7 +109,7 @@ test("the partner's ads come with the cloud's permission, and not to members wit
   const partnerAddress = "https://api.nimbrel.example/partner/ads?v=1";
   // It would ask again and again, and the test never end.
   const clock = { ...systemClock, every: () => ({ active: true, cancel() {} }) };
-  const manager = createPlacementManager({ accounts, http, clock, partnerAddress });
+  const manager = createPlacementManager({ accounts, http, clock, partnerAddress, feed: null });
   const configured = Promise.withResolvers<void>();
   manager.config.subscribe(configured.resolve);
   await configured.promise;

@@ -1,6 +1,7 @@
 import type { AccountManager } from "../../backend/account-manager.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
+import type { Feed } from "../feed.ts";
 import { AdFreeCheck } from "./ad-free-check.ts";
 import { partnerAdSources } from "./partner-ads.ts";
 import { PlacementConfigService } from "./placement-config.ts";
@@ -19,8 +20,9 @@ export function createPlacementManager(options: {
   readonly http: HttpClient;
   readonly clock: Clock;
   readonly partnerAddress: string;
+  readonly feed: Feed | null;
 }): PlacementManager {
-  const { accounts, http, clock, partnerAddress } = options;
+  const { accounts, http, clock, partnerAddress, feed } = options;
   const config = new PlacementConfigService(accounts.client, "android", clock);
   const member = new AdFreeCheck(accounts);
   manager = new PlacementManager({
@@ -28,6 +30,7 @@ export function createPlacementManager(options: {
     config: config.config,
     isAdFree: () => member.isAdFree,
     clock,
+    feed,
   });
   config.start();
   return manager;
