@@ -80,7 +80,7 @@ export class AppHost {
     { newcomer = false }: { newcomer?: boolean } = {},
   ): Promise<AppHost> {
     const host = new AppHost(await mkdtemp(path.join(os.tmpdir(), "nimbrel-e2e-")), settings);
-    if (!newcomer) host.#skipFirstRun();
+    if (!newcomer) host.changeSettings({ onboarding_done: "1" });
     await host.startAgain();
     return host;
   }
@@ -107,6 +107,15 @@ export class AppHost {
   /** A second start with the same data folder, which hands the addresses to the first. */
   async openElsewhere(...urls: string[]): Promise<void> {
     await once(this.#run(urls), "exit");
+  }
+
+  /** Changes stored settings, by their keys, while it isn't running. */
+  changeSettings(settings: Readonly<Record<string, string>>): void {
+    const file = path.join(this.dataFolder, "support", "nimbrel.sqlite");
+    const database = openDatabaseFile(file, path.join(this.dataFolder, "temporary"));
+    const change = database.prepare("INSERT OR REPLACE INTO settings_entries VALUES (?, ?)");
+    for (const [key, value] of Object.entries(settings)) change.run(key, value);
+    database.close();
   }
 
   /** Ends it in good order, or at once with "SIGKILL". */
@@ -141,13 +150,6 @@ export class AppHost {
       method: string;
       argument: unknown;
     }[];
-  }
-
-  #skipFirstRun(): void {
-    const file = path.join(this.dataFolder, "support", "nimbrel.sqlite");
-    const database = openDatabaseFile(file, path.join(this.dataFolder, "temporary"));
-    database.exec("INSERT INTO settings_entries VALUES ('onboarding_done', '1')");
-    database.close();
   }
 
   #run(urls: readonly string[]): ChildProcess {

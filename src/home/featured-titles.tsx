@@ -15,11 +15,13 @@ export function FeaturedTitles(props: {
   items: readonly FeedItem[];
   /** They are on their way: only their place is shown. */
   loading: boolean;
+  /** Whether it may move and play by itself. */
+  lively: boolean;
   feed: Feed;
   onOpen: (item: FeedItem) => unknown;
   onPlay: (item: FeedItem) => unknown;
 }) {
-  const { items, loading, feed, onOpen, onPlay } = props;
+  const { items, loading, lively, feed, onOpen, onPlay } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const language = apiLanguageCode(context.read(appLocale).language);
@@ -60,7 +62,7 @@ export function FeaturedTitles(props: {
             )
           : null
       }
-      autoPreview
+      autoPreview={lively}
       muted={muted}
       onToggleMute={() => setMuted(!muted)}
       muteLabel={texts.pick("静音", "靜音", "Mute")}

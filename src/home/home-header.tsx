@@ -64,6 +64,8 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
   useLayoutEffect(() => chips.configure(chipsContext));
   useNotifier(chips);
   const isWaiting = chips.loading && chips.words.length === 0;
+  // An engine of the person's own never has any.
+  const hasTrending = flags.hot && !incognito && (chips.words.length > 0 || !search.selectedEngine?.isCustom);
   if (!flags.search) return <div className={styles.immersive}>{incognito ? <IncognitoHeading /> : <Name />}</div>;
   return (
     <div className={styles.immersive}>
@@ -81,7 +83,7 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
         suggestions={props}
         onTyping={onTyping}
       />
-      {flags.hot && !incognito && (
+      {hasTrending && (
         <div className={styles.trending}>
           <TrendingStrip
             heading={texts.pick("热搜", "熱搜", "Trending")}

@@ -159,6 +159,7 @@ export function HomePage(props: HomePageProps) {
                 <FeaturedTitles
                   items={home.featured}
                   loading={home.featured.length === 0}
+                  lively={task === null}
                   feed={feed!}
                   onOpen={open}
                   onPlay={play}

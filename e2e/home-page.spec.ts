@@ -1,0 +1,58 @@
+import { expect, pageViewOf, searchFieldOf, test, untilIdle } from "./app.ts";
+
+test.use({ viewport: { width: 1000, height: 800 } });
+
+test("shortcuts are arranged, removed, brought back and added, and stay so", async ({ app, host, site }) => {
+  const shortcuts = app.getByRole("list", { name: "Shortcuts" });
+  const tile = (name: string) => shortcuts.getByRole("button", { name, exact: true });
+  const button = (name: string) => app.getByRole("button", { name, exact: true });
+  await tile("Wikipedia").click({ button: "right" });
+  await tile("Wikipedia").press("ArrowLeft");
+  await button("Delete GitHub").click();
+  await button("Delete Bilibili").click();
+  await button("GitHub").click();
+  await button("Done").click();
+  await tile("Add").click();
+  await app.getByRole("textbox", { name: "Address", exact: true }).fill(site.page("/mill", "<h1>The mill</h1>"));
+  await app.getByRole("textbox", { name: "Name (optional)" }).fill("Mill");
+  await button("OK").click();
+  const names = ["Downloads", "Wikipedia", "History", "OpenStreetMap", "GitHub", "Mill", "Add"];
+  await expect(shortcuts.getByRole("listitem")).toHaveText(names.map((name) => new RegExp(`${name}$`)));
+
+  await untilIdle(app);
+  await host.stop();
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect(shortcuts.getByRole("listitem")).toHaveText(names.map((name) => new RegExp(`${name}$`)));
+  await tile("Mill").click();
+  await expect(pageViewOf(app)).toBeVisible();
+  await expect.poll(() => site.requests).toContain("/mill");
+});
+
+test("searches go to the person's own engine, and are offered again", async ({ page: app, host, site }) => {
+  const engine = { id: "u_own1", name: "Own", url: `${site.page("/find", "<h1>Found</h1>")}?q={q}` };
+  await host.stop();
+  host.changeSettings({ search_custom_engines: JSON.stringify([engine]), search_engine: engine.id });
+  await host.startAgain();
+  await app.goto(host.address);
+  await searchFieldOf(app).fill("old mills");
+  await app.keyboard.press("Enter");
+  const searches = () => site.requests.filter((request) => request === "/find?q=old+mills").length;
+  await expect.poll(searches).toBe(1);
+  await app.getByRole("button", { name: "Home" }).click();
+  await searchFieldOf(app).click();
+  await app.getByRole("region", { name: "Recent" }).getByRole("button", { name: "old mills" }).click();
+  await expect.poll(searches).toBe(2);
+});
+
+test("whatever the servers make of the home page, addresses can be typed", async ({ page: app, host, cloud, site }) => {
+  const layout = JSON.stringify({ layout: "immersive", modules: [{ kind: "casino" }] });
+  cloud.fail("/api/v1/home/config", { body: layout });
+  await host.stop();
+  host.changeSettings({ home_config: layout });
+  await host.startAgain();
+  await app.goto(host.address);
+  await app.getByRole("textbox", { name: "Address bar" }).fill(site.page("/mill", "<h1>The mill</h1>"));
+  await app.keyboard.press("Enter");
+  await expect.poll(() => site.requests).toContain("/mill");
+});
