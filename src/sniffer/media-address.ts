@@ -43,7 +43,7 @@ const adServers = new RegExp(
     ...["gdt\\.qq\\.com", "pos\\.baidu\\.com", "tanx\\.com", "pangle\\.io"],
   ].join("|")})$`,
 );
-const adHost = /^(ads?\d*|ad-?(server|service|cdn)|advert\w*)[.-]/;
+const adHost = /^(ads?\d*|ad-?(server|service|cdn)|advert\w*)[.-].*\./;
 const adFolder = /\/(ads?|ad-?server|advert(s|ising|isements?)?|vast|vpaid|(pre|mid|post)-?rolls?)([/_-]|$)/i;
 
 /** Whether advertising comes from there. */

@@ -104,7 +104,7 @@ const cases: [what: string, loads: Parameters<typeof pageWith>[0], found: string
     ],
     [],
   ],
-  ["no advertising, from any place", [[ad], ["ads/a.mp4"], ["a.mp4", { initiator: "https://ads.example" }]], []],
+  ["no advertising, from any place", [[ad], ["ads/a.mp4"], ["a.mp4", { initiator: "https://ads.example.com" }]], []],
   [
     "a stream instead of its qualities and pieces",
     [
@@ -135,11 +135,17 @@ const cases: [what: string, loads: Parameters<typeof pageWith>[0], found: string
     "no subtitles and previews",
     [
       ["subtitles.m3u8", { text: segments("vtt") }],
-      ["seek.m3u8", { text: segments("jpg") }],
+      ["seek.m3u8", { text: `${segments("jpg")}#EXT-X-IMAGES-ONLY` }],
     ],
     [],
   ],
   ["no clip that is too short", [["clip.m3u8", { text: `#EXTM3U\n#EXTINF:4,\na.ts\n#EXT-X-ENDLIST` }]], []],
+  [
+    "files that only signatures tell apart",
+    [["get?key=1"], ["get?key=2", { totalLength: 4 * MB }]],
+    ["get?key=1", "get?key=2"],
+  ],
+  ["streams whose pieces pass for pictures", [["a.m3u8", { text: `${segments("jpg")}#EXT-X-ENDLIST` }]], ["a.m3u8"]],
   [
     "DASH streams",
     [
@@ -245,13 +251,13 @@ test("only the playlists are asked for that the engine hasn't given, and each on
     ["c.m3u8", { text: film, truncated: true }],
   ]);
   const urlsOf = (playlists: readonly { url: string }[]) => playlists.map(({ url }) => url.replace(site, ""));
-  const unread = media.takeUnread();
+  const unread = media.takeUnread(0);
   assert.deepEqual([urlsOf(unread), namesIn(media)], [["a.m3u8"], ["c.m3u8", "b.m3u8"]]);
   media.addPlaylist(unread[0]!.id, unread[0]!.url, film);
   media.settle(unread[0]!);
   assert.ok(namesIn(media).includes("a.m3u8"));
-  assert.deepEqual(urlsOf(media.takeUnclear()), ["high.m3u8?token=1", "c.m3u8"]);
-  assert.deepEqual([...media.takeUnread(), ...media.takeUnclear()], []);
+  assert.deepEqual(urlsOf(media.takeUnclear(0)), ["high.m3u8?token=1", "c.m3u8"]);
+  assert.deepEqual([...media.takeUnread(0), ...media.takeUnclear(0)], []);
 });
 
 test("a page that names thousands of media, sizes and titles stays small and readable", () => {

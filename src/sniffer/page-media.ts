@@ -49,16 +49,34 @@ interface Find {
 /** A page may name as many as it likes: the oldest ones make room. */
 const MOST_FINDS = 100;
 const MOST_REQUESTS = 500;
-/** Reading takes time, and a page could go on with it for ever: so many at once, and one more with each pause. */
 const MOST_PLAYLISTS = 100;
-const READING_PAUSE_MS = 500;
-const MOST_QUESTIONS = 20;
 const MAX_URL_LENGTH = 4096;
 /** No file is larger, whatever a server says. */
 const MAX_SIZE = 2 ** 40;
 /** What is smaller is a sound, a decoration or a preview. */
 const MIN_BYTES = { video: 300 * 1024, audio: 100 * 1024, live: 0 };
 const MIN_SECONDS = 5;
+
+/** Lets something happen so often at once, and then once with each pause: pages can go on for ever. */
+class Allowance {
+  readonly #most: number;
+  readonly #pauseMs: number;
+  #left: number;
+  #usedAt = 0;
+
+  constructor(most: number, pauseMs: number) {
+    this.#most = this.#left = most;
+    this.#pauseMs = pauseMs;
+  }
+
+  use(now: number): boolean {
+    this.#left = Math.min(this.#most, this.#left + (now - this.#usedAt) / this.#pauseMs);
+    this.#usedAt = now;
+    if (this.#left < 1) return false;
+    this.#left--;
+    return true;
+  }
+}
 
 /** The media of one document with all its frames, as its requests tell them. */
 export class PageMedia {
@@ -69,8 +87,8 @@ export class PageMedia {
   /** Where scripts load one file after the other. */
   readonly #series = new Map<string, true>();
   readonly #asked = new Set<string>();
-  #readable = MOST_PLAYLISTS;
-  #readAt = 0;
+  readonly #questions = new Allowance(20, 10_000);
+  readonly #readings = new Allowance(MOST_PLAYLISTS, 500);
   /** Playlists that aren't shown before they are read. */
   readonly #unread = new Set<string>();
 
@@ -100,7 +118,7 @@ export class PageMedia {
       // What only calls itself a playlist is nothing that could be loaded.
       return known === undefined && this.#finds.get(id)?.kind === "hls" && this.#finds.delete(id);
     }
-    const facts = this.#mayRead(now) ? this.addPlaylist(id, url, text, truncated) : null;
+    const facts = this.#readings.use(now) ? this.addPlaylist(id, url, text, truncated) : null;
     if (!facts) return false;
     keep(this.#facts, unitIdentity(request.url), facts, 2 * MOST_PLAYLISTS);
     if (!this.#finds.has(id)) this.#add(facts.kind, url, request, request, now);
@@ -123,9 +141,12 @@ export class PageMedia {
   }
 
   /** Playlists whose bodies the engine doesn't give. They aren't listed until `settle` was called for them. */
-  takeUnread(): UnreadPlaylist[] {
+  takeUnread(now: number): UnreadPlaylist[] {
     const isVague = ({ kind, mimeType }: Find) => kind !== "file" && !/mpegurl|dash\+xml/i.test(mimeType);
-    const unread = this.#takeNew([...this.#finds.values()].filter(isVague).map((find) => unreadOf(find)));
+    const unread = this.#takeNew(
+      [...this.#finds.values()].filter(isVague).map((find) => unreadOf(find)),
+      now,
+    );
     for (const { id } of unread) this.#unread.add(id);
     return unread;
   }
@@ -135,7 +156,7 @@ export class PageMedia {
   }
 
   /** Playlists that would tell how long the streams are that are listed, and whether they can be had. */
-  takeUnclear(): UnreadPlaylist[] {
+  takeUnclear(now: number): UnreadPlaylist[] {
     const unclear = this.#listed().flatMap((find) => {
       const facts = this.#facts.get(find.id);
       if (find.kind === "file") return [];
@@ -143,7 +164,7 @@ export class PageMedia {
       const best = this.#partOf(facts) ? null : qualitiesOf(facts.master, null)[0]?.variant;
       return best ? unreadOf(find, best) : [];
     });
-    return this.#takeNew(unclear);
+    return this.#takeNew(unclear, now);
   }
 
   /** What a person may want to have, the likeliest first. `answer` is what the page said of its players. */
@@ -170,10 +191,12 @@ export class PageMedia {
   #add(kind: MediaKind, url: string, first: ResourceReport, last: ResourceReport, now: number): boolean {
     if ([url, first.initiator ?? ""].some(isAdAddress)) return false;
     const isByScript = kind === "file" && !["Media", "Document"].includes(last.resourceType ?? "");
-    const [id, place] = [unitIdentity(url), placeOf(url)];
+    const place = placeOf(url);
+    const size = kind === "file" ? (last.totalLength ?? 0) : 0;
+    // Some addresses differ only in what looks like a signature: as long as the files do, they are others.
+    const id = unitIdentity(url) + (size > 0 ? ` ${size}` : "");
     if (kind === "file" && this.#isPiece(id, place, isByScript)) return false;
     const known = this.#finds.get(id);
-    const size = kind === "file" ? (last.totalLength ?? known?.size ?? 0) : 0;
     const find: Find = {
       ...{ id, url, place, kind, isByScript },
       askedId: unitIdentity(first.url),
@@ -186,15 +209,7 @@ export class PageMedia {
       foundAt: now,
     };
     keep(this.#finds, id, find, MOST_FINDS);
-    return !known || known.size !== find.size || known.isProtected !== find.isProtected;
-  }
-
-  #mayRead(now: number): boolean {
-    this.#readable = Math.min(MOST_PLAYLISTS, this.#readable + (now - this.#readAt) / READING_PAUSE_MS);
-    this.#readAt = now;
-    if (this.#readable < 1) return false;
-    this.#readable--;
-    return true;
+    return known?.isProtected !== find.isProtected;
   }
 
   /** Scripts load films piece by piece: beside a playlist, or many files from one folder. */
@@ -212,8 +227,8 @@ export class PageMedia {
     for (const find of [...this.#finds.values()]) if (isUnwanted(find)) this.#finds.delete(find.id);
   }
 
-  #takeNew(playlists: readonly UnreadPlaylist[]): UnreadPlaylist[] {
-    const fresh = playlists.filter(({ id }) => !this.#asked.has(id)).slice(0, MOST_QUESTIONS - this.#asked.size);
+  #takeNew(playlists: readonly UnreadPlaylist[], now: number): UnreadPlaylist[] {
+    const fresh = playlists.filter(({ id }) => !this.#asked.has(id) && this.#questions.use(now));
     for (const { id } of fresh) this.#asked.add(id);
     return fresh;
   }

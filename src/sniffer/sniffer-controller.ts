@@ -7,6 +7,7 @@ import type { TabManager } from "../tabs/tab-manager.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import { type FoundMedium, PageMedia, type UnreadPlaylist } from "./page-media.ts";
 import { askForPlayers, type PageAnswer } from "./page-question.ts";
 import { readPlaylist } from "./read-playlist.ts";
@@ -20,6 +21,8 @@ const PAUSE_MS = 250;
 const AHEAD_MS = 2000;
 /** Going back leads to a document that loads nothing anew. */
 const MOST_DOCUMENTS = 5;
+
+const MOST_READERS = 4;
 
 export interface SnifferOptions {
   readonly engine: EngineHost;
@@ -40,6 +43,8 @@ export class SnifferController extends ChangeNotifier {
   readonly #options: SnifferOptions;
   readonly #tabs = new Map<BrowserTab, TabMedia>();
   readonly #changed = new Set<BrowserTab>();
+  readonly #readers = new JobLimit(MOST_READERS);
+  readonly #end = new AbortController();
   #timer: Timer | null = null;
   #unbind: (() => void) | null = null;
 
@@ -50,6 +55,7 @@ export class SnifferController extends ChangeNotifier {
     this.recent = options.recent;
     this.host = options.host;
     this.onDispose(() => this.unbindTabs());
+    this.onDispose(() => this.#end.abort());
     this.onDispose(this.settings.subscribe(() => this.notify()));
   }
 
@@ -100,7 +106,7 @@ export class SnifferController extends ChangeNotifier {
     media.answer = answer ?? media.answer;
     this.#update(tab, media);
     this.notify();
-    for (const playlist of document.takeUnclear()) logFailure(this.#read(tab, document, playlist), "playlist: ");
+    this.#readAll(tab, document, document.takeUnclear(this.#options.clock.elapsed()));
   }
 
   #mediaFor(tab: BrowserTab): TabMedia {
@@ -145,7 +151,7 @@ export class SnifferController extends ChangeNotifier {
       const media = this.#tabs.get(tab);
       if (!media || tab.closed) continue;
       const { document } = media;
-      for (const playlist of document.takeUnread()) logFailure(this.#read(tab, document, playlist), "playlist: ");
+      this.#readAll(tab, document, document.takeUnread(this.#options.clock.elapsed()));
       this.#update(tab, media);
     }
     this.notify();
@@ -158,9 +164,14 @@ export class SnifferController extends ChangeNotifier {
     if (!tab.incognito && !loading && this.isOnFor(tab)) this.recent.add(media.list.map(({ item }) => item));
   }
 
+  #readAll(tab: BrowserTab, document: PageMedia, playlists: readonly UnreadPlaylist[]): void {
+    for (const playlist of playlists) logFailure(this.#read(tab, document, playlist), "playlist not read: ");
+  }
+
   async #read(tab: BrowserTab, document: PageMedia, playlist: UnreadPlaylist): Promise<void> {
     try {
-      const found = await readPlaylist(this.#options.http, tab, playlist);
+      const read = () => readPlaylist(this.#options.http, tab, playlist);
+      const found = await this.#readers.run(read, this.#end.signal);
       if (found) document.addPlaylist(playlist.id, found.url, found.text);
     } finally {
       document.settle(playlist);

@@ -140,7 +140,7 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
             onPressed={() => onLeave(() => playMedium(below, host, taken))}
           />
         )}
-        {saveToDrive.current && (
+        {saveToDrive.current && !item.live && quality.refusal !== "protected" && (
           <span className={styles.drive}>
             <NToolbarButton
               icon={glyphs.cloud}

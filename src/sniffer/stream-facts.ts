@@ -45,7 +45,8 @@ export function readStreamFacts(text: string, url: string, isCut: boolean): Stre
   return {
     ...common,
     master: { ...playlist, variants: playlist.variants.slice(0, MOST_PARTS) },
-    parts: new Set(named.map(unitIdentity)),
+    // Only a signature may tell a list of qualities from one of them.
+    parts: new Set(named.map(unitIdentity).filter((id) => id !== unitIdentity(url))),
     refusal: hlsRefusalOf(playlist, null),
   };
 }
@@ -65,7 +66,7 @@ function segmentFacts(text: string, url: string, isCut: boolean): Partial<Stream
   const known: Partial<StreamFacts> = {
     places,
     hasPictures: !areAll(/^(aac|m4a|mp3|ac3|ec3|cmfa)$/),
-    isSide: /^#EXT-X-I(-FRAMES|MAGES)-ONLY/m.test(text.slice(0, 4000)) || areAll(/^(vtt|webvtt|srt|jpe?g|png|webp)$/),
+    isSide: /^#EXT-X-I(-FRAMES|MAGES)-ONLY/m.test(text.slice(0, 4000)) || areAll(/^(vtt|webvtt|srt)$/),
   };
   if (isCut) return { ...known, refusal: segments.length > 0 && !allSegmentsClear(playlist) ? "protected" : null };
   return { ...known, live, seconds: live ? null : totalDuration, refusal: hlsRefusalOf(playlist, null) };
