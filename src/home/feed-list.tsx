@@ -176,8 +176,9 @@ interface RowProps {
 /** Drawn again only when something of its own changes: more titles make new rows of all. */
 const Row = memo(
   function Row({ row, index, top, columns, feed, onOpen }: RowProps) {
+    const gridTemplateColumns = `repeat(${columns}, minmax(0, 1fr))`;
     return (
-      <li data-row={index} className={styles.row} style={{ top, gridTemplateColumns: `repeat(${columns}, 1fr)` }}>
+      <li data-row={index} className={styles.row} style={{ top, gridTemplateColumns }}>
         {row.items.map((item) => (
           <TitleCard key={item.id} item={item} feed={feed} onOpen={() => onOpen(item)} />
         ))}

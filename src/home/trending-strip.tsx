@@ -25,9 +25,8 @@ export function TrendingStrip(props: {
     if (!line) return;
     // What doesn't fit has gone to the next line, which nobody sees.
     const measure = () => {
-      const [first, ...chips] = [...line.children] as HTMLElement[];
-      const isLower = (chip: HTMLElement) => chip.offsetTop > first!.offsetTop + first!.offsetHeight / 2;
-      const next = chips.findIndex(isLower);
+      const chips = [...line.children] as HTMLElement[];
+      const next = chips.findIndex((chip) => chip.offsetTop > chips[0]!.offsetTop);
       setFitting(next < 0 ? chips.length : next);
     };
     measure();
@@ -37,27 +36,30 @@ export function TrendingStrip(props: {
   }, [words.join("\n"), placeholderCount]);
   if (words.length + placeholderCount === 0) return null;
   return (
-    <div ref={strip} className={styles.strip}>
+    <div className={styles.strip}>
       <span className={styles.heading}>
         <NIcon glyph={glyphs.flame} size={14} />
         {heading}
       </span>
-      {Array.from({ length: placeholderCount }, (_, i) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same.
-        <span key={i} className={styles.placeholder} />
-      ))}
-      {words.map((word, i) => (
-        <button
-          key={word}
-          type="button"
-          className={`${styles.chip} ${i < highlightCount ? styles.highlighted : ""}`}
-          inert={placeholderCount + i >= fitting}
-          onClick={() => runAction(() => onTap(i))}
-        >
-          <Ink />
-          <b>{i + 1}</b> <bdi>{word}</bdi>
-        </button>
-      ))}
+      <div ref={strip} className={styles.words}>
+        {Array.from({ length: placeholderCount }, (_, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same.
+          <span key={i} className={styles.placeholder} />
+        ))}
+        {words.map((word, i) => (
+          <button
+            // biome-ignore lint/suspicious/noArrayIndexKey: a server may send a word twice.
+            key={`${word} ${i}`}
+            type="button"
+            className={`${styles.chip} ${i < highlightCount ? styles.highlighted : ""}`}
+            inert={placeholderCount + i >= fitting}
+            onClick={() => runAction(() => onTap(i))}
+          >
+            <Ink />
+            <b>{i + 1}</b> <bdi>{word}</bdi>
+          </button>
+        ))}
+      </div>
     </div>
   );
 }
