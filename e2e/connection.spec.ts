@@ -15,11 +15,19 @@ test("a newer page takes over, the older one says so and can take it back", asyn
   await expect(app.getByText("Nimbrel is open in another window")).toBeHidden();
 });
 
-test("a host that has gone is told, and the page doesn't get lost in trying again", async ({ app, host }) => {
+test("a host that has gone is told as the app speaks, and the page doesn't get lost in trying again", async ({
+  app,
+  host,
+}) => {
+  await host.stop();
+  host.changeSettings({ ui_language: "zh-Hans" });
+  await host.startAgain();
+  await app.goto(host.address);
+  await app.getByRole("button", { name: "菜单" }).waitFor();
   await host.stop("SIGKILL");
-  await expect(app.getByText("Nimbrel has stopped")).toBeVisible();
-  await app.getByRole("button", { name: "Try again" }).click();
-  await expect(app.getByText("Nimbrel still can't be reached.")).toBeVisible();
+  await expect(app.getByText("Nimbrel 已停止运行")).toBeVisible();
+  await app.getByRole("button", { name: "重试" }).click();
+  await expect(app.getByText("仍然无法连接到 Nimbrel。")).toBeVisible();
 });
 
 test("what a closing page still sends is on the disk before the next page begins", async ({ page, host, context }) => {

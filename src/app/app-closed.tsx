@@ -1,9 +1,9 @@
 import type { UiLanguage } from "../base/language-tags.ts";
-import { deviceLanguage, LastPage } from "./last-page.tsx";
+import { LastPage, lastLanguage } from "./last-page.tsx";
 
 /** What a window shows that stays open after the person has left the app. */
 export function AppClosed() {
-  return <LastPage {...texts[deviceLanguage()]} onPressed={() => location.reload()} />;
+  return <LastPage {...texts[lastLanguage()]} onPressed={() => location.reload()} />;
 }
 
 const texts: Record<UiLanguage, { title: string; text: string; button: string }> = {

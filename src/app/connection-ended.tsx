@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { UiLanguage } from "../base/language-tags.ts";
 import type { ConnectionEnd } from "../platform/host-protocol.ts";
-import { deviceLanguage, LastPage } from "./last-page.tsx";
+import { LastPage, lastLanguage } from "./last-page.tsx";
 
 interface Texts {
   readonly title: string;
@@ -12,7 +12,7 @@ interface Texts {
 /** What takes the place of the whole app when its page has lost the host: nothing in it could work any more. */
 export function ConnectionEnded({ end, address }: { end: ConnectionEnd; address: string }) {
   const [failures, setFailures] = useState(0);
-  const language = deviceLanguage();
+  const language = lastLanguage();
 
   async function startAgain() {
     // A reload without the host would leave the browser's own error page, with no way back.

@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import { normalizeLanguageTag, type UiLanguage } from "../base/language-tags.ts";
-import { deviceFacts } from "../toolkit/device-facts.ts";
 import styles from "./last-page.module.css";
 
 /** Takes the place of the whole app when it can't run. It needs nothing that could be missing then. */
@@ -14,7 +13,7 @@ export function LastPage(props: {
   children?: ReactNode;
 }) {
   return (
-    <main className={styles.page} lang={deviceLanguage()}>
+    <main className={styles.page} lang={lastLanguage()}>
       <h1>{props.title}</h1>
       <p>{props.text}</p>
       {props.detail && <code>{props.detail}</code>}
@@ -26,8 +25,7 @@ export function LastPage(props: {
   );
 }
 
-/** The settings may not be there: only the device can tell. */
-export function deviceLanguage(): UiLanguage {
-  const known = deviceFacts.value.locales.map(normalizeLanguageTag).find((language) => language !== null);
-  return known ?? "en";
+/** That in which the app has spoken until now. */
+export function lastLanguage(): UiLanguage {
+  return normalizeLanguageTag(document.documentElement.lang) ?? "en";
 }

@@ -6,8 +6,10 @@ import { connectToHost } from "../platform/host-connection.ts";
 import type { ConnectionEnd } from "../platform/host-protocol.ts";
 import { createPagePlatform } from "../platform/page-platform.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
 import { installPageDevice } from "../toolkit/page-device.tsx";
 import { isPictureWithin } from "../toolkit/pictures.tsx";
+import { resolveLocale } from "./app-locale.ts";
 import { ConnectionEnded } from "./connection-ended.tsx";
 import { showRememberedBrightness } from "./remembered-brightness.tsx";
 import { RootApp } from "./root-app.tsx";
@@ -19,6 +21,8 @@ const MAX_ICON_PIXELS = 1024 * 1024;
 
 showRememberedBrightness();
 installPageDevice();
+// Until the settings are there, only the device can tell.
+document.documentElement.lang = resolveLocale(null, deviceFacts.value.locales).toString();
 const base = new URL(".", location.href).href;
 const root = createRoot(document.getElementById("app")!);
 let hasEnded = false;

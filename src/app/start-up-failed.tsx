@@ -1,10 +1,10 @@
 import type { UiLanguage } from "../base/language-tags.ts";
-import { deviceLanguage, LastPage } from "./last-page.tsx";
+import { LastPage, lastLanguage } from "./last-page.tsx";
 import type { StartUpError } from "./start-up.ts";
 
 /** What a person sees when the app can't start. */
 export function StartUpFailed({ error }: { error: StartUpError }) {
-  const { title, button, parts } = texts[deviceLanguage()];
+  const { title, button, parts } = texts[lastLanguage()];
   return (
     <LastPage
       title={title}
