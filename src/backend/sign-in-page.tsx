@@ -41,7 +41,8 @@ export function SignInPage({ onNewAccount }: { onNewAccount: () => void }) {
   const form = useAccountForm(() => ({ target: "", password: "", code: "" }));
   return (
     <div className={`${pages.page} ${styles.page}`}>
-      <SignInLynx />
+      {/* What went wrong is told by a lynx, too. */}
+      {(methods || !error) && <SignInLynx />}
       {methods ? (
         <SignInForm methods={methods} form={form} onNewAccount={onNewAccount} />
       ) : (

@@ -5,6 +5,7 @@ import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { openNetworkSettings } from "../platform/app-shell.ts";
 import type { BrowserTab, TabLoadError } from "../tabs/browser-tab.ts";
 import { engineErrorName, loadErrorKind } from "../tabs/load-error-kind.ts";
+import { LoadFailedPanel } from "../tabs/load-failed-panel.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
@@ -59,19 +60,6 @@ function ErrorPanel({ page, tab, error }: { page: BrowserPageState; tab: Browser
         />
       );
     case "other":
-      return (
-        <NStatusPanel
-          icon={glyphs.fileX}
-          mood="surprised"
-          title={texts.pick("这个网页打不开", "This page can't be opened")}
-          message={texts.pick(
-            "网站暂时没有响应, 或者网址有误。",
-            "The site isn't responding, or the address may be wrong.",
-          )}
-          detail={engineErrorName(error.code)}
-          primaryLabel={texts.pick("重新加载", "Reload")}
-          onPrimary={reload}
-        />
-      );
+      return <LoadFailedPanel tab={tab} error={error} />;
   }
 }

@@ -1,7 +1,9 @@
 import { useEffect, useState } from "react";
 import { logFailure } from "../toolkit/error-reporter.ts";
+import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import { EngineHost } from "./engine-host.ts";
+import { LoadFailedPanel } from "./load-failed-panel.tsx";
 import { PageView } from "./page-view.tsx";
 
 /**
@@ -26,5 +28,10 @@ export function ViewerTab({ url }: { url: string }) {
     };
   }, [url]);
 
-  return tab && <PageView tab={tab} />;
+  return tab && <Document tab={tab} />;
+}
+
+function Document({ tab }: { tab: BrowserTab }) {
+  const error = useValue(tab.loadError);
+  return error ? <LoadFailedPanel tab={tab} error={error} /> : <PageView tab={tab} />;
 }
