@@ -33,9 +33,7 @@ interface Grant {
   readonly cookies: GatewayCookies;
   /** Whether the source lies in this network, once somebody has asked for it. */
   home: Promise<SourceHome> | null;
-  /** The addresses that playlists have named, by their place in the gateway's addresses, and back. */
-  readonly named: string[];
-  readonly places: Map<string, number>;
+  readonly named: NamedAddresses;
   /** Where the manifests were found in the end: relative addresses count from there. */
   readonly manifests: Map<number, string>;
   readonly requests: Set<AbortController>;
@@ -49,8 +47,12 @@ const passedDown = [
   ...["etag", "last-modified", "cache-control", "expires", "retry-after"],
 ];
 const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
+/** Short names become longer addresses. */
+const MAX_REPLACED_LENGTH = 2 * MAX_PLAYLIST_BYTES;
 /** Long addresses travel in headers. */
 const MAX_HEADER_BYTES = 256 * 1024;
+/** So much is remembered of what the manifests of one source have named. */
+const MAX_NAMED_LENGTH = 32 * 1024 * 1024;
 const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;
 const DOWNLOAD_PATIENCE_MS = 60_000;
@@ -97,8 +99,7 @@ export class MediaGateway implements GatewayCalls {
       source,
       cookies,
       home: null,
-      named: [source.url],
-      places: new Map([[source.url, 0]]),
+      named: new NamedAddresses(source.url),
       manifests: new Map(),
       requests: new Set(),
     });
@@ -167,9 +168,10 @@ export class MediaGateway implements GatewayCalls {
       if (replace) {
         grant.manifests.set(Number(place), upstream.url);
         const text = decoder.decode(beginning) + (await upstream.response.text(MAX_PLAYLIST_BYTES));
+        const replaced = await this.#leadHere(token, grant, text, upstream.url, replace);
         const contentType = headerOf(upstream.response.headers, "content-type") ?? "text/plain";
         response.writeHead(200, { "content-type": contentType, "cache-control": "no-store" });
-        response.end(await this.#leadHere(token, grant, text, upstream.url, replace));
+        response.end(replaced);
       } else {
         const reached = target === null || upstream.url === target ? [] : headersForReached(upstream.url);
         await sendBody(upstream.response, reached, response, { headOnly: request.method === "HEAD", beginning });
@@ -257,11 +259,55 @@ export class MediaGateway implements GatewayCalls {
   /** Has all that a manifest names lead through this gateway. */
   async #leadHere(token: string, grant: Grant, text: string, base: string, replace: Replacement): Promise<string> {
     const { origin } = await this.#server!;
+    let length = 0;
     return replace(text, base, (url) => {
-      const place = grant.places.get(url) ?? grant.named.push(url) - 1;
-      grant.places.set(url, place);
-      return `${origin}/${token}/${place}/${url.endsWith("/") ? "" : nameFor(url)}`;
+      const address = `${origin}/${token}/${grant.named.placeOf(url)}/${url.endsWith("/") ? "" : nameFor(url)}`;
+      length += address.length;
+      // No film has so many pieces, and everybody else would wait for them.
+      if (length > MAX_REPLACED_LENGTH) throw new PlatformCallError("refused", "an endless manifest", "failed");
+      return address;
     });
+  }
+}
+
+/** The addresses that manifests have named, by their place in the gateway's addresses. */
+class NamedAddresses {
+  /** Those that were named last are the last ones. */
+  readonly #urls = new Map<number, string>();
+  readonly #places = new Map<string, number>();
+  readonly #source: string;
+  #lastPlace = 0;
+  #length = 0;
+
+  constructor(source: string) {
+    this.#source = source;
+  }
+
+  at(place: number): string | undefined {
+    return place === 0 ? this.#source : this.#urls.get(place);
+  }
+
+  placeOf(url: string): number {
+    if (url === this.#source) return 0;
+    const known = this.#places.get(url);
+    const place = known ?? ++this.#lastPlace;
+    if (known === undefined) {
+      this.#places.set(url, place);
+      this.#length += url.length;
+    } else this.#urls.delete(place);
+    this.#urls.set(place, url);
+    if (this.#length > MAX_NAMED_LENGTH) this.#forgetOldest();
+    return place;
+  }
+
+  /** Live streams name new addresses for as long as somebody watches. Half of them at once: each look costs time. */
+  #forgetOldest(): void {
+    for (const [place, url] of this.#urls) {
+      if (this.#length <= MAX_NAMED_LENGTH / 2) return;
+      this.#urls.delete(place);
+      this.#places.delete(url);
+      this.#length -= url.length;
+    }
   }
 }
 
@@ -284,7 +330,7 @@ function isWhole({ status, headers }: NodeHttpResponse): boolean {
 
 /** What a player asks for: what a manifest has named, or what counts from there. */
 function addressedBy({ named, manifests }: Grant, place: number, rest: string): string | undefined {
-  const url = named[place];
+  const url = named.at(place);
   if (url === undefined || (rest === nameFor(url) && !url.endsWith("/"))) return url;
   return resolveUri(manifests.get(place) ?? url, rest)?.text;
 }
