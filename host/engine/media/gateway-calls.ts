@@ -8,6 +8,8 @@ export interface MediaSource {
   readonly headers: Readonly<Record<string, string>>;
   readonly userAgent: string;
   readonly incognito: boolean;
+  /** The address of the page that has named it; without one a person has chosen it. */
+  readonly page?: string;
 }
 
 /** The gateway, which runs on a thread of its own. */

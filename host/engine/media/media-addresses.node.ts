@@ -24,10 +24,11 @@ export class MediaAddresses {
     page: TabPage | null,
   ): Promise<string | null> {
     const headers = Object.fromEntries(given ?? []);
-    const referer = page ? refererFor(url, page.frames.get(page.target.id)?.url ?? "") : "";
+    const pageUrl = page?.frames.get(page.target.id)?.url ?? "";
+    const referer = refererFor(url, pageUrl);
     if (referer && !Object.keys(headers).some((name) => /^referer$/i.test(name))) headers.referer = referer;
     const userAgent = page?.requests.userAgent ?? userAgentOf((await this.#browser()).version, false).userAgent;
-    const address = await this.#gateway.open({ url, headers, userAgent, incognito });
+    const address = await this.#gateway.open({ url, headers, userAgent, incognito, ...(page && { page: pageUrl }) });
     if (address === null) return null;
     this.#open.add(address);
     // Nobody would revoke it any more.

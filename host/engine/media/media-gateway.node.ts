@@ -194,7 +194,8 @@ export class MediaGateway implements GatewayCalls {
     const uri = parseUri(url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) throw new PlatformCallError("refused", "no web address", "notWeb");
     const named = Object.entries(source.headers).filter(([name]) => !ownHeaders.includes(name.toLowerCase()));
-    const page = named.find(([name]) => /^referer$/i.test(name))?.[1] ?? "";
+    const referer = named.find(([name]) => /^referer$/i.test(name))?.[1] ?? "";
+    const from = url !== source.url ? [source.url, referer] : source.page === undefined ? null : [source.page];
     const has = (name: string) => named.some(([key]) => key.toLowerCase() === name);
     const headers = [
       ...named,
@@ -213,7 +214,7 @@ export class MediaGateway implements GatewayCalls {
       method: request.method!,
       headers,
       origin: originOfUrl(source.url),
-      cookiesFor: (asked: string) => grant.cookies.headerFor(asked, url === source.url ? null : [source.url, page]),
+      cookiesFor: (asked: string) => grant.cookies.headerFor(asked, from),
       // What a public page's playlist names must not reach into this network.
       publicOnly: url !== source.url && !home.isLocal,
       localAddress: url === source.url ? home.address : null,

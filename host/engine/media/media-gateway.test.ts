@@ -85,6 +85,16 @@ test("media are asked for as the page would, in parts, and only until the addres
   assert.equal(await open("file:///etc/passwd"), null);
 });
 
+test("a page gets no more of another site's cookies through the gateway than by itself", async () => {
+  const url = `http://127.0.0.1:${port}/film.mp4`;
+  const headers = { referer: "https://page.example/" };
+  const statuses = ["http://127.0.0.1/", "https://page.example/"].map(async (page) => {
+    const address = await gateway.open({ url, headers, userAgent: "test", incognito: false, page });
+    return (await fetch(address!)).status;
+  });
+  assert.deepEqual(await Promise.all(statuses), [200, 403]);
+});
+
 test("the player's playlists lead through the gateway, those of downloads stay as they are", async () => {
   const address = (await open(`http://127.0.0.1:${port}/live.m3u8`))!;
   assert.match(await (await fetch(address)).text(), /\nfilm\.mp4\n/);
