@@ -66,7 +66,7 @@ export class OwnDownloads {
 /** What an earlier run of the app would have left in its data folder: these downloads, by their places in the list. */
 export async function leaveDownloads(
   data: string,
-  downloads: readonly { url: string; fileName: string; kind?: string; state: string }[],
+  downloads: readonly { url: string; fileName: string; kind?: string; state: string; finishedAt?: number }[],
   settings: Readonly<Record<string, string>> = {},
 ): Promise<void> {
   const support = path.join(data, "support");

@@ -56,7 +56,11 @@ test("the film of a page plays in the app, and goes on later where it was left",
   await play();
   await expect(app.getByText(/^Resumed from 00:[2-5]\d/)).toBeVisible();
   await press(app, "Start over");
-  await expect(app.getByText(/^00:[01]\d \/ 01:30$/)).toBeVisible();
+  const time = app.getByText(/^00:[01]\d \/ 01:30$/);
+  // A tap brings the controls, and doesn't press the one that appears under the finger.
+  await playerOf(app).locator("canvas").first().tap({ force: true });
+  const tappedAt = (await time.textContent())!;
+  await expect(time).not.toHaveText(tappedAt);
 });
 
 test("one episode follows the other, and all are found again in the watch history", async ({ app }) => {

@@ -1,5 +1,4 @@
 import { type ChildProcess, fork } from "node:child_process";
-import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import path from "node:path";
 import type { Duplex } from "node:stream";
@@ -17,11 +16,24 @@ import type { PictureRequest, PlayerStart } from "./player-process.node.ts";
 const program = path.join(import.meta.dirname, "player-process.node.ts");
 /** Closing a film takes some 20 ms, unless it hangs. */
 const STOP_LIMIT_MS = 3_000;
+/** By then what has just been opened plays. */
+const SPARE_DELAY_MS = 3_000;
+
+/** One run of the program. */
+interface Run {
+  readonly child: ChildProcess;
+  readonly started: Promise<PlayerStart>;
+  /** The reason; null for an end in good order. */
+  readonly exited: Promise<string | null>;
+}
 
 /** Plays films for the page, each in a process of its own: the media library ends its process when it fails badly. */
 export class FilmPlayers implements HostPart {
   readonly #folders: readonly string[];
   readonly #processes = new Map<string, ChildProcess>();
+  /** Whoever has watched a film soon watches another, and its process takes longer to start than the film to open. */
+  #spare: Run | null = null;
+  #spareTimer: NodeJS.Timeout | undefined;
 
   /** Files play only when they lie in one of these folders. */
   constructor(folders: readonly string[]) {
@@ -41,7 +53,12 @@ export class FilmPlayers implements HostPart {
     };
     const players = new PageWorkers(session.messenger, starter, PLAYER_CHANNELS);
     serveService<WorkerRelay>(session.messenger, "players", players);
-    session.onEnd(() => players.stopAll());
+    session.onEnd(() => {
+      clearTimeout(this.#spareTimer);
+      this.#spare?.child.disconnect();
+      this.#spare = null;
+      return players.stopAll();
+    });
   }
 
   /** Hands a socket of the page over to the player of that name; false when there is none. */
@@ -53,7 +70,7 @@ export class FilmPlayers implements HostPart {
     return true;
   }
 
-  async #start({ key }: PlayerOptions): Promise<NodeWorker> {
+  #launch(): Run {
     const child = fork(program, this.#folders, {
       serialization: "advanced",
       env: {
@@ -70,8 +87,30 @@ export class FilmPlayers implements HostPart {
     const exited = new Promise<string | null>((resolve) => {
       child.once("exit", (code, signal) => resolve(signal ?? (code ? `exit code ${code}` : null)));
     });
-    const first = await Promise.race([once(child, "message"), exited]);
-    const answer = (Array.isArray(first) ? first[0] : { failure: String(first) }) as PlayerStart;
+    const started = new Promise<PlayerStart>((resolve) => {
+      child.once("message", (start) => resolve(start as PlayerStart));
+      void exited.then((reason) => resolve({ failure: String(reason) }));
+    });
+    return { child, started, exited };
+  }
+
+  #take(): Run {
+    const run = this.#spare ?? this.#launch();
+    this.#spare = null;
+    clearTimeout(this.#spareTimer);
+    this.#spareTimer = setTimeout(() => {
+      const spare = this.#launch();
+      this.#spare = spare;
+      void spare.exited.then(() => {
+        if (this.#spare === spare) this.#spare = null;
+      });
+    }, SPARE_DELAY_MS);
+    return run;
+  }
+
+  async #start({ key }: PlayerOptions): Promise<NodeWorker> {
+    const { child, started, exited } = this.#take();
+    const answer = await started;
     if (answer.failure !== null) {
       debugPrint(`film player: ${answer.failure}`);
       throw new PlatformCallError(

@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef } from "react";
+import { type MouseEvent, type PointerEvent, useRef } from "react";
 import styles from "./player-gestures.module.css";
 import type { PlayerViewState } from "./player-view-state.ts";
 
@@ -22,6 +22,7 @@ interface Touch {
 /** What fingers and the mouse do on the film itself. A tap is answered at once, also when it turns out to be a double one. */
 export function PlayerGestures({ view }: { view: PlayerViewState }) {
   const touch = useRef<Touch | null>(null);
+  const hasDragged = useRef(false);
   const lastTap = useRef({ at: Number.NEGATIVE_INFINITY, x: 0, y: 0 });
 
   const begin = (event: PointerEvent) => {
@@ -39,12 +40,16 @@ export function PlayerGestures({ view }: { view: PlayerViewState }) {
     else if (current.drag === "volume") view.dragVolume(x, y - current.y);
     Object.assign(current, { x, y });
   };
-  const end = ({ pointerId, clientX: x, clientY: y, timeStamp: at }: PointerEvent) => {
+  const end = ({ pointerId }: PointerEvent) => {
     const current = touch.current;
     if (current?.id !== pointerId) return;
     touch.current = null;
+    hasDragged.current = current.drag !== null;
     if (current.drag === "seek") view.endSeek();
-    if (current.drag !== null) return;
+  };
+  // Not when the finger is lifted: its click would then meet the control that has just appeared there.
+  const tap = ({ clientX: x, clientY: y, timeStamp: at }: MouseEvent) => {
+    if (hasDragged.current) return;
     const last = lastTap.current;
     const isSecond = at - last.at < DOUBLE_TAP_MS && Math.hypot(x - last.x, y - last.y) < DOUBLE_TAP_DISTANCE;
     lastTap.current = { at: isSecond ? Number.NEGATIVE_INFINITY : at, x, y };
@@ -58,10 +63,12 @@ export function PlayerGestures({ view }: { view: PlayerViewState }) {
   return (
     <div
       className={styles.gestures}
+      aria-hidden
       onPointerDown={begin}
       onPointerMove={move}
       onPointerUp={end}
       onPointerCancel={cancel}
+      onClick={tap}
     />
   );
 }
