@@ -221,7 +221,10 @@ function FeedEnd({ controller }: { controller: ChannelFeedController }) {
       />
     );
   }
-  return controller.isComplete ? null : <NListFooter busy />;
+  // It turns only while somebody may be waiting, and then from its beginning.
+  return controller.isComplete ? null : (
+    <div className={styles.end}>{controller.loadingMore && <NListFooter busy />}</div>
+  );
 }
 
 function WithoutTitles({ controller }: { controller: ChannelFeedController }) {
