@@ -85,6 +85,7 @@ test("hosts are written as name servers know them, and only web addresses count"
   const cases: [reference: string, resolved: string | null][] = [
     [" ../2/a b.ts?x=%zz ", "https://cdn.example/films/2/a b.ts?x=%zz"],
     ["//BÜCHER.example:8080/a", "https://xn--bcher-kva.example:8080/a"],
+    [`//${"ü".repeat(64)}.example/a`, null],
     ["http://a.example./x", "http://a.example./x"],
     ["http://[2001:db8::1]/x", "http://[2001:db8::1]/x"],
     ["http://a%20b/x", "http://a%20b/x"],

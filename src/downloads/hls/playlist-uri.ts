@@ -1,6 +1,8 @@
 import { parseIpv6 } from "../../formats/ip-addresses.ts";
 import { parseUri, resolveUri, type Uri, withParts } from "../../formats/uri.ts";
 
+/** Name servers know no longer ones, and a playlist can have many. */
+const MAX_LABEL_LENGTH = 63;
 const plainHost = /^[a-z0-9_-]+(\.[a-z0-9_-]+)*\.?$/;
 
 /** The web address that a playlist means, its host as name servers know it; null for anything else. */
@@ -9,7 +11,10 @@ export function resolvePlaylistUri(reference: string, base: Uri | string): strin
   if (uri === null || !/^https?$/.test(uri.scheme) || (uri.port ?? 0) > 65535) return null;
   const { host, text } = uri;
   if (host.includes("%") || parseIpv6(host) !== null) return text;
-  const encoded = plainHost.test(host) ? host : host.split(".").map(punycodeEncodeLabel).join(".");
+  const isPlain = plainHost.test(host);
+  const labels = isPlain ? [] : host.split(".");
+  if (labels.some(({ length }) => length > MAX_LABEL_LENGTH)) return null;
+  const encoded = isPlain ? host : labels.map(punycodeEncodeLabel).join(".");
   if (!plainHost.test(encoded)) return null;
   return uri.authority!.includes(encoded) ? text : withParts(uri, { host: encoded }).text;
 }
@@ -45,8 +50,8 @@ export function punycodeEncodeLabel(label: string): string {
   let next = 0x80;
   let delta = 0;
   let bias = 72;
-  for (let done = basic.length; done < points.length; next++, delta++) {
-    const least = Math.min(...points.filter((point) => point >= next));
+  let done = basic.length;
+  for (const least of [...new Set(points)].filter((point) => point >= next).sort((a, b) => a - b)) {
     delta += (least - next) * (done + 1);
     next = least;
     for (const point of points) {
@@ -57,6 +62,8 @@ export function punycodeEncodeLabel(label: string): string {
       delta = 0;
       done++;
     }
+    next++;
+    delta++;
   }
   return `xn--${output}`;
 }
