@@ -59,7 +59,8 @@ export function DeleteAccountPage({ verifierTarget }: { verifierTarget: string |
       async () => {
         await manager.deleteAccount(proof);
         rootNavigator.popUntil((route) => route.isFirst);
-        toasts.show(texts.pick("账号已注销", "帳號已註銷", "Account deleted"), { tone: "success" });
+        const route = rootNavigator.routes.at(-1);
+        toasts.show(texts.pick("账号已注销", "帳號已註銷", "Account deleted"), { tone: "success", route });
       },
       (error) =>
         verifierTarget === null && hasErrorCode(error, "invalid_credentials")
