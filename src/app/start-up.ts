@@ -144,6 +144,7 @@ export async function startUp(
   const sniffer = await timed("sniffer", () => openingSniffer);
   if (sniffer) database.onHistoryCleared.install(() => sniffer.recent.clear());
   database.onHistoryCleared.install(() => openEngineVisits(platform.messenger).forget());
+  database.onHistoryCleared.install(() => WatchProgressStore.instance.forgetPages());
   const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const sync = await timed("sync", () => startSync({ accounts, database, settings, clock: systemClock }));

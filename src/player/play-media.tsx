@@ -70,14 +70,16 @@ export interface PageMedia {
   readonly headers?: ReadonlyMap<string, string> | null;
   /** Lists it among what was watched. */
   readonly showId?: string | null;
+  /** The same each time, when the address isn't: many have a signature that is renewed. */
+  readonly stableKey?: string;
 }
 
 /** Whether it was played; settles when its person has gone back. */
 export async function playPageMediaInApp(context: UiContext, media: PageMedia): Promise<boolean> {
-  const { tab, url, title, kind = "video", headers = null, showId = null } = media;
+  const { tab, url, title, kind = "video", headers = null, showId = null, stableKey = url } = media;
   const address = await addressOrNull(EngineHost.instance.api.createMediaUrl(tab.id, url, headers));
   // The gateway's address is a new one each time.
-  return playFromGateway(context, address, { title, kind, showId, stableKey: url });
+  return playFromGateway(context, address, { title, kind, showId, stableKey });
 }
 
 /** Plays a short clip as a whole. It belongs to nothing that was watched. */

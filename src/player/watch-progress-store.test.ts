@@ -106,6 +106,14 @@ test("everything is there after a restart, beside what was watched before it was
   assert.equal(again.history().length, 1);
 });
 
+test("with the history goes where one was in the films of pages", async () => {
+  const { store, values } = await openStore();
+  store.record(show("a"), 60 * MINUTE, MINUTE);
+  store.record({ progressKey: "u:https://site.example/film" }, 60 * MINUTE, MINUTE);
+  await store.forgetPages();
+  assert.deepEqual([store.history().length, values.get("watch_progress")!.includes("site.example")], [1, false]);
+});
+
 test("going on within the same percent tells nobody until the end", async () => {
   const { store, notifiedCount } = await openStore();
   store.record(show("a"), 100 * MINUTE, 10 * MINUTE);

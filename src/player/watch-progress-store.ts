@@ -173,6 +173,12 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#changed();
   }
 
+  /** Forgets what belongs to no title: no list shows it, but it tells which pages somebody has been to. */
+  async forgetPages(): Promise<void> {
+    for (const { key, showId } of [...this.#progress.values()]) if (!showId) this.#progress.delete(key);
+    await this.save();
+  }
+
   /** Tells of quiet changes, and writes everything now. */
   async flush(): Promise<void> {
     if (this.#hasQuietChange) {

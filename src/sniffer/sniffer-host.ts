@@ -17,6 +17,8 @@ export interface MediaToPlay {
   readonly title: string;
   readonly kind: "video" | "audio";
   readonly headers: ReadonlyMap<string, string> | null;
+  /** What a player remembers it by. */
+  readonly stableKey: string;
 }
 
 /** What was found, in the quality that was chosen. */
@@ -64,6 +66,7 @@ export class SnifferHost {
       title: item.title || item.url,
       kind: quality.isAudioOnly || sniffClassOf(item) === "audio" ? "audio" : "video",
       headers: headers.length > 0 ? new Map(headers) : null,
+      stableKey: item.id,
     });
     if (!wasShown) throw new Error("no playback address");
   }
