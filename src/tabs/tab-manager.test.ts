@@ -365,6 +365,9 @@ test("pictures of tabs are there again after a restart, those of incognito tabs 
   await engine.show(a!.id, { url: page("a") });
   engine.answers.captureThumbnail = () => png(1);
   await tabs.captureCurrentThumbnail();
+  engine.answers.captureThumbnail = () => png(3);
+  a!.loadError.value = { url: page("failed"), code: -2, offline: false };
+  await tabs.captureCurrentThumbnail();
   engine.answers.captureThumbnail = (id) => (id === a!.id ? null : png(2));
   await tabs.newTab({ url: page("private"), incognito: true });
   await tabs.captureCurrentThumbnail();

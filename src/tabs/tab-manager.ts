@@ -307,7 +307,8 @@ export class TabManager extends ChangeNotifier {
    */
   async captureCurrentThumbnail(): Promise<void> {
     const tab = this.current;
-    if (!tab || tab.closed) return;
+    // Where a page has failed, the engine shows an error page of its own that nobody has seen.
+    if (!tab || tab.closed || tab.loadError.value) return;
     try {
       const picture = await this.#within(THUMBNAIL_LIMIT_MS, tab.captureThumbnail());
       const url = tab.state.value.url;
