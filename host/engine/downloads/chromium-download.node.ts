@@ -1,9 +1,13 @@
-import { link, rename, rm } from "node:fs/promises";
+import { link, rename, rm, statfs } from "node:fs/promises";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { DownloadFolder } from "./download-folder.node.ts";
 
 const PATIENCE_MS = 3000;
+/** Files can be endless, and come before anybody has agreed: so much stays free for what the app and others save. */
+const SPARED_BYTES = 512 * 1024 * 1024;
+/** Small files may still come when there is less. */
+const SMALL_BYTES = 32 * 1024 * 1024;
 
 /** A file that Chromium loads for a page, also one that no second request would give. */
 export class ChromiumDownload {
@@ -68,6 +72,12 @@ export class ChromiumDownload {
     this.#begin.resolve();
     for (const listener of this.#listeners) listener(receivedBytes);
     if (state !== "inProgress") this.#end.resolve(state === "completed");
+    else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
+  }
+
+  async #spareDisk(): Promise<void> {
+    const { bavail, bsize } = await statfs(this.#folder.arriving);
+    if (bavail * bsize < SPARED_BYTES && !this.#hasEnded) await this.leave();
   }
 
   /** Chromium deletes what has come when it ends, and it ends when the host is killed: a second name keeps it. */
