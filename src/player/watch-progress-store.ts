@@ -51,7 +51,6 @@ export class WatchProgressStore extends ChangeNotifier {
 
   /** Adds what was stored to what has been watched since the start. */
   async load(table: SettingsTable): Promise<void> {
-    this.#table = table;
     const progress = new Map<string, WatchProgress>();
     const items = new Map(this.#items);
     try {
@@ -64,6 +63,9 @@ export class WatchProgressStore extends ChangeNotifier {
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error;
     }
+    // Not before: a save would take the place of what couldn't be read.
+    this.#table = table;
+    if (this.#progress.size > 0) this.#scheduleSave();
     for (const [key, entry] of this.#progress) progress.set(key, entry);
     this.#progress = progress;
     this.#items = items;
