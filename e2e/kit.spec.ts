@@ -126,6 +126,8 @@ test("a toast stands above the bar of its own page, and the newest one takes its
   await page.getByRole("button", { name: "Page without a bar" }).click();
   await page.getByRole("button", { name: "Show one" }).click();
   await expect.poll(below).toBe(900 - 8);
+  await page.keyboard.press("Escape");
+  await expect.poll(below).toBe(900 - 80 - 8);
 });
 
 test("decoration moves for a limited time, and not at all where people ask for calm", async ({ page, openDemo }) => {

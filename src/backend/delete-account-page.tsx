@@ -59,8 +59,7 @@ export function DeleteAccountPage({ verifierTarget }: { verifierTarget: string |
       async () => {
         await manager.deleteAccount(proof);
         rootNavigator.popUntil((route) => route.isFirst);
-        const route = rootNavigator.routes.at(-1);
-        toasts.show(texts.pick("账号已注销", "帳號已註銷", "Account deleted"), { tone: "success", route });
+        toasts.show(texts.pick("账号已注销", "帳號已註銷", "Account deleted"), { tone: "success" });
       },
       (error) =>
         verifierTarget === null && hasErrorCode(error, "invalid_credentials")

@@ -1,8 +1,9 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { ThemeOfPlace } from "../../theme/theme-provider.tsx";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock, type Timer } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
+import { onNextFrame } from "../../toolkit/frame-ticker.ts";
 import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts";
 import { useValue } from "../../toolkit/use-value.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
@@ -158,15 +159,31 @@ function ToastPlace(props: {
   leaving: ValueNotifier<boolean>;
   children: ReactNode;
 }) {
+  const { context } = props;
   const leaving = useValue(props.leaving);
   const { safeArea } = useValue(deviceFacts);
+  const [inset, setInset] = useState(props.inset);
+  // The page that had something to say may close: the bars of the one below it must stay free.
+  useEffect(() => {
+    const { rootNavigator } = context;
+    const rise = () => setInset((now) => Math.max(now, toastBottomInset(rootNavigator.routes.at(-1)!)));
+    let stop = onNextFrame(rise);
+    const unsubscribe = rootNavigator.subscribe(() => {
+      stop();
+      stop = onNextFrame(rise);
+    });
+    return () => {
+      unsubscribe();
+      stop();
+    };
+  }, [context]);
   return (
     <div
       className={`${styles.place} ${leaving ? styles.leaving : ""}`}
-      style={{ paddingBlockEnd: props.inset + safeArea.bottom }}
+      style={{ paddingBlockEnd: inset + safeArea.bottom }}
       inert={leaving}
     >
-      <ThemeOfPlace context={props.context}>{props.children}</ThemeOfPlace>
+      <ThemeOfPlace context={context}>{props.children}</ThemeOfPlace>
     </div>
   );
 }
