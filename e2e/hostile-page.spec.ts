@@ -98,6 +98,18 @@ test("a page can't borrow the name of a site that doesn't answer", async ({ app,
   await expect(app.getByRole("textbox", { name: "Address bar" })).toHaveValue("");
 });
 
+test("a long name shows its end, which tells whose it is", async ({ app, host, site }) => {
+  const name = "accounts.bank.example.sign-in.to-your-own-account.and-go-on.localhost";
+  await host.openElsewhere(site.page("/", head).replace("127.0.0.1", name));
+  const address = app.getByRole("button", { name: `Address bar: ${name}` });
+  const isEndSeen = await address.evaluate((button) => {
+    const range = document.createRange();
+    range.selectNodeContents(button);
+    return range.getBoundingClientRect().right <= button.getBoundingClientRect().right;
+  });
+  expect(isEndSeen).toBe(true);
+});
+
 test("a page that offers files without end is refused once and for all", async ({ app, host, site }) => {
   site.page("/file", (_, response) => response.setHeader("Content-Disposition", "attachment").end("x"));
   const hostile = site.page(

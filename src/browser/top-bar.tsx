@@ -69,6 +69,7 @@ function AddressField(props: { page: BrowserPageState; current: CurrentPage; are
     <OmniboxField
       text={label ?? url}
       display={label ?? addressDisplayHost(url)}
+      showsEnd={label === null}
       hint={texts.pick("搜索或输入网址", "Search or type URL")}
       semanticLabel={texts.pick("地址栏", "Address bar")}
       // A page that couldn't be loaded has shown no certificate, or a wrong one.

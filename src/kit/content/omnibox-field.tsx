@@ -18,6 +18,8 @@ export function OmniboxField(props: {
   hint: string;
   /** What is shown at rest in place of the text. */
   display?: string | null;
+  /** When it is too long for the field, its end stays: that of a host tells whose it is. */
+  showsEnd?: boolean;
   secure?: boolean;
   busy?: boolean;
   busyLabel?: string;
@@ -132,9 +134,9 @@ export function OmniboxField(props: {
         }}
       />
       {rests && (
-        <div {...press} className={styles.display}>
+        <div {...press} className={`${styles.display} ${props.showsEnd ? styles.showsEnd : ""}`}>
           <Ink />
-          {display}
+          <bdi dir="ltr">{display}</bdi>
         </div>
       )}
       {!focused && <span className={styles.trailing}>{props.trailing}</span>}
