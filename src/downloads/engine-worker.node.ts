@@ -53,12 +53,11 @@ async function runAttempt(engine: DownloadEngine, request: TransferRequest, runn
   try {
     await engine.run(request, runner);
     runner.throwIfStopped();
-    return { type: "whole", received: runner.received, extension: runner.resultExtension };
+    return { type: "whole", extension: runner.resultExtension };
   } catch (error) {
-    const { received } = runner;
-    if (runner.isStopped || error instanceof DownloadAborted) return { type: "aborted", received };
+    if (runner.isStopped || error instanceof DownloadAborted) return { type: "aborted" };
     const { kind, retryable, message } = error instanceof DownloadFailure ? error : failureFromFileError(error);
-    return { type: "failed", received, kind, retryable, message };
+    return { type: "failed", kind, retryable, message };
   } finally {
     runner.stop();
   }
@@ -94,10 +93,6 @@ class TaskRunner implements TransferRunner {
 
   get memo(): TransferMemo {
     return this.#memo;
-  }
-
-  get received(): number {
-    return this.#meter.received;
   }
 
   stop(): void {

@@ -23,10 +23,6 @@ export class ProgressMeter {
     this.#send = send;
   }
 
-  get received(): number {
-    return this.#received;
-  }
-
   report(received: number, total: number | null): void {
     this.#received = received;
     this.#total = total;

@@ -11,11 +11,10 @@ export interface TransferRequest extends DownloadJob {
 }
 
 export type TransferEnd =
-  | { readonly type: "whole"; readonly received: number; readonly extension: string | null }
-  | { readonly type: "aborted"; readonly received: number }
+  | { readonly type: "whole"; readonly extension: string | null }
+  | { readonly type: "aborted" }
   | {
       readonly type: "failed";
-      readonly received: number;
       readonly kind: DownloadErrorKind;
       readonly retryable: boolean;
       readonly message: string;

@@ -26,7 +26,7 @@ export class TransferWorkers {
     try {
       const worker = await this.#workerFor(request.kind);
       const transfers = remoteService<TransferCalls>(worker.messenger, "transfers");
-      if (signal.aborted) return { type: "aborted", received: 0 };
+      if (signal.aborted) return { type: "aborted" };
       const stop = () => void transfers.stop(request.id).catch(() => {});
       signal.addEventListener("abort", stop);
       try {
@@ -36,7 +36,7 @@ export class TransferWorkers {
       }
     } catch (error) {
       // The worker has died: another one may have more luck.
-      return { type: "failed", received: 0, kind: "writeFailed", retryable: true, message: errorText(error) };
+      return { type: "failed", kind: "writeFailed", retryable: true, message: errorText(error) };
     }
   }
 
