@@ -1,8 +1,7 @@
 import { type ReactNode, useRef, useState } from "react";
 import { NavigatorView, RouteStack } from "../../toolkit/navigator.tsx";
 import { Provide } from "../../toolkit/ui-context.tsx";
-import { NPageBackdrop } from "./page-backdrop.tsx";
-import { PageHostKey } from "./page-scaffold.tsx";
+import { NPageScaffold, PageHostKey } from "./page-scaffold.tsx";
 import { DetailPaneKey } from "./push-page.ts";
 import styles from "./two-pane-layout.module.css";
 import { useWidth } from "./use-width.tsx";
@@ -28,7 +27,7 @@ export function NTwoPaneLayout({ list, placeholder }: { list: ReactNode; placeho
         <div className={styles.detail}>
           <Provide of={DetailPaneKey} value={null}>
             <Provide of={PageHostKey} value={true}>
-              <NavigatorView stack={detail} home={<NPageBackdrop>{placeholder}</NPageBackdrop>} />
+              <NavigatorView stack={detail} home={<NPageScaffold title="">{placeholder}</NPageScaffold>} />
             </Provide>
           </Provide>
         </div>
