@@ -42,13 +42,19 @@ export function DriveFileRow(props: {
         selected !== null ? (
           <NToolbarButton
             icon={selected ? glyphs.circleCheck : glyphs.circle}
-            label={texts.pick("选择", "Select")}
+            label={`${texts.pick("选择", "Select")}: ${file.name}`}
             color={selected ? tokens.activeColor : tokens.borderColor}
             onPressed={onTap}
           />
         ) : (
           (trailing ??
-          (onMore && <NToolbarButton icon={glyphs.ellipsis} label={texts.pick("更多", "More")} onPressed={onMore} />))
+          (onMore && (
+            <NToolbarButton
+              icon={glyphs.ellipsis}
+              label={`${texts.pick("更多", "More")}: ${file.name}`}
+              onPressed={onMore}
+            />
+          )))
         )
       }
     />

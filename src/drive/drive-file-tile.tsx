@@ -36,7 +36,7 @@ export function DriveFileTile(props: {
       <button
         type="button"
         className={styles.circle}
-        aria-label={texts.pick("选择", "Select")}
+        aria-label={`${texts.pick("选择", "Select")}: ${file.name}`}
         aria-pressed={selected ?? false}
         onClick={() => runAction(onSelect)}
       >
@@ -45,7 +45,7 @@ export function DriveFileTile(props: {
       <button
         type="button"
         className={styles.more}
-        aria-label={texts.pick("更多", "More")}
+        aria-label={`${texts.pick("更多", "More")}: ${file.name}`}
         onClick={() => runAction(onMore)}
       >
         <NIcon glyph={glyphs.ellipsis} />

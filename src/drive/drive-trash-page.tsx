@@ -90,7 +90,13 @@ function TrashRow({ item: { file, purgeAt }, onMore }: { item: DriveTrashItem; o
         leading={<NListRow kind={driveKindOf(file)} size={iconTileSize} />}
         title={file.name}
         subtitle={texts.pick(`还剩 ${days} 天`, `${days} days left`)}
-        trailing={<NToolbarButton icon={glyphs.ellipsis} label={texts.pick("更多", "More")} onPressed={onMore} />}
+        trailing={
+          <NToolbarButton
+            icon={glyphs.ellipsis}
+            label={`${texts.pick("更多", "More")}: ${file.name}`}
+            onPressed={onMore}
+          />
+        }
       />
     </div>
   );

@@ -11,7 +11,7 @@ export function NLoadStateView(props: {
   loading: boolean;
   error?: string | null;
   errorIcon: Glyph;
-  /** Stands below the error, such as "Tap to retry". */
+  /** Stands below the error as what can be pressed, such as "Tap to retry". */
   retryHint?: string | null;
   /** Runs when the error is pressed. */
   onRetry?: PressAction | null;
@@ -35,7 +35,15 @@ export function NLoadStateView(props: {
     return (
       <div {...press} className={styles.retry}>
         <Ink />
-        <NStatusPanel icon={errorIcon} message={retryHint ? `${error}\n${retryHint}` : error} />
+        <NStatusPanel
+          icon={errorIcon}
+          message={
+            <>
+              {error}
+              {retryHint && <span className={styles.hint}>{retryHint}</span>}
+            </>
+          }
+        />
       </div>
     );
   }

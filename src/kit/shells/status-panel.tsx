@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import type { Glyph } from "../glyphs.ts";
@@ -13,7 +14,7 @@ export function NStatusPanel(props: {
   icon?: Glyph | null;
   mood?: NMascotMood;
   title?: string | null;
-  message?: string | null;
+  message?: ReactNode;
   /** An address or an error's own words. */
   detail?: string | null;
   primaryLabel?: string | null;
