@@ -12,6 +12,7 @@ const names: [what: string, wanted: string, expected: string][] = [
   ["a device", "NUL.txt", "_NUL.txt"],
   ["an ending that reads backwards", "photo\u202egpj.exe", "photogpj.exe"],
   ["a name that is too long", `${"长".repeat(300)}.mp4`, `${"长".repeat(75)}.mp4`],
+  ["a million dots", `a${".".repeat(1e6)}b.c`, `a${".".repeat(227)}.c`],
   ["an endless ending", `a.${"b".repeat(300)}`, `a.${"b".repeat(228)}`],
 ];
 for (const [what, wanted, expected] of names) {

@@ -19,7 +19,8 @@ export function sanitizeDownloadFileName(name: string, url: string): string {
     .replace(/^.*[/\\]/s, "")
     .replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
     .replace(/[<>:"|?*\p{Cc}\u2028\u2029]/gu, "_")
-    .replace(/^\.+|[. ]+$/g, "");
+    // Only whole runs count, or a name of nothing else would take for ever.
+    .replace(/^\.+|(?<![. ])[. ]+$/g, "");
   const safe = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i.test(clean) ? `_${clean}` : clean;
   return shorten(safe || "download");
 }

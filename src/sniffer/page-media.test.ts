@@ -260,6 +260,11 @@ test("only the playlists are asked for that the engine hasn't given, and each on
   assert.deepEqual([...media.takeUnread(0), ...media.takeUnclear(0)], []);
 });
 
+test("a manifest that begins again and again holds up nobody", () => {
+  const facts = new PageMedia().addPlaylist("a", `${site}a.mpd`, "<MPD ".repeat(200_000));
+  assert.deepEqual([facts?.kind, facts?.seconds], ["dash", null]);
+});
+
 test("a page that names thousands of media, sizes and titles stays small and readable", () => {
   const media = new PageMedia();
   for (let index = 0; index < 5000; index++) {

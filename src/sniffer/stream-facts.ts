@@ -73,7 +73,7 @@ function segmentFacts(text: string, url: string, isCut: boolean): Partial<Stream
 }
 
 function dashFacts(text: string): Partial<StreamFacts> {
-  const head = /<mpd\b[^>]*>/i.exec(text)?.[0] ?? "";
+  const head = /<mpd\b[^<>]*>/i.exec(text)?.[0] ?? "";
   const [, hours, minutes, seconds] =
     /mediaPresentationDuration\s*=\s*["']PT(?:([\d.]+)H)?(?:([\d.]+)M)?(?:([\d.]+)S)?["']/.exec(head) ?? [];
   const total = Number(hours ?? 0) * 3600 + Number(minutes ?? 0) * 60 + Number(seconds ?? 0);

@@ -13,16 +13,18 @@ export function downloadFileName(wanted: string, contentType: string): string {
     .toWellFormed()
     .replace(/[\p{Cc}\p{Cf}\u2028\u2029]/gu, "")
     .replace(/[/\\:*?"<>|]/g, "_")
-    .replace(/^[. ]+|[. ]+$/g, "");
+    // Only whole runs count, or a name of nothing else would take for ever.
+    .replace(/^[. ]+|(?<![. ])[. ]+$/g, "");
   const [, stem = "", ending = ""] = /^(.*?)(\.[^. ]{1,16})?$/.exec(name || "download")!;
   const usual = ending ? null : fileEndingOf(contentType);
   return cutTo(stem, MAX_BYTES - Buffer.byteLength(ending)) + (usual ? `.${usual}` : ending);
 }
 
 function cutTo(text: string, bytes: number): string {
-  let cut = text;
-  while (Buffer.byteLength(cut) > bytes) cut = [...cut].slice(0, -1).join("");
-  return cut;
+  // No character takes less than a byte.
+  const characters = [...text.slice(0, bytes)];
+  while (Buffer.byteLength(characters.join("")) > bytes) characters.pop();
+  return characters.join("");
 }
 
 /** The name that a server gives a file in its header "content-disposition"; "" when it gives none. */

@@ -1,6 +1,6 @@
 import { resolveUri } from "../../../src/formats/uri.ts";
 
-const references = /(<(BaseURL|Location)\b[^>]*>)([^<]+)|(\s(?:media|initialization|sourceURL|index)=")([^"]+)/g;
+const references = /(<(BaseURL|Location)\b[^<>]*>)([^<]+)|(\s(?:media|initialization|sourceURL|index)=")([^"]+)/g;
 
 /**
  * Has the addresses of a DASH manifest lead through the gateway. They are patterns, which the player fills in: so only
