@@ -36,7 +36,7 @@ export function classifyPlayerError(message: string): PlayerErrorKind {
 
 /** Leaves out what addresses of other machines say behind "?": it may be a secret. */
 export function redactUrlQueries(text: string): string {
-  return text.replace(/(https?:\/\/([^/\s?#]+)[^\s?#]*)\?\S*/g, (address, place: string, authority: string) => {
+  return text.replace(/(https?:\/\/([^/\s?#]+)(?:\/[^\s?#]*)?)\?\S*/g, (address, place: string, authority: string) => {
     const host = authority.toLowerCase().replace(/:.*/, "");
     return host === "127.0.0.1" || host === "localhost" ? address : `${place}?…`;
   });
