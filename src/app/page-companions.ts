@@ -6,8 +6,12 @@ import { systemClock } from "../toolkit/clock.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
-export function companionsOf({ drive, sniffer, sync }: AppParts): readonly PageCompanion[] {
-  const companions = [syncCompanion(sync, appLifecycle, systemClock), driveCompanion(drive)];
+export function companionsOf({ database, drive, sniffer, sync }: AppParts): readonly PageCompanion[] {
+  const companions: PageCompanion[] = [
+    syncCompanion(sync, appLifecycle, systemClock),
+    driveCompanion(drive),
+    ({ tabs }) => database.onHistoryCleared.install(async () => tabs.forgetClosed()),
+  ];
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));
   return companions;
 }

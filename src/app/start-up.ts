@@ -145,6 +145,7 @@ export async function startUp(
   if (sniffer) database.onHistoryCleared.install(() => sniffer.recent.clear());
   database.onHistoryCleared.install(() => openEngineVisits(platform.messenger).forget());
   database.onHistoryCleared.install(() => WatchProgressStore.instance.forgetPages());
+  database.onHistoryCleared.install(() => RecentSearchStore.instance.clear());
   const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const sync = await timed("sync", () => startSync({ accounts, database, settings, clock: systemClock }));

@@ -39,6 +39,8 @@ test("the last ten different searches are kept, the newest first", async () => {
   for (let i = 0; i < 9; i++) store.add(`${i}`);
   assert.deepEqual([store.items.length, store.items.at(-1)], [10, "B"]);
   assert.equal(table.written.at(-1), JSON.stringify(store.items));
+  await store.clear();
+  assert.deepEqual([store.items, table.written.at(-1)], [[], "[]"]);
 });
 
 test("a search in incognito is neither remembered nor rewarded", (t) => {

@@ -34,6 +34,13 @@ export class RecentSearchStore extends ChangeNotifier {
     if (text !== "") this.#replace([text, ...this.#items]);
   }
 
+  /** Whoever clears the history means these as well: among them are the addresses that were typed. */
+  async clear(): Promise<void> {
+    this.#items = [];
+    this.notify();
+    await this.#table?.setSetting(SETTING, "[]");
+  }
+
   #replace(candidates: readonly string[], stored: string | null = null): void {
     const items = [...new Set(candidates)].slice(0, MAX_SEARCHES);
     if (items.length === this.#items.length && items.every((item, i) => item === this.#items[i])) return;

@@ -90,6 +90,8 @@ test("only web pages of ordinary tabs can be reopened, the last 20 of them", asy
   for (let i = 0; i < 21; i++) await tabs.closeTab(await tabs.newTab({ url: page(`n${i}`) }));
   assert.equal(tabs.recentlyClosed.length, 20);
   assert.equal(tabs.recentlyClosed[0]!.url, page("n20"));
+  tabs.forgetClosed();
+  assert.equal(tabs.recentlyClosed.length, 0);
 });
 
 test("the history gets an address when it has loaded, and the titles that come later", async (t) => {
@@ -102,6 +104,7 @@ test("the history gets an address when it has loaded, and the titles that come l
     await engine.show(tab, { url: page("a"), title: "A" });
     await engine.load(tab, { url: page("gone") }, -105);
     for (const name of ["a", "b", "a"]) await engine.load(tab, { url: page(name), title: name.toUpperCase() });
+    await engine.load(tab, { url: page(`endless/${"x".repeat(1e5)}`) });
   }
   const visits = [`visit ${page("a")} `, `title ${page("a")} A`, `visit ${page("b")} B`, `visit ${page("a")} A`];
   assert.deepEqual(database.history, visits);

@@ -279,6 +279,13 @@ export class TabManager extends ChangeNotifier {
     return tab;
   }
 
+  /** What has been closed can't be opened again. */
+  forgetClosed(): void {
+    for (const { thumbnail } of this.#recentlyClosed) if (thumbnail) this.#thumbnails.release(thumbnail);
+    this.#recentlyClosed = [];
+    this.notify();
+  }
+
   /** Shows the new-tab page, in a tab that does so already if there is one. */
   goHome(): Promise<void> {
     this.#homeRun ??= this.#showNewTabPage().finally(() => {
