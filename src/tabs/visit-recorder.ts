@@ -5,6 +5,9 @@ import { logFailure } from "../toolkit/error-reporter.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import { informativeTitleOrEmpty } from "./page-titles.ts";
 
+/** Addresses may have millions of characters, and lists read hundreds of them at once. */
+const LONGEST_URL = 16_000;
+
 /**
  * Writes into the history what one tab shows: an address when its page has loaded, unless it was the last one
  * already, and the titles that it gets later. Pages that couldn't be loaded leave no trace.
@@ -23,6 +26,7 @@ export class VisitRecorder {
   recordVisit(): void {
     const { url, title: pageTitle } = this.#tab.state.value;
     if (this.#tab.closed || url === "" || url === this.#last?.url || isInternalPageUrl(url)) return;
+    if (url.length > LONGEST_URL) return;
     const title = informativeTitleOrEmpty(pageTitle, url);
     this.#last = { url, title };
     logFailure(this.#database.recordVisit(url, title), "visit not recorded: ");
