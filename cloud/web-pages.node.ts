@@ -53,8 +53,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["留在你设备上的", "What stays on your device"],
         [
-          "浏览记录、下载、快捷入口、观看进度和最近搜索。清除浏览数据时, 浏览记录会被删掉。",
-          "Your history, downloads, shortcuts, how far you have watched, and your last searches. Clearing your browsing data deletes the history.",
+          "浏览记录、下载、快捷入口、观看进度和最近搜索。清除浏览数据时, 浏览记录和最近搜索会被删掉。",
+          "Your history, downloads, shortcuts, how far you have watched, and your last searches. Clearing your browsing data deletes the history and the last searches.",
         ],
       ],
       [
