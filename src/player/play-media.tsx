@@ -140,6 +140,7 @@ async function playFeedItemInApp(
   const partition = incognito ? "incognito" : "";
   const createAddress = (url: string) => addressOrNull(EngineHost.instance.createMediaUrlForPartition(partition, url));
   const issued: string[] = [];
+  let hasClosed = false;
   const { item } = list;
   const fieldsOf = (episode: FeedEpisode | null): SourceFields => {
     const number = episode?.number ?? null;
@@ -153,13 +154,16 @@ async function playFeedItemInApp(
       if (action?.kind !== "play" || !isHttpUrlWithHost(action.target)) return null;
       const address = await createAddress(action.target);
       if (address === null) return null;
-      issued.push(address);
+      // The person may have gone back meanwhile.
+      if (hasClosed) revokeMediaUrl(address);
+      else issued.push(address);
       return new PlaybackSource({ ...fieldsOf(episode), uri: address });
     },
   };
   const isSeries = item.episodesTotal !== null;
   const address = await createAddress(target);
   const wasPlayed = await playFromGateway(context, address, fieldsOf(first), isSeries ? episodes : null);
+  hasClosed = true;
   for (const one of issued) revokeMediaUrl(one);
   return wasPlayed;
 }
