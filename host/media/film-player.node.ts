@@ -27,6 +27,8 @@ const options: Readonly<Record<string, string>> = {
   "keep-open": "yes",
   // Paused at its end, a film would hand that on to the next one.
   "keep-open-pause": "no",
+  // The page asks for pictures in the film's own shape. What rounding adds to it would stay empty, a bright line.
+  keepaspect: "no",
   "osd-level": "0",
   "sub-visibility": "no",
   // 8K and a little more: a few bytes can stand for pictures that no memory holds.

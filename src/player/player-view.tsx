@@ -100,7 +100,7 @@ const Below = memo(function Below({ view, title }: { view: PlayerViewState; titl
       {view.hasEpisodes && (
         <>
           <h3 className={styles.heading}>
-            {new PlayerTexts(context).of("episodes")}
+            {new PlayerTexts(context).of("episodes")}{" "}
             <span>{episodesExtent(pagesLocalizationsOf(context), view.episodes!.list)}</span>
           </h3>
           <EpisodePicker episodes={view.episodes!.list} onSelect={(episode) => view.playEpisode(episode)} />
