@@ -1,6 +1,7 @@
 import { unexpectedReply } from "../../backend/api-exception.ts";
 import type { BackendClient } from "../../backend/backend-client.ts";
 import { expectObject } from "../../backend/reply.ts";
+import { appHidden } from "../../base/app-foreground.ts";
 import { APP_VERSION } from "../../base/app-version.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../../toolkit/clock.ts";
@@ -64,7 +65,10 @@ export class PlacementConfigService {
   }
 
   start(): void {
-    this.#timer ??= this.#clock.every(REFRESH_MS, () => void this.refresh());
+    // An app that is out of sight shows no ads, perhaps for days.
+    this.#timer ??= this.#clock.every(REFRESH_MS, () => {
+      if (!appHidden.value) void this.refresh();
+    });
     void this.refresh();
   }
 
