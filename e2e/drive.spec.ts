@@ -168,7 +168,15 @@ test("photos stand by their months, and a series goes on where another device ha
   const now = new Date();
   await expect(app.getByRole("heading", { name: `${now.getMonth() + 1}/${now.getFullYear()}` })).toBeVisible();
   await expect(button(app, "canoe.png").locator("canvas")).toBeVisible();
-  await button(app, "camp.png").click({ button: "right" });
+  // What a held finger opens stays when it is lifted.
+  const place = (await button(app, "camp.png").boundingBox())!;
+  const devtools = await app.context().newCDPSession(app);
+  await devtools.send("Input.dispatchTouchEvent", {
+    type: "touchStart",
+    touchPoints: [{ x: place.x + 9, y: place.y + 9 }],
+  });
+  await expect(button(app, "Delete")).toBeVisible();
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await button(app, "Delete").tap();
   await expect(button(app, "camp.png")).toHaveCount(0);
   await expect(button(app, "canoe.png")).toBeVisible();

@@ -55,7 +55,6 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
     latest.current = actions;
   });
   const hold = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null);
-  const held = useRef(false);
   const release = () => {
     clearTimeout(hold.current?.timer);
     hold.current = null;
@@ -67,8 +66,7 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
     press.role = "button";
     press.tabIndex = 0;
     press.onClick = (event) => {
-      // The click that ends a long press isn't a tap.
-      if (!held.current && isOwn(event)) runAction(onTap);
+      if (isOwn(event)) runAction(onTap);
     };
     press.onKeyDown = (event) => {
       if (event.target !== event.currentTarget || (event.key !== "Enter" && event.key !== " ")) return;
@@ -78,12 +76,11 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
   }
   if (onLongPress) {
     press.onPointerDown = (event) => {
-      held.current = false;
       if (event.button !== 0 || !event.isPrimary || !isOwn(event)) return;
       release();
       const timer = setTimeout(() => {
         hold.current = null;
-        held.current = true;
+        ignoreClickOfThisPress();
         runAction(() => latest.current.onLongPress?.());
       }, LONG_PRESS_MS);
       hold.current = { timer, x: event.clientX, y: event.clientY };
@@ -107,4 +104,21 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
     };
   }
   return press;
+}
+
+/** The click that ends a long press isn't a tap: neither on what was held nor on what has opened under the finger. */
+function ignoreClickOfThisPress(): void {
+  const over = new AbortController();
+  const listen = { capture: true, signal: over.signal };
+  window.addEventListener("pointerdown", () => over.abort(), listen);
+  window.addEventListener(
+    "click",
+    (event) => {
+      // Keys and screen readers click without a press.
+      if (event.detail === 0) return;
+      event.stopPropagation();
+      over.abort();
+    },
+    listen,
+  );
 }
