@@ -102,12 +102,13 @@ test("a long name shows its end, which tells whose it is", async ({ app, host, s
   const name = "accounts.bank.example.sign-in.to-your-own-account.and-go-on.localhost";
   await host.openElsewhere(site.page("/", head).replace("127.0.0.1", name));
   const address = app.getByRole("button", { name: `Address bar: ${name}` });
-  const isEndSeen = await address.evaluate((button) => {
-    const range = document.createRange();
-    range.selectNodeContents(button);
-    return range.getBoundingClientRect().right <= button.getBoundingClientRect().right;
-  });
-  expect(isEndSeen).toBe(true);
+  const hiddenPixels = () =>
+    address.evaluate((button) => {
+      const range = document.createRange();
+      range.selectNodeContents(button);
+      return range.getBoundingClientRect().right - button.getBoundingClientRect().right;
+    });
+  await expect.poll(hiddenPixels).toBeLessThanOrEqual(0);
 });
 
 test("a page that offers files without end is refused once and for all", async ({ app, host, site }) => {
