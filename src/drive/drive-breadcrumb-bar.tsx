@@ -31,7 +31,7 @@ export function DriveBreadcrumbBar({ crumbs }: { crumbs: readonly DriveCrumb[] }
   });
   return (
     <nav ref={bar} className={styles.bar} aria-label={texts.pick("位置", "Location")}>
-      <ol>
+      <ol style={{ "--before": head.length + Math.min(hidden.length, 1) + tail.length - 1 } as object}>
         {head.map((crumb) => (
           <Crumb key={crumbs.indexOf(crumb)} crumb={crumb} isLast={false} />
         ))}
