@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { PictureButton } from "../kit/content/picture-button.tsx";
@@ -11,6 +11,9 @@ import { useValue } from "../toolkit/use-value.ts";
 import type { TitleServices } from "./title-page.tsx";
 import styles from "./title-trailer.module.css";
 import { useTitleClip } from "./use-title-clip.tsx";
+
+/** The part of a film's height that may be scrolled away before it ends. */
+const ENOUGH = 0.6;
 
 interface TrailerProps {
   readonly services: TitleServices;
@@ -32,6 +35,16 @@ function Trailer({ services: { feed, language }, item }: TrailerProps) {
   const clip = useTitleClip(feed.client, item, language);
   const [state, setState] = useState<"waiting" | "playing" | "over">("waiting");
   const [isMuted, setMuted] = useState(true);
+  const film = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // Whoever reads on has seen enough of it.
+    const onScroll = ({ target }: Event) => {
+      if (!(target instanceof Element) || !target.contains(film.current)) return;
+      if (target.scrollTop > ENOUGH * target.clientWidth * (9 / 16)) setState("over");
+    };
+    document.addEventListener("scroll", onScroll, { capture: true, passive: true });
+    return () => document.removeEventListener("scroll", onScroll, { capture: true });
+  }, []);
   if (!clip || state === "over" || (state === "waiting" && !isInSight)) return null;
   const end = () => setState("over");
   const isPlaying = state === "playing";
@@ -51,7 +64,11 @@ function Trailer({ services: { feed, language }, item }: TrailerProps) {
           />
         </div>
       )}
-      <div className={`${styles.film} ${isPlaying ? styles.shown : ""}`} data-trailer={isPlaying || undefined}>
+      <div
+        ref={film}
+        className={`${styles.film} ${isPlaying ? styles.shown : ""}`}
+        data-trailer={isPlaying || undefined}
+      >
         {buildHeroPreview(item.id, {
           url: clip.url,
           muted: isMuted,
