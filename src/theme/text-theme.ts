@@ -17,7 +17,7 @@ export type TextRole =
 export type TextTheme = Readonly<Record<TextRole, TextStyle>>;
 
 export const fontFamily =
-  'Roboto, Inter, "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", system-ui, -apple-system, sans-serif';
+  '"Nimbrel dot", Roboto, Inter, "Noto Sans SC", "Noto Sans CJK SC", "PingFang SC", system-ui, -apple-system, sans-serif';
 export const fontFeatures = '"ss01", "calt", "rlig"';
 
 type Change = Partial<Omit<TextStyle, "lineHeight">>;
