@@ -65,3 +65,14 @@ test("a list ends at an empty page, at a failure and after 200 pages", async () 
   await short.loadUntil(10);
   assert.deepEqual([other.requests.length, short.hasMore, short.currentEpisode], [1, false, null]);
 });
+
+test("episodes that couldn't be loaded are asked for again when somebody wants that", async () => {
+  const { list, service } = openList();
+  const answer = service.answers.get("episodes")!;
+  service.answers.delete("episodes");
+  await list.ensureLoaded();
+  assert.deepEqual([list.failed, list.hasMore, list.episodes.length], [true, false, 0]);
+  service.answers.set("episodes", answer);
+  await list.retry();
+  assert.deepEqual([list.failed, list.episodes.length], [false, 30]);
+});

@@ -29,6 +29,7 @@ export class EpisodeList extends ChangeNotifier {
   #nextCursor: string | null = null;
   #hasMore = true;
   #loading = false;
+  #failed = false;
   #pagesLoaded = 0;
   #shownPage = 0;
   #playingId: string | null = null;
@@ -49,6 +50,10 @@ export class EpisodeList extends ChangeNotifier {
   }
   get loading(): boolean {
     return this.#loading;
+  }
+  /** Whether the last page didn't come. No more are asked for until `retry`. */
+  get failed(): boolean {
+    return this.#failed;
   }
   get hasMore(): boolean {
     return this.#hasMore && this.#pagesLoaded < MAX_PAGES;
@@ -140,10 +145,19 @@ export class EpisodeList extends ChangeNotifier {
       } catch (error) {
         debugPrint(`feed episodes: ${errorText(error)}`);
         this.#hasMore = false;
+        this.#failed = true;
       }
       this.#loading = false;
       this.notify();
     }
+  }
+
+  /** Asks once more for the page that didn't come. */
+  async retry(): Promise<void> {
+    if (!this.#failed) return;
+    this.#failed = false;
+    this.#hasMore = true;
+    await this.loadUntil(this.#episodes.length + 1);
   }
 
   /** The episode of that number, loaded when it must be. */

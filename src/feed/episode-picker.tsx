@@ -1,5 +1,7 @@
-import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { EpisodePager } from "../kit/content/episode-pager.tsx";
+import { NListFooter } from "../kit/content/list-footer.tsx";
+import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { EPISODES_PER_PAGE, type EpisodeList } from "./episode-list.ts";
 import type { FeedEpisode } from "./feed-page.ts";
@@ -23,6 +25,7 @@ export function EpisodePicker(props: {
   const start = shownPage * EPISODES_PER_PAGE;
   const shown = episodes.episodes.slice(start, start + EPISODES_PER_PAGE);
   const current = episodes.hasBegun ? episodes.currentEpisode : null;
+  if (shown.length === 0 && episodes.failed) return <Missing episodes={episodes} />;
   const showPage = async (page: number) => {
     episodes.showPageOf(page * EPISODES_PER_PAGE);
     await episodes.loadUntil((page + 1) * EPISODES_PER_PAGE);
@@ -40,6 +43,17 @@ export function EpisodePicker(props: {
       }}
       onTap={onSelect && ((index) => onSelect(shown[index]!))}
       onPage={showPage}
+    />
+  );
+}
+
+function Missing({ episodes }: { episodes: EpisodeList }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  return (
+    <NListFooter
+      message={texts.pick("没能加载选集", "沒能載入選集", "Couldn't load the episodes")}
+      retryLabel={texts.pick("重试", "重試", "Try again")}
+      onRetry={() => episodes.retry()}
     />
   );
 }
