@@ -86,7 +86,8 @@ test("back leads through the page's history and home, and asks before it leaves 
 
 test("who leaves the app on a computer finds the tabs again", async ({ app, site }) => {
   await type(app, page(site, "kept"));
-  await expect(pageViewOf(app)).toBeVisible();
+  await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+  await expect(searchFieldOf(app)).toBeHidden();
   await goBack(app);
   await expect(searchFieldOf(app)).toBeVisible();
   await goBack(app);
