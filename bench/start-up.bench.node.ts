@@ -66,10 +66,7 @@ async function startDatabase(folder: string): Promise<void> {
 /** Notes when the new-tab page stands there. Runs in the page. */
 function noteWhenUsable(): void {
   const look = () => {
-    const isThere = [...document.querySelectorAll("button")].some(({ textContent }) =>
-      textContent.includes("Search or"),
-    );
-    if (isThere) performance.mark("usable");
+    if (document.querySelector("search input")) performance.mark("usable");
     else requestAnimationFrame(look);
   };
   look();

@@ -1,11 +1,11 @@
-import { useState } from "react";
+import { memo, useState } from "react";
 import { flushSync } from "react-dom";
 import { HomePage } from "../home/home-page.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 
 /** What a tab without a page shows. */
-export function NewTabPage({ page }: { page: BrowserPageState }) {
+export const NewTabPage = memo(function NewTabPage({ page }: { page: BrowserPageState }) {
   const { database, settings, sections, sync, home } = page.services;
   // The page is made anew for each tab.
   const [tab] = useState(page.tabs.current);
@@ -30,4 +30,4 @@ export function NewTabPage({ page }: { page: BrowserPageState }) {
       />
     )
   );
-}
+});

@@ -31,7 +31,7 @@ export class BrandFeedSnapshot {
   async entryFor(language: string): Promise<FeedCacheEntry | null> {
     const document = await this.load();
     for (const candidate of this.languageCandidates(language, [...document.keys()])) {
-      const entry = parseFeedCacheEntry(document.get(candidate), 0);
+      const entry = parseFeedCacheEntry(document.get(candidate));
       if (entry) return entry;
     }
     return null;

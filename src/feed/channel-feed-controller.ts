@@ -4,6 +4,7 @@ import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import type { BrandFeedSnapshot } from "./brand-feed-snapshot.ts";
 import { type FeedCache, loadStartupFeed } from "./feed-cache.ts";
+import type { FeedCacheEntry } from "./feed-cache-entry.ts";
 import type { FeedChannel } from "./feed-channel.ts";
 import type { FeedClient } from "./feed-client.ts";
 import { FeedException } from "./feed-exception.ts";
@@ -70,6 +71,8 @@ export class ChannelFeedController extends ChangeNotifier {
     this.#preferredChannel = options.preferredChannel ?? null;
     this.onDispose(() => this.#retryTimer?.cancel());
     this.onDispose(options.adultAllowed.subscribe(() => this.#leaveForbiddenChannel()));
+    const known = options.cache?.peek(options.language);
+    if (known) this.#beginWith(known);
   }
 
   /** The same array until something has changed, as `items` is. */
@@ -234,7 +237,7 @@ export class ChannelFeedController extends ChangeNotifier {
   }
 
   #loadAll(): void {
-    logFailure(this.#restoreFromStartupEntry(), "feed cache: ");
+    if (this.#channels.length === 0) logFailure(this.#restoreFromStartupEntry(), "feed cache: ");
     void this.loadChannels();
   }
 
@@ -243,11 +246,15 @@ export class ChannelFeedController extends ChangeNotifier {
     const { snapshot, cache } = this.#options;
     const entry = await loadStartupFeed(this.#language, snapshot, cache);
     if (!entry || this.disposed || generation !== this.#sourceGeneration || this.#channels.length > 0) return;
-    this.#channels = entry.channels;
-    this.#selectedIndex = this.#indexOf(this.#preferredChannel ?? entry.channelId);
-    this.#firstPages.set(entry.channelId, entry.page);
-    if (this.currentChannel?.id === entry.channelId) this.#showPage(entry.page);
+    this.#beginWith(entry);
     this.notify();
+  }
+
+  #beginWith({ channels, channelId, page }: FeedCacheEntry): void {
+    this.#channels = channels;
+    this.#selectedIndex = this.#indexOf(this.#preferredChannel ?? channelId);
+    this.#firstPages.set(channelId, page);
+    if (this.currentChannel?.id === channelId) this.#showPage(page);
   }
 
   #takeChannels(channels: readonly FeedChannel[], adult: readonly FeedChannel[]): void {

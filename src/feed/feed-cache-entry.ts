@@ -13,11 +13,11 @@ export interface FeedCacheEntry {
   readonly page: FeedPage;
 }
 
-/** Null when nothing can be shown of it, or when it is older than `maxAge`. */
-export function parseFeedCacheEntry(json: unknown, now: number, maxAge: number | null = null): FeedCacheEntry | null {
+/** Null when nothing can be shown of it. */
+export function parseFeedCacheEntry(json: unknown): FeedCacheEntry | null {
   const fields = readFeedObject(json);
   const savedAt = parseIsoDate(String(fields?.saved_at));
-  if (!fields || savedAt === null || (maxAge !== null && now - savedAt > maxAge)) return null;
+  if (!fields || savedAt === null) return null;
   const channels = readFeedList(fields.channels, FeedChannel.fromJson);
   const items = readFeedList(fields.items, FeedItem.fromJson);
   const { channel: channelId, next_cursor: cursor } = fields;

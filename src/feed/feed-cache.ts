@@ -29,6 +29,10 @@ export class FeedCache {
   readonly #options: FeedCacheOptions;
   readonly #store: JsonFileStore;
   #document: Promise<Map<string, unknown>> | null = null;
+  /** The same, once it is there. */
+  #entries: Map<string, unknown> | null = null;
+  /** What was read last, so that each new tab needn't read it again. */
+  #last: { readonly json: unknown; readonly entry: FeedCacheEntry | null } | null = null;
   #saves: Promise<void> = Promise.resolve();
 
   constructor(path: string, options: FeedCacheOptions) {
@@ -48,21 +52,33 @@ export class FeedCache {
   }
 
   async read(language: string): Promise<FeedCacheEntry | null> {
-    const document = await this.document;
-    return parseFeedCacheEntry(document.get(language), this.#options.clock.now(), LONGEST_AGE_MS);
+    await this.document;
+    return this.peek(language);
+  }
+
+  /** What is in memory; null as well while the file is being read. */
+  peek(language: string): FeedCacheEntry | null {
+    const json = this.#entries?.get(language);
+    if (!this.#last || this.#last.json !== json) this.#last = { json, entry: parseFeedCacheEntry(json) };
+    const { entry } = this.#last;
+    return entry && this.#options.clock.now() - entry.savedAt <= LONGEST_AGE_MS ? entry : null;
   }
 
   /** Settles when the entry is part of the document; the file follows a little later. */
   save(language: string, channels: readonly FeedChannel[], channelId: string, page: FeedPage): Promise<void> {
     this.#saves = this.#saves.then(async () => {
       const document = await this.document;
-      document.set(language, {
-        saved_at: formatIsoDate(this.#options.clock.now(), "local"),
+      const savedAt = this.#options.clock.now();
+      const json = {
+        saved_at: formatIsoDate(savedAt, "local"),
         channels: channels.map((channel) => channel.toJson()),
         channel: channelId,
         items: page.items.map((item) => item.toJson()),
         next_cursor: page.nextCursor,
-      });
+      };
+      document.set(language, json);
+      const isShown = channels.length > 0 && page.items.length > 0;
+      this.#last = { json, entry: isShown ? { savedAt, channels, channelId, page } : null };
       this.#store.schedule(() => document);
     });
     return this.#saves;
@@ -76,6 +92,11 @@ export class FeedCache {
   }
 
   async #read(): Promise<Map<string, unknown>> {
+    this.#entries = await this.#readFile();
+    return this.#entries;
+  }
+
+  async #readFile(): Promise<Map<string, unknown>> {
     try {
       const text = await this.#options.files.readText(this.#path);
       return new Map(Object.entries(readFeedObject(parseTypedJson(text ?? "{}")) ?? {}));

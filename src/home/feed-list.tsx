@@ -18,6 +18,8 @@ const FOLD_MS = 200;
 const DRAWN_ABOVE = 0.75;
 const DRAWN_BELOW = 1.5;
 const LEFT_BELOW = 1.5;
+/** A page that has just come or changed has better things to do than what nobody sees yet. */
+const SETTLE_MS = 100;
 /** What one only passes by hasn't been shown. */
 const REST_MS = 300;
 
@@ -28,6 +30,8 @@ export interface FeedInsert extends InsertedRow {
 }
 
 const noInserts: readonly FeedInsert[] = [];
+/** Mostly the next list is as wide. */
+let lastWidth = 0;
 
 /**
  * Titles in rows, as many as there are: only those around what can be seen are in the document. It lies anywhere inside
@@ -49,8 +53,11 @@ export function FeedList(props: {
   const { items, complete, feed, onOpen, inserts = noInserts, onNearEnd, onShown } = props;
   const theme = useTheme();
   const list = useRef<HTMLUListElement>(null);
-  const [width, setWidth] = useState(0);
-  useWidth(list, setWidth);
+  const [width, setWidth] = useState(lastWidth);
+  useWidth(list, (now) => {
+    lastWidth = now;
+    setWidth(now);
+  });
   const columns = useMemo(() => columnsFor(width), [width]);
   const titles = useMemo(() => arrangeRows(items, columns, complete), [items, columns, complete]);
   const seen = useRef(0);
@@ -84,13 +91,13 @@ export function FeedList(props: {
   }, [rows, columns, width, theme]);
   const height = Math.max(tops.at(-1)! - ROW_GAP, 0);
 
-  const [drawn, setDrawn] = useState({ first: 0, last: -1 });
+  const [drawn, setDrawn] = useState({ first: 0, last: 0 });
   const latest = useRef({ rows, tops, onNearEnd, onShown });
   useLayoutEffect(() => {
     latest.current = { rows, tops, onNearEnd, onShown };
   });
   const rest = useRef<Timer | null>(null);
-  const follow = useRef(() => {
+  const follow = useRef((isUrgent = false) => {
     const frame = list.current;
     if (!frame) return;
     const view = scrollerOf(frame);
@@ -99,6 +106,11 @@ export function FeedList(props: {
     if (screen === 0) return;
     const { tops: places, onNearEnd: tellNearEnd } = latest.current;
     const top = view.getBoundingClientRect().top - frame.getBoundingClientRect().top;
+    if (isUrgent) {
+      const [first, last] = [rowAt(places, top), rowAt(places, top + screen)];
+      setDrawn((old) => (old.first <= first && old.last >= last ? old : { first, last }));
+      return;
+    }
     const first = rowAt(places, top - DRAWN_ABOVE * screen);
     const last = rowAt(places, top + (1 + DRAWN_BELOW) * screen);
     setDrawn((old) => (old.first === first && old.last === last ? old : { first, last }));
@@ -112,19 +124,26 @@ export function FeedList(props: {
   });
   useEffect(() => {
     const view = scrollerOf(list.current!);
-    const update = follow.current;
+    const update = () => follow.current();
+    let settling: Timer | null = null;
     view.addEventListener("scroll", update, { passive: true });
     // What stands above the list may grow and push it down.
-    const sizes = new ResizeObserver(update);
+    const sizes = new ResizeObserver(() => {
+      follow.current(true);
+      settling?.cancel();
+      settling = systemClock.after(SETTLE_MS, update);
+    });
     for (const element of [view, ...view.children]) sizes.observe(element);
     return () => {
       view.removeEventListener("scroll", update);
       sizes.disconnect();
+      settling?.cancel();
       rest.current?.cancel();
     };
   }, []);
+  // What can be seen is drawn at once, the rest when the page stands.
   // biome-ignore lint/correctness/useExhaustiveDependencies: with other rows there is something else to see.
-  useLayoutEffect(() => follow.current(), [tops]);
+  useLayoutEffect(() => follow.current(true), [tops]);
 
   const [focused, setFocused] = useState<number | null>(null);
   const positions = useMemo(() => new Map(items.map((item, i) => [item.id, i])), [items]);

@@ -222,9 +222,8 @@ function FeedEnd({ controller }: { controller: ChannelFeedController }) {
     );
   }
   // It turns only while somebody may be waiting, and then from its beginning.
-  return controller.isComplete ? null : (
-    <div className={styles.end}>{controller.loadingMore && <NListFooter busy />}</div>
-  );
+  const isAwaited = controller.loadingMore && !controller.showingCached;
+  return controller.isComplete ? null : <div className={styles.end}>{isAwaited && <NListFooter busy />}</div>;
 }
 
 function WithoutTitles({ controller }: { controller: ChannelFeedController }) {

@@ -20,7 +20,7 @@ function openFeeds() {
   service.answers.set("adult-channels", () => ({ channels: [] }));
   service.answers.set("items", () => feedPage(["fresh", "stored", "other"]));
   const stored = { saved_at: "2027-01-01T00:00:00.000", channels, channel: "films", ...feedPage(["stored"]) };
-  const cache = { read: async () => parseFeedCacheEntry(stored, 0), save: async () => {} } as unknown as FeedCache;
+  const cache = { peek: () => parseFeedCacheEntry(stored), save: async () => {} } as unknown as FeedCache;
   const openChannels = (language: string) =>
     new ChannelFeedController({
       client: service.clientFor(clock),
@@ -43,7 +43,7 @@ test("fresh titles replace stored ones, but stand below them once somebody has b
     service.answers.set("channels", () => late);
     const home = feeds.open({}, "en");
     home.controller.start();
-    await clock.advance(0);
+    // At once: whoever opens a tab sees no empty page.
     assert.deepEqual(
       home.items.map(({ id }) => id),
       ["stored"],

@@ -33,6 +33,7 @@ export class HomeFeed extends ChangeNotifier {
     this.#last = { channel: undefined, cached: false, source: [] };
     this.onDispose(() => controller.dispose());
     this.onDispose(controller.subscribe(() => this.#follow()));
+    if (controller.channels.length > 0) this.#follow();
   }
 
   /** What to show. The same array until something has changed. */

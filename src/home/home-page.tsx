@@ -4,7 +4,7 @@ import type { AppDatabase } from "../data/app-database.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { NPageBackdrop } from "../kit/shells/page-backdrop.tsx";
-import { useBox } from "../kit/use-box.tsx";
+import { type BoxMemory, useBox } from "../kit/use-box.tsx";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
@@ -46,6 +46,7 @@ export interface HomePageProps {
 const ROOM_FOR_RAIL = { width: 840, height: 520 };
 /** How long a page may still take in tiles that come late. */
 const SETTLING_MS = 600;
+const lastBox: BoxMemory = { box: null };
 const nobody = new ValueNotifier(false);
 
 /** What a tab without a page shows: where to type, the person's own places, and something to watch or read. */
@@ -83,10 +84,17 @@ export function HomePage(props: HomePageProps) {
   const frame = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const titles = useRef<HTMLDivElement>(null);
-  const box = useBox(frame);
+  const box = useBox(frame, lastBox);
   const isLoading = home !== null && !home.controller.firstLoadDone && !home.controller.emptyOrFailed;
   const isRoomy = box !== null && box.width >= ROOM_FOR_RAIL.width && box.height >= ROOM_FOR_RAIL.height;
   const hasRail = isRoomy && home !== null && (channels.length > 0 || isLoading);
+
+  // The lowest part comes a frame later, so that one can type sooner; not when somebody returns to it.
+  const [hasFeed, setHasFeed] = useState(() => home !== null && (home.isWithin || home.offset > 0));
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setHasFeed(true));
+    return () => cancelAnimationFrame(frame);
+  }, []);
 
   const open = (item: FeedItem) => feed && openTitle(page, feed, item);
   const play = (item: FeedItem) => feed && playTitleFrom(page, feed, item);
@@ -167,7 +175,7 @@ export function HomePage(props: HomePageProps) {
               </div>
             )}
           </div>
-          {home && (
+          {home && hasFeed && (
             <div ref={titles} className={styles.feed} inert={task !== null}>
               <HomeFeedSection
                 home={home}

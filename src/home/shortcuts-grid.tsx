@@ -46,6 +46,9 @@ export interface HomeShortcutsGridProps {
 /** The tiles rise only on the first page after a start. */
 let hasEntered = false;
 
+/** Stands in for what isn't there. */
+const nothing = new ChangeNotifier();
+
 /** Places to go to, in tiles. Held, they can be moved. */
 export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   const { entries, sponsored, isEditing, onEdit, onSponsoredShown } = props;
@@ -141,16 +144,18 @@ function EntryTile(props: EntryTileProps) {
     onTap: () => (isEditing ? onRename(entry) : onOpen(entry)),
     ...(isEditing && { onRemove: () => onRemove(entry), removeLabel: texts.pick("删除", "刪除", "Delete") }),
   };
-  if (id === "downloads" && downloads && !isEditing) return <DownloadsTile tile={tile} downloads={downloads} />;
+  if (id === "downloads") return <DownloadsTile tile={tile} downloads={isEditing ? null : downloads} />;
   return <NLauncherTile {...tile} />;
 }
 
 function DownloadsTile(props: {
   tile: Parameters<typeof NLauncherTile>[0];
-  downloads: ActiveDownloadsWatcher;
+  downloads: ActiveDownloadsWatcher | null;
 }): ReactNode {
   const texts = pagesLocalizationsOf(useUiContext());
-  const { tasks } = useNotifier(props.downloads);
+  const { downloads } = props;
+  useNotifier(downloads ?? nothing);
+  const tasks = downloads?.tasks ?? [];
   if (tasks.length === 0) return <NLauncherTile {...props.tile} />;
   return (
     <NLauncherTile
@@ -162,12 +167,10 @@ function DownloadsTile(props: {
   );
 }
 
-const noIcons = new ChangeNotifier();
-
 /** The site's own icon, as soon as there is one. */
 function useSiteIcon(target: string): PictureSource | null {
   const favicons = isHttpUrlWithHost(target) ? appServices()?.favicons : null;
-  const address = useSelected(favicons ?? noIcons, () => favicons?.iconAddressFor(target) ?? null);
+  const address = useSelected(favicons ?? nothing, () => favicons?.iconAddressFor(target) ?? null);
   useEffect(() => {
     if (favicons) logFailure(favicons.fetchIcon(target), "site icon not fetched: ");
   }, [favicons, target]);

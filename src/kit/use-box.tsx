@@ -1,9 +1,20 @@
-import { type RefObject, useLayoutEffect, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
 import type { PictureSize } from "../toolkit/picture-cache.ts";
 
-/** The room that an element gets, known before anything is drawn with it; null while there is none. */
-export function useBox(element: RefObject<HTMLElement | null>): PictureSize | null {
-  const [box, setBox] = useState<PictureSize | null>(null);
+/** What elements of one kind had last. */
+export interface BoxMemory {
+  box: PictureSize | null;
+}
+
+/**
+ * The room that an element gets, known before anything is drawn with it; null while there is none. With a `memory` it
+ * begins with what the last one had: mostly that is right, and what depends on it needn't be made a second time.
+ */
+export function useBox(element: RefObject<HTMLElement | null>, memory?: BoxMemory): PictureSize | null {
+  const [box, setBox] = useState<PictureSize | null>(memory?.box ?? null);
+  useEffect(() => {
+    if (memory && box) memory.box = box;
+  }, [memory, box]);
   useLayoutEffect(() => {
     const frame = element.current;
     if (!frame) return;

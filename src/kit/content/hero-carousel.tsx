@@ -19,7 +19,7 @@ import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, runAction } from "../press.tsx";
-import { useBox } from "../use-box.tsx";
+import { type BoxMemory, useBox } from "../use-box.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { NActionButton } from "./action-button.tsx";
 import { NCoverImage } from "./cover-image.tsx";
@@ -76,10 +76,12 @@ function Place() {
   );
 }
 
+const lastBox: BoxMemory = { box: null };
+
 function Carousel(props: CarouselProps) {
   const { slides, autoPreview, onChanged } = props;
   const element = useRef<HTMLElement>(null);
-  const box = useBox(element);
+  const box = useBox(element, lastBox);
   const state = useCarouselState(element, {
     slides,
     autoPreview,

@@ -1,0 +1,100 @@
+/**
+ * The home page with all it has, beside that of an incognito tab, which has little: how long each takes to be there for
+ * somebody who opens a tab. And how much the page still moves when it has shown everything twice.
+ */
+import { chromium, type Page } from "@playwright/test";
+import { TestCloud } from "../cloud/test-cloud.node.ts";
+import { AppHost, searchFieldOf } from "../e2e/app.ts";
+import { buildApp } from "./built-app.node.ts";
+import { type Measure, percentile } from "./measure.ts";
+
+const ROUNDS = 20;
+const WARM_UP = 3;
+/** Four large titles, each shown twice. */
+const ALL_SHOWN_MS = 75_000;
+const REST_MS = 5_000;
+
+export default async function bench(): Promise<Measure[]> {
+  await buildApp();
+  const cloud = await TestCloud.start();
+  // Without short films, which need a player.
+  cloud.fail("/feed/preview", { status: 404 });
+  const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
+  const browser = await chromium.launch({
+    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
+    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
+  });
+  try {
+    const app = await browser.newPage({ viewport: { width: 412, height: 900 } });
+    await app.addInitScript(watchPage);
+    await app.goto(host.address);
+    await searchFieldOf(app).waitFor();
+    const times = { full: [] as number[], incognito: [] as number[] };
+    for (let round = 0; round < ROUNDS + WARM_UP; round++) {
+      const full = await openTab(app, "Tabs", "New tab");
+      const incognito = await openTab(app, "Incognito", "New incognito tab");
+      if (round < WARM_UP) continue;
+      times.full.push(full);
+      times.incognito.push(incognito);
+    }
+    const [full, plain] = [percentile(times.full, 0.5), percentile(times.incognito, 0.5)];
+
+    await openTab(app, "Tabs", "New tab");
+    await app.waitForTimeout(ALL_SHOWN_MS);
+    const frames = () => app.evaluate(() => (globalThis as unknown as Watched).frames);
+    const before = await frames();
+    await app.waitForTimeout(REST_MS);
+    return [
+      { what: "a new tab", value: full, unit: "ms", goal: { atMost: 100 } },
+      { what: "an incognito tab", value: plain, unit: "ms" },
+      { what: "the first beside the second", value: full / plain, unit: "×", goal: { atMost: 1.3 } },
+      { what: "frames asked for at rest", value: (await frames()) - before, unit: "", goal: { atMost: 0 } },
+    ];
+  } finally {
+    await browser.close();
+    await host.dispose();
+    await cloud.dispose();
+  }
+}
+
+/** From the tap until the new page has been drawn, in ms. */
+async function openTab(app: Page, kind: string, button: string): Promise<number> {
+  await app.getByRole("button", { name: /^Tabs/ }).click();
+  await app.getByRole("tab", { name: new RegExp(`^${kind}`) }).click();
+  await app.getByRole("button", { name: button, exact: true }).last().click();
+  return app.evaluate(() => (globalThis as unknown as Watched).opened);
+}
+
+interface Watched {
+  /** How many frames the page has asked for. */
+  frames: number;
+  opened: Promise<number>;
+}
+
+/** Runs in the app's page before it starts. */
+function watchPage(): void {
+  const watched = globalThis as unknown as Watched;
+  const request = requestAnimationFrame.bind(globalThis);
+  watched.frames = 0;
+  globalThis.requestAnimationFrame = (callback) => {
+    watched.frames++;
+    return request(callback);
+  };
+  const field = () => document.querySelector("search input");
+  addEventListener(
+    "click",
+    ({ timeStamp }) => {
+      const old = field();
+      watched.opened = new Promise((resolve) => {
+        const look = () => {
+          const current = field();
+          if (!current || current === old) request(look);
+          // The next frame comes when this one has been drawn.
+          else request(() => resolve(performance.now() - timeStamp));
+        };
+        look();
+      });
+    },
+    true,
+  );
+}
