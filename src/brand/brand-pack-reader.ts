@@ -17,7 +17,13 @@ import {
 } from "./brand-pack.ts";
 import { featureFlagNamed } from "./feature-flags.ts";
 import { parsePluginTrustAnchors } from "./plugin-trust.ts";
-import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "./search-engine.ts";
+import {
+  isValidEngineKeyword,
+  isValidSearchUrlTemplate,
+  SearchEngine,
+  type SuggestFormat,
+  suggestFormats,
+} from "./search-engine.ts";
 
 const MAX_IMAGE_BYTES = 2_097_152;
 const MAX_ENGINE_ICON_BYTES = 51_200;
@@ -262,7 +268,7 @@ class BrandPackReader {
 
   #suggestUrl(item: JsonObject, path: string): string | null {
     const format = item.get("suggest_format") ?? "opensearch";
-    if (format !== "opensearch" && format !== "sogou") {
+    if (!suggestFormats.includes(format as SuggestFormat)) {
       return this.#warn(`${path}.suggest_format must be opensearch or sogou; no suggestions for this engine`);
     }
     const url = item.get("suggest_url");

@@ -1,6 +1,10 @@
 import { isChineseLanguage } from "../base/language-tags.ts";
 import { parseUri } from "../formats/uri.ts";
 
+/** The forms in which engines answer with suggestions. */
+export const suggestFormats = ["opensearch", "sogou"] as const;
+export type SuggestFormat = (typeof suggestFormats)[number];
+
 interface SearchEngineFields {
   readonly id: string;
   /** Trimmed and never empty. */
