@@ -73,7 +73,8 @@ test("a large file goes on with the part that failed, and is there once whatever
   const { url } = await drive.api.downloadLink(film!.id);
   const end = await platform.http.send({ method: "GET", url, headers: [["range", "bytes=-7"]] });
   assert.equal(await end.text(), "the end");
-  assert.deepEqual(await copies(), []);
+  // The copy goes in the background.
+  await t.waitFor(async () => assert.deepEqual(await copies(), []), { timeout: 10_000 });
 });
 
 test("two files are sent at a time, and whoever is cancelled leaves nothing behind", async (t) => {
