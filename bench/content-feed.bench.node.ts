@@ -7,10 +7,11 @@ import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
+import { type Browser, chromium, type Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
 import { TestAuthority } from "../src/platform/test-authority.node.ts";
 import { buildApp } from "./built-app.node.ts";
+import { flingWhile } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 
 const PAGES = 100;
@@ -43,13 +44,13 @@ export default async function bench(): Promise<Measure[]> {
     await app.waitForTimeout(3000);
     const longTask = await app.evaluate(() => Math.max(0, ...(window as unknown as { longTasks: number[] }).longTasks));
 
-    await fling(browser, plain, FLING_MS);
-    const first = await fling(browser, plain, FLING_MS);
+    await fling(plain, FLING_MS);
+    const first = await fling(plain, FLING_MS);
     const memoryBefore = await memoryOf(browser);
     const rates: number[] = [];
-    while (service.lastPage() < PAGES) rates.push(await fling(browser, app, FLING_MS));
+    while (service.lastPage() < PAGES) rates.push(await fling(app, FLING_MS));
     const memory = (await memoryOf(browser)) - memoryBefore;
-    const second = await fling(browser, plain, FLING_MS);
+    const second = await fling(plain, FLING_MS);
     const peer = (first + second) / 2;
     const feed = rates.reduce((sum, rate) => sum + rate, 0) / rates.length;
     const canvases = await app.evaluate(() =>
@@ -126,22 +127,11 @@ function plainPage(): string {
 }
 
 /** Frames a second, counted where they go to the screen. */
-async function fling(browser: Browser, page: Page, durationMs: number): Promise<number> {
-  await page.bringToFront();
-  const devtools: CDPSession = await page.context().newCDPSession(page);
-  await browser.startTracing(page, { categories: ["viz"] });
-  const start = performance.now();
-  await devtools.send("Input.synthesizeScrollGesture", {
-    x: 150,
-    y: 500,
-    yDistance: (-SPEED * durationMs) / 1000,
-    speed: SPEED,
-    gestureSourceType: "mouse",
-  });
-  const seconds = (performance.now() - start) / 1000;
-  const trace = (await browser.stopTracing()).toString();
+async function fling(page: Page, durationMs: number): Promise<number> {
+  const devtools = await page.context().newCDPSession(page);
+  const { framesPerSecond } = await flingWhile({ page, devtools }, SPEED, durationMs, async () => {});
   await devtools.detach();
-  return (trace.split('"name":"Display::DrawAndSwap"').length - 1) / seconds;
+  return framesPerSecond;
 }
 
 /** What all processes of the browser take of this machine. */

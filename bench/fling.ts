@@ -23,25 +23,38 @@ export function plainPage(): string {
 }
 
 /** As fast as a strong fling is at its start, but for the whole time. */
-export async function fling({ page, devtools }: OpenPage, durationMs: number): Promise<Fling> {
+export async function fling(open: OpenPage, durationMs: number): Promise<Fling> {
+  const { framesPerSecond, seen } = await flingWhile(open, SPEED, durationMs, () =>
+    open.page.evaluate(watchRows, durationMs),
+  );
+  return { framesPerSecond, ...seen };
+}
+
+/** Flings a page at any speed, while `watch` looks at what it shows. */
+export async function flingWhile<Seen>(
+  { page, devtools }: OpenPage,
+  speed: number,
+  durationMs: number,
+  watch: () => Promise<Seen>,
+): Promise<{ framesPerSecond: number; seen: Seen }> {
   await page.bringToFront();
   const browser = page.context().browser()!;
   await browser.startTracing(page, { categories: ["viz"] });
-  const watching = page.evaluate(watchRows, durationMs);
-  const yDistance = (-SPEED * durationMs) / 1000;
+  const watching = watch();
+  const yDistance = (-speed * durationMs) / 1000;
   const start = performance.now();
   await devtools.send("Input.synthesizeScrollGesture", {
     x: 150,
     y: 500,
     yDistance,
-    speed: SPEED,
+    speed,
     gestureSourceType: "mouse",
   });
   const seconds = (performance.now() - start) / 1000;
   const trace = (await browser.stopTracing()).toString();
   // Counted where they go to the screen: the page's own script doesn't see those that it was too late for.
   const frames = trace.split('"name":"Display::DrawAndSwap"').length - 1;
-  return { framesPerSecond: frames / seconds, ...(await watching) };
+  return { framesPerSecond: frames / seconds, seen: await watching };
 }
 
 export interface Fling extends SeenRows {

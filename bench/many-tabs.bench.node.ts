@@ -4,11 +4,12 @@
  */
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite, pageViewOf } from "../e2e/app.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { encodeSessionThumbs } from "../src/data/session-thumbs.ts";
 import { buildApp } from "./built-app.node.ts";
+import { flingWhile } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 
 const TABS = 300;
@@ -42,10 +43,10 @@ export default async function bench(): Promise<Measure[]> {
     const longTask = await longestTaskOfSave(app);
     await app.getByRole("button", { name: "Tabs" }).tap();
     await app.getByRole("button", { name: "Close: Page 1", exact: true }).waitFor();
-    await fling(browser, app, 1000);
-    const first = await fling(browser, plain, FLING_MS / 2);
-    const cards = await fling(browser, app, FLING_MS);
-    const second = await fling(browser, plain, FLING_MS / 2);
+    await fling(app, 1000);
+    const first = await fling(plain, FLING_MS / 2);
+    const cards = await fling(app, FLING_MS);
+    const second = await fling(plain, FLING_MS / 2);
     const peer = (first.framesPerSecond + second.framesPerSecond) / 2;
     return [
       { what: "a plain page", value: peer, unit: "frames a second" },
@@ -96,29 +97,19 @@ async function longestTaskOfSave(app: Page): Promise<number> {
   });
 }
 
-async function fling(browser: Browser, page: Page, durationMs: number) {
-  await page.bringToFront();
+async function fling(page: Page, durationMs: number) {
   const devtools = await page.context().newCDPSession(page);
-  await browser.startTracing(page, { categories: ["viz"] });
-  const watching = page.evaluate(async (ms) => {
-    let most = 0;
-    for (const start = performance.now(); performance.now() - start < ms; ) {
-      await new Promise(requestAnimationFrame);
-      most = Math.max(most, document.querySelectorAll("li").length);
-    }
-    return most;
-  }, durationMs);
-  const start = performance.now();
-  await devtools.send("Input.synthesizeScrollGesture", {
-    x: 200,
-    y: 500,
-    yDistance: (-SPEED * durationMs) / 1000,
-    speed: SPEED,
-    gestureSourceType: "mouse",
-  });
-  const seconds = (performance.now() - start) / 1000;
-  const trace = (await browser.stopTracing()).toString();
-  // Counted where they go to the screen: the page's own script doesn't see those that it was too late for.
-  const frames = trace.split('"name":"Display::DrawAndSwap"').length - 1;
-  return { framesPerSecond: frames / seconds, cards: await watching };
+  const watch = () => page.evaluate(countCards, durationMs);
+  const { framesPerSecond, seen } = await flingWhile({ page, devtools }, SPEED, durationMs, watch);
+  return { framesPerSecond, cards: seen };
+}
+
+/** Runs in the page: how many cards it holds at most. */
+async function countCards(durationMs: number): Promise<number> {
+  let most = 0;
+  for (const start = performance.now(); performance.now() - start < durationMs; ) {
+    await new Promise(requestAnimationFrame);
+    most = Math.max(most, document.querySelectorAll("li").length);
+  }
+  return most;
 }
