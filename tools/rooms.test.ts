@@ -9,7 +9,7 @@ const root = path.dirname(import.meta.dirname);
 const rooms = [
   ...["formats", "toolkit", "platform", "base", "brand", "reporting", "addresses", "theme", "kit", "data"],
   ...["settings", "tabs"],
-  ...["search", "backend", "sync", "member", "feed", "player", "downloads", "drive", "sniffer", "home"],
+  ...["search", "backend", "account", "sync", "member", "feed", "player", "downloads", "drive", "sniffer", "home"],
   ...["armor", "extensions", "analytics", "library", "browser", "app"],
 ];
 /** What the programs beside the app may use of it. */

@@ -1,4 +1,4 @@
-import type { FirstTouchAttribution } from "../backend/first-touch.ts";
+import type { FirstTouchAttribution } from "../account/first-touch.ts";
 import { BrandPack, featureSwitchOr } from "../brand/brand-pack.ts";
 import { takeInstallCode } from "../platform/app-shell.ts";
 import { BrandEventSink, trackInstallAttribution } from "../reporting/brand-events.ts";

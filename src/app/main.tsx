@@ -1,5 +1,5 @@
 import { createRoot } from "react-dom/client";
-import { AccountScope } from "../backend/account-scope.tsx";
+import { AccountScope } from "../account/account-scope.tsx";
 import { AccountHomePane } from "../member/account-home-pane.tsx";
 import { connectPageView } from "../platform/engine/view/view-link.ts";
 import { connectToHost } from "../platform/host-connection.ts";

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { AccountEventsListener } from "../backend/account-events-listener.tsx";
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { AccountEventsListener } from "../account/account-events-listener.tsx";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";

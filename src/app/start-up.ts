@@ -1,8 +1,8 @@
-import { AccountManager } from "../backend/account-manager.ts";
-import { AgeGate, loadAgeGate } from "../backend/age-gate.ts";
+import { AccountManager } from "../account/account-manager.ts";
+import { AgeGate, loadAgeGate } from "../account/age-gate.ts";
+import { SecureAccountStore } from "../account/secure-account-store.ts";
 import { resolveApiEndpoint } from "../backend/api-endpoint.ts";
 import { BackendClient } from "../backend/backend-client.ts";
-import { SecureAccountStore } from "../backend/secure-account-store.ts";
 import { publishAppForeground } from "../base/app-foreground.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import { apiLanguageCode, localeForLanguageTag } from "../base/localizations.ts";

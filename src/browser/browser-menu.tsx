@@ -1,7 +1,7 @@
+import { AccountAvatar } from "../account/account-avatar.tsx";
+import { openAccountHome } from "../account/account-home-page.tsx";
+import { accountManagerOf } from "../account/account-scope.tsx";
 import { isInternalPageUrl, isWebPageUrl } from "../addresses/page-kinds.ts";
-import { AccountAvatar } from "../backend/account-avatar.tsx";
-import { openAccountHome } from "../backend/account-home-page.tsx";
-import { accountManagerOf } from "../backend/account-scope.tsx";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import {

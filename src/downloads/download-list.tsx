@@ -1,7 +1,8 @@
-import { memo, useEffect, useRef, useState } from "react";
+import { memo } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { fileKindOf } from "../formats/file-kind.ts";
 import { NDownloadRow } from "../kit/content/download-row.tsx";
+import { useGrowingCount } from "../kit/content/growing-list.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -24,22 +25,11 @@ export function DownloadList(props: {
   handler: DownloadActionHandler;
 }) {
   const { views, model, handler } = props;
-  const [limit, setLimit] = useState(STEP);
-  const end = useRef<HTMLDivElement>(null);
-  const hasMore = views.length > limit;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new observer tells that the end is still near after a step.
-  useEffect(() => {
-    if (!hasMore) return;
-    const observer = new IntersectionObserver(([entry]) => entry!.isIntersecting && setLimit((count) => count + STEP), {
-      rootMargin: "2000px",
-    });
-    observer.observe(end.current!);
-    return () => observer.disconnect();
-  }, [hasMore, limit]);
+  const { count, end } = useGrowingCount(views.length, { step: STEP });
   return (
     <>
       <NListGroup>
-        {views.slice(0, limit).map((view) => (
+        {views.slice(0, count).map((view) => (
           <DownloadRow
             key={view.id}
             view={view}

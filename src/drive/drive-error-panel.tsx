@@ -1,4 +1,4 @@
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import type { Glyph } from "../kit/glyphs.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";

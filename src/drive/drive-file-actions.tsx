@@ -1,4 +1,4 @@
-import { closePage } from "../backend/account-route.tsx";
+import { closePage } from "../account/account-route.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.tsx";

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { NCountBadge } from "../kit/content/badges.tsx";
 import { NFastScroller } from "../kit/content/fast-scroller.tsx";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { DriveApi } from "./drive-api.ts";
 import type { DriveFile } from "./drive-file.ts";

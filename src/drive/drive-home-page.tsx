@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import type { NHue } from "../brand/brand-palette.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";

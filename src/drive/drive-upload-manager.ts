@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import type { NetWorker } from "../data/net-worker.ts";
 import { vaultClear } from "../platform/app-shell.ts";
 import type { Platform } from "../platform/platform.ts";

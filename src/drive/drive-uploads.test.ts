@@ -4,7 +4,7 @@ import { open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import type { NodeBackgroundWorkers } from "../platform/background-workers.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";

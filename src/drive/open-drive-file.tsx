@@ -1,4 +1,4 @@
-import { closePage } from "../backend/account-route.tsx";
+import { closePage } from "../account/account-route.tsx";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";

@@ -1,4 +1,4 @@
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";

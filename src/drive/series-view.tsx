@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { useGrowingCount } from "../kit/content/growing-list.tsx";
 import { NSectionLabel } from "../kit/content/list-group.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
 import { NPosterCard } from "../kit/content/poster-card.tsx";
@@ -7,7 +8,6 @@ import { Refreshable } from "../kit/content/refreshable.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { NLoadStateView } from "../kit/shells/load-state-view.tsx";
-import { useScroll } from "../kit/use-scroll.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { DriveApi } from "./drive-api.ts";
 import { DriveErrorPanel } from "./drive-error-panel.tsx";
@@ -77,11 +77,8 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
   const scroller = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLDivElement>(null);
   const { columns } = useVideoGrid(frame);
-  const [shown, setShown] = useState(BATCH);
-  useScroll(scroller, ({ scrollTop, clientHeight, scrollHeight }) => {
-    const isNearEnd = scrollHeight - clientHeight - scrollTop < AHEAD;
-    if (isNearEnd && shown < series.length + ungrouped.length) setShown(shown + BATCH);
-  });
+  const total = series.length + ungrouped.length;
+  const { count: shown, end } = useGrowingCount(total, { step: BATCH, ahead: AHEAD, scroller });
   const openSeriesPage = (one: VideoSeries<DriveFile>) =>
     pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} />);
   return (
@@ -126,7 +123,9 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
             ))}
           </section>
         )}
-        <NNoticeBanner tone="neutral" icon={glyphs.info} message={seriesNotice(texts)} />
+        <div ref={end}>
+          <NNoticeBanner tone="neutral" icon={glyphs.info} message={seriesNotice(texts)} />
+        </div>
       </div>
     </Refreshable>
   );

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { closePage } from "../backend/account-route.tsx";
+import { closePage } from "../account/account-route.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NTextField } from "../kit/content/text-field.tsx";

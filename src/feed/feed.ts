@@ -1,4 +1,4 @@
-import { AgeGate, isAgeAttestationValid } from "../backend/age-gate.ts";
+import { AgeGate, isAgeAttestationValid } from "../account/age-gate.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { NetWorker } from "../data/net-worker.ts";
 import { parseUri } from "../formats/uri.ts";

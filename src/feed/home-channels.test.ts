@@ -47,18 +47,19 @@ test("a choice of channels and kept titles are there after a restart, the newest
   const table = new FakeTable();
   const [home, collections] = [new HomeChannels(), new FeedCollections()];
   await home.load(table);
-  home.setChannels(channelsOf("B C D"), ["D"]);
+  await home.setChannels(channelsOf("B C D"), ["D"]);
   const item = (id: string) => new FeedItem({ id, title: id, kind: "movie", year: 2026 });
   await collections.load(table);
-  for (const id of ["a", "b", "c"]) collections.add("favorite", item(id));
-  collections.remove("favorite", "b");
+  for (const id of ["a", "b", "c"]) await collections.add("favorite", item(id));
+  await collections.remove("favorite", "b");
 
   const [homeAgain, collectionsAgain] = [new HomeChannels(), new FeedCollections()];
-  collectionsAgain.add("favorite", item("d"));
+  await collectionsAgain.add("favorite", item("d"));
   await homeAgain.load(table);
   await collectionsAgain.load(table);
   assert.equal(idsOf(homeAgain.visibleChannels(channelsOf("B C D E"), false)), "B D E");
   assert.deepEqual(collectionsAgain.items("favorite"), ["d", "c", "a"].map(item));
+  await new Promise(setImmediate);
   assert.equal(JSON.parse(table.values.get("feed_collection_favorite")!).length, 3);
   assert.deepEqual(collectionsAgain.items("later"), []);
 });

@@ -1,11 +1,16 @@
 import { stringifyJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
+import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
-import { logFailure } from "../toolkit/error-reporter.ts";
 import type { FeedChannel } from "./feed-channel.ts";
 import { readFeedObject } from "./feed-values.ts";
 
-const SETTING = "home_channels";
+interface ChannelChoice {
+  /** The chosen ids; null until somebody has chosen. */
+  readonly mine: readonly string[] | null;
+  /** All that have ever been offered for choosing. */
+  readonly known: readonly string[];
+}
 
 /**
  * Which channels a person sees, and in which order.
@@ -17,30 +22,34 @@ export class HomeChannels extends ChangeNotifier {
   /** That of this process. */
   static readonly shared = new HomeChannels();
 
-  #table: SettingsTable | null = null;
-  /** The chosen ids; null until somebody has chosen. */
-  #mine: readonly string[] | null = null;
-  /** All that have ever been offered for choosing. */
-  #known: ReadonlySet<string> = new Set();
+  readonly #choice = new StoredValue<ChannelChoice>({
+    key: "home_channels",
+    empty: { mine: null, known: [] },
+    read: readChoice,
+    write: stringifyJson,
+    join: (kept) => kept,
+  });
 
-  async load(table: SettingsTable): Promise<void> {
-    this.#table = table;
-    const text = await table.getSetting(SETTING);
-    if (text !== null && this.#mine === null) this.#read(text);
-    this.notify();
+  constructor() {
+    super();
+    this.onDispose(this.#choice.subscribe(() => this.notify()));
+  }
+
+  load(table: SettingsTable): Promise<void> {
+    return this.#choice.load(table);
   }
 
   /** The channels after the leading one. */
   orderedChannels(channels: readonly FeedChannel[]): readonly FeedChannel[] {
     const lead = leadChannelOf(channels);
     const others = channels.filter(({ id }) => id !== lead?.id);
-    const mine = this.#mine;
+    const { mine, known } = this.#choice.value;
     if (mine === null) return others.filter(({ adult }) => !adult);
     const byId = new Map(others.map((channel) => [channel.id, channel]));
     const chosen = new Set(mine);
     return [
       ...[...chosen].map((id) => byId.get(id)).filter((channel) => channel !== undefined),
-      ...others.filter(({ id, adult }) => !adult && !this.#known.has(id) && !chosen.has(id)),
+      ...others.filter(({ id, adult }) => !adult && !known.includes(id) && !chosen.has(id)),
     ];
   }
 
@@ -51,22 +60,9 @@ export class HomeChannels extends ChangeNotifier {
   }
 
   /** Keeps a person's choice from what was offered to them. */
-  setChannels(offered: readonly FeedChannel[], chosen: readonly string[]): void {
-    this.#mine = [...chosen];
-    this.#known = new Set([...this.#known, ...offered.map(({ id }) => id)]);
-    this.notify();
-    const text = stringifyJson({ mine: this.#mine, known: [...this.#known] });
-    if (this.#table) logFailure(this.#table.setSetting(SETTING, text), "channels not stored: ");
-  }
-
-  #read(text: string): void {
-    try {
-      const { mine, known } = readFeedObject(JSON.parse(text)) ?? {};
-      if (Array.isArray(known)) this.#known = new Set(known.filter(isText));
-      if (Array.isArray(mine)) this.#mine = mine.filter(isText);
-    } catch {
-      // As if nothing had been chosen.
-    }
+  setChannels(offered: readonly FeedChannel[], chosen: readonly string[]): Promise<void> {
+    const known = new Set([...this.#choice.value.known, ...offered.map(({ id }) => id)]);
+    return this.#choice.replace({ mine: [...chosen], known: [...known] });
   }
 }
 
@@ -83,6 +79,12 @@ export function filterConfiguredChannels(
   if (configured.length === 0) return channels;
   const named = configured.map((id) => channels.find((channel) => channel.id === id && !channel.adult));
   return [...named.filter((channel) => channel !== undefined), ...channels.filter(({ adult }) => adult)];
+}
+
+function readChoice(text: string): ChannelChoice {
+  const { mine, known } = readFeedObject(JSON.parse(text)) ?? {};
+  const idsIn = (list: unknown) => (Array.isArray(list) ? list.filter(isText) : null);
+  return { mine: idsIn(mine), known: idsIn(known) ?? [] };
 }
 
 function isText(value: unknown): value is string {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { ensureAdultConfirmed } from "../backend/adult-confirmation.tsx";
+import { ensureAdultConfirmed } from "../account/adult-confirmation.tsx";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { ChannelFeedController } from "../feed/channel-feed-controller.ts";
 import type { Feed } from "../feed/feed.ts";
@@ -9,6 +9,7 @@ import { NInfoRow } from "../kit/content/info-row.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
+import { type PressAction, runAction } from "../kit/press.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
@@ -52,7 +53,7 @@ function ChannelManagerPage({ controller, feed }: ChannelManagerProps) {
   const save = (chosen: readonly FeedChannel[]) => {
     // Those for adults keep their place in the choice while they can't be seen.
     const unseen = home.orderedChannels(channels).filter((channel) => !offered.includes(channel));
-    home.setChannels(
+    return home.setChannels(
       offered,
       [...chosen, ...unseen].filter((channel) => channel !== lead).map(({ id }) => id),
     );
@@ -138,14 +139,14 @@ function Heading({ title, hint }: { title: string; hint: string }) {
   );
 }
 
-function Card(props: { channel: FeedChannel; sign: Glyph; label: string; quiet?: boolean; onPress: () => void }) {
+function Card(props: { channel: FeedChannel; sign: Glyph; label: string; quiet?: boolean; onPress: PressAction }) {
   const { channel, sign, label, quiet, onPress } = props;
   return (
     <button
       type="button"
       className={`${styles.card} ${quiet ? styles.quiet : ""}`}
       aria-label={label}
-      onClick={onPress}
+      onClick={() => runAction(onPress)}
     >
       <Ink />
       <CardContent channel={channel} sign={sign} />

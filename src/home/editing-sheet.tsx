@@ -3,6 +3,7 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
+import { runAction } from "../kit/press.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import styles from "./editing-sheet.module.css";
 import type { HomePageProps } from "./home-page.tsx";
@@ -20,7 +21,7 @@ export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections"> & 
           <h3>{texts.pick("可以放回来的", "可以放回來的", "Put back")}</h3>
           <div className={styles.removed}>
             {removed.map((entry) => (
-              <button key={entry.id} type="button" onClick={() => parts.shortcuts.restore(entry)}>
+              <button key={entry.id} type="button" onClick={() => runAction(() => parts.shortcuts.restore(entry))}>
                 <Ink />
                 <NIcon glyph={glyphs.plus} size={16} />
                 <span>{entry.title}</span>

@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import { runAction } from "../kit/press.tsx";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
 import styles from "./grid-order.module.css";
 
@@ -40,7 +41,7 @@ export function useGridOrder(options: {
   count: number;
   columns: number;
   fixed: number;
-  onMoved: (from: number, to: number) => void;
+  onMoved: (from: number, to: number) => unknown;
   /** A cell has been held long enough to be moved. */
   onLifted?: () => void;
 }): (index: number) => CellProps {
@@ -79,7 +80,7 @@ export function useGridOrder(options: {
     settled.current = systemClock.after(SETTLE_MS, () => {
       // Both in one drawing: the cells stand in their new order exactly where they have moved to.
       flushSync(() => {
-        if (to !== drag.from) onMoved(drag.from, to);
+        if (to !== drag.from) runAction(() => onMoved(drag.from, to));
         setDrag(null);
       });
     });
@@ -118,7 +119,7 @@ export function useGridOrder(options: {
       const to = index + (step ?? 0);
       if (step === undefined || index < fixed || to < fixed || to >= count || drag) return;
       event.preventDefault();
-      flushSync(() => onMoved(index, to));
+      flushSync(() => runAction(() => onMoved(index, to)));
       (cells.current[to]!.querySelector<HTMLElement>("button, [role=button]") ?? cells.current[to]!).focus();
     },
   });

@@ -18,7 +18,7 @@ import { useNotifier, useOwned, useValue } from "../toolkit/use-value.ts";
 import { BrandGradientTitle } from "./brand-gradient-title.tsx";
 import styles from "./home-header.module.css";
 import type { HomeLayout, HomeModuleFlags } from "./home-layout.ts";
-import { HomeSearchBar, type HomeSearchBarProps } from "./home-search-bar.tsx";
+import { HomeSearchBar, type HomeSearchBarProps, useSearchPageState } from "./home-search-bar.tsx";
 import { SearchLynx } from "./search-lynx.tsx";
 import { TrendingChipsState } from "./trending-chips-state.ts";
 import { TrendingStrip } from "./trending-strip.tsx";
@@ -53,14 +53,21 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
   const texts = pagesLocalizationsOf(context);
   const search = useSearchSettings(props);
   const chipsContext = {
-    ...search,
+    language: search.language,
     hotSearches,
     allowsHotSearches: flags.hot,
     incognito,
     words: texts.pick(ownWords.simplified, ownWords.traditional, ownWords.english),
     onSubmit: onSearch,
   };
-  const chips = useOwned(() => new TrendingChipsState(chipsContext));
+  const state = useSearchPageState({
+    ...search,
+    feedClient,
+    hintWords: noWords,
+    hintQueries: noQueries,
+    onSubmit: onSearch,
+  });
+  const chips = useOwned(() => new TrendingChipsState(chipsContext, state));
   useLayoutEffect(() => chips.configure(chipsContext));
   useNotifier(chips);
   const isWaiting = chips.loading && chips.words.length === 0;
@@ -72,12 +79,11 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
       {incognito && <IncognitoHeading />}
       <HomeSearchBar
         {...search}
+        state={state}
         feedClient={feedClient}
         hintWords={chips.hintWords}
         hintQueries={chips.hintQueries}
         onSubmit={(query, mode, engine) => chips.submitSearch(query, mode, engine)}
-        onModeChanged={(mode) => chips.onModeChanged(mode)}
-        onEngineChanged={(engine) => chips.onEngineChanged(engine)}
         heading={!incognito && (hasRail ? <div className={styles.sky} /> : <Name />)}
         onEdge={!incognito && <SearchLynx />}
         suggestions={props}
@@ -102,7 +108,17 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
 export function StandardHeader(props: HomeHeaderProps) {
   const { flags, incognito, onSearch, onTyping } = props;
   const { showMascot, spaceXl } = useTheme().tokens;
-  const search = useSearchSettings(props);
+  const search = {
+    ...useSearchSettings(props),
+    feedClient: null,
+    hintWords: noWords,
+    hintQueries: noQueries,
+    onSubmit(query: string, mode: HomeSearchMode, engine: SearchEngine | null) {
+      recordSearchSubmission(mode, incognito, query);
+      return onSearch(query, mode, engine);
+    },
+  };
+  const state = useSearchPageState(search);
   return (
     <div className={styles.standard}>
       {incognito ? (
@@ -115,20 +131,7 @@ export function StandardHeader(props: HomeHeaderProps) {
           </h1>
         </>
       )}
-      {flags.search && (
-        <HomeSearchBar
-          {...search}
-          feedClient={null}
-          hintWords={noWords}
-          hintQueries={noQueries}
-          onSubmit={(query, mode, engine) => {
-            recordSearchSubmission(mode, incognito, query);
-            return onSearch(query, mode, engine);
-          }}
-          suggestions={null}
-          onTyping={onTyping}
-        />
-      )}
+      {flags.search && <HomeSearchBar {...search} state={state} suggestions={null} onTyping={onTyping} />}
     </div>
   );
 }

@@ -41,6 +41,8 @@ const WIDE = 600;
 const MAX_KNOWN_PAGES = 4;
 
 export interface HomeSearchBarProps extends SearchBarSettings {
+  /** Made by the owner with `useSearchPageState`, which may show more that goes by it. */
+  readonly state: SearchPageState;
   readonly onManageEngines: () => unknown;
   /** Searches by a picture; null where the app can't. */
   readonly onImageSearch: ((text: string) => unknown) | null;
@@ -61,11 +63,17 @@ export interface HomeSearchBarProps extends SearchBarSettings {
   readonly onTyping?: (isTyping: boolean) => void;
 }
 
+/** The state of a search box, as long as its owner is shown. */
+export function useSearchPageState(settings: SearchBarSettings): SearchPageState {
+  const state = useOwned(() => new SearchPageState(systemClock, settings));
+  useNotifier(state);
+  return state;
+}
+
 /** Where the home page is asked for something: a page, a search, or a film that one describes. */
 export function HomeSearchBar(props: HomeSearchBarProps) {
-  const state = useOwned(() => new SearchPageState(systemClock, props));
+  const { state } = props;
   useLayoutEffect(() => state.configure(props));
-  useNotifier(state);
   useHintRotation(state);
   useEngineIcons(props.engines);
   const bar = useRef<HTMLDivElement>(null);
@@ -77,22 +85,20 @@ export function HomeSearchBar(props: HomeSearchBarProps) {
     <search ref={bar} className={styles.bar}>
       {modes && !isInBox ? <div className={styles.above}>{modes}</div> : props.heading}
       {props.suggestions ? (
-        <BoxWithPanel {...props} state={state} isWide={isWide} leading={isInBox && modes} />
+        <BoxWithPanel {...props} isWide={isWide} leading={isInBox && modes} />
       ) : (
         <div className={`${styles.box} ${styles.plain}`}>
           {props.onEdge}
-          <EnginePicker {...props} state={state} iconOnly={false} />
+          <EnginePicker {...props} iconOnly={false} />
           <Field state={state} onSubmitted={(text) => state.submit(text)} onFocusChange={props.onTyping} />
-          <ImageSearch {...props} state={state} />
+          <ImageSearch {...props} />
         </div>
       )}
     </search>
   );
 }
 
-type PartProps = HomeSearchBarProps & { readonly state: SearchPageState };
-
-function BoxWithPanel(props: PartProps & { isWide: boolean; leading: ReactNode }) {
+function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: ReactNode }) {
   const { state, suggestions, isWide, leading, hintWords } = props;
   const { trendingTitles, pictureOf, openTitle, database, owner, openPage } = suggestions!;
   const texts = pagesLocalizationsOf(useUiContext());
@@ -223,7 +229,7 @@ function ModeSwitch({ state, withIcon }: { state: SearchPageState; withIcon: boo
   );
 }
 
-function EnginePicker(props: PartProps & { iconOnly: boolean }) {
+function EnginePicker(props: HomeSearchBarProps & { iconOnly: boolean }) {
   const { state, engines, iconOnly, onManageEngines } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
@@ -248,7 +254,7 @@ function EnginePicker(props: PartProps & { iconOnly: boolean }) {
   );
 }
 
-function ImageSearch({ state, onImageSearch }: PartProps) {
+function ImageSearch({ state, onImageSearch }: HomeSearchBarProps) {
   const texts = pagesLocalizationsOf(useUiContext());
   if (state.mode !== "ai" || !onImageSearch) return null;
   return (

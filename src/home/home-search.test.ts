@@ -123,26 +123,27 @@ test("hot searches follow the engine; an engine of the person's own and incognit
     allowsHotSearches: true,
     incognito: false,
     language: "en",
-    engines: [first, second, own],
-    selectedEngine: first,
     words: ["Own words"],
     onSubmit: (query, mode) => submitted.push(`${mode} ${query}`),
   };
-  const chips = new TrendingChipsState(context);
+  const { box, settings } = openBox({ engines: [first, second, own], selectedEngine: first });
+  const chips = new TrendingChipsState(context, box);
   assert.equal(chips.loading, true);
   for (let i = 0; i < 5; i++) await Promise.resolve();
   assert.deepEqual(chips.words, ["old first"]);
   await new Promise((resolve) => setTimeout(resolve, 5));
   assert.deepEqual([chips.words, chips.loading], [["new-first"], false]);
   chips.onChipTap(0);
-  chips.onEngineChanged(own);
+  box.selectEngine("own");
   assert.deepEqual(chips.words, []);
-  chips.configure({ ...context, selectedEngine: second });
+  box.configure({ ...settings, selectedEngine: second });
   await new Promise((resolve) => setTimeout(resolve, 5));
   assert.deepEqual(chips.words, ["new-second"]);
   chips.configure({ ...context, incognito: true });
   assert.deepEqual(chips.words, []);
-  chips.onModeChanged("ai");
+  box.chooseMode("ai");
+  chips.onChipTap(0);
+  box.configure({ ...settings, aiAvailable: false });
   chips.onChipTap(0);
   assert.deepEqual(
     [asked, submitted],

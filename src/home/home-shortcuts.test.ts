@@ -32,10 +32,10 @@ test("what a person does to their shortcuts is there again after a restart", asy
 
   const { shortcuts, entries, named } = await open();
   assert.equal(titles(entries()), "Downloads Site pinned often seldom");
-  shortcuts.arrange([named("often"), ...entries().filter(({ title }) => title !== "often")], named("often"));
-  shortcuts.rename(named("seldom"), "Rare");
-  shortcuts.add("Mine", "https://mine.example/");
-  for (const name of ["Downloads", "pinned"]) shortcuts.remove(named(name));
+  await shortcuts.arrange([named("often"), ...entries().filter(({ title }) => title !== "often")], named("often"));
+  await shortcuts.rename(named("seldom"), "Rare");
+  await shortcuts.add("Mine", "https://mine.example/");
+  for (const name of ["Downloads", "pinned"]) await shortcuts.remove(named(name));
   assert.equal(titles(entries()), "often Site Rare Mine");
 
   // A site that is theirs stays, however seldom they go there.
@@ -43,8 +43,23 @@ test("what a person does to their shortcuts is there again after a restart", asy
   const again = await open();
   assert.equal(titles(again.entries()), "often Site Rare Mine");
   assert.equal(titles(again.shortcuts.removedEntries(brand, "en", "mobile")), "Downloads");
-  again.shortcuts.restore(again.shortcuts.removedEntries(brand, "en", "mobile")[0]!);
+  await again.shortcuts.restore(again.shortcuts.removedEntries(brand, "en", "mobile")[0]!);
   assert.equal(titles(again.entries()), "often Site Rare Mine Downloads");
+});
+
+test("a shortcut that couldn't be removed is back in its place", async (t) => {
+  const platform = openTestPlatform(t, { workers: dataWorkers });
+  const database = new AppDatabase(openAppDatabaseConnection(platform));
+  for (const host of ["site", "often"]) await database.recordVisit(`https://${host}.example/`, host);
+  const shortcuts = new HomeShortcuts({
+    watchTableChanges: () => database.watchTableChanges(),
+    removeSpeedDialSite: () => Promise.reject(new Error("disk full")),
+  });
+  await shortcuts.load(database);
+  const before = shortcuts.entries(brand, "en", "mobile");
+  await assert.rejects(shortcuts.remove(before.at(-1)!), /disk full/);
+  assert.deepEqual(shortcuts.entries(brand, "en", "mobile"), before);
+  assert.deepEqual(shortcuts.removedEntries(brand, "en", "mobile"), []);
 });
 
 test("pages that the brand has switched off, or that the app hasn't got, aren't offered", () => {

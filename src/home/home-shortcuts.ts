@@ -6,11 +6,10 @@ import type { AppDatabase } from "../data/app-database.ts";
 import type { SpeedDialSite } from "../data/speed-dial-site.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
+import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
-import { logFailure } from "../toolkit/error-reporter.ts";
 import { HomeEntry, HomeEntryEdits, parseSpeedDialCustomisation } from "./home-entry.ts";
 
-const SETTING = "home_entry_edits";
 /** Sites that are only often visited fill up two rows, together with the place where one is added. */
 const FILLED_PLACES = 9;
 /** More would push everything else off the screen. */
@@ -19,32 +18,34 @@ const MAX_REMOVED = 6;
 
 /** Where the home page leads: pages of the app, the brand's sites and the person's own. */
 export class HomeShortcuts extends ChangeNotifier {
-  readonly #database: Pick<AppDatabase, "setSetting" | "watchTableChanges" | "removeSpeedDialSite">;
+  readonly #database: Pick<AppDatabase, "watchTableChanges" | "removeSpeedDialSite">;
   #sites: readonly SpeedDialSite[] = [];
-  #edits = HomeEntryEdits.none;
+  readonly #edits = new StoredValue({
+    key: "home_entry_edits",
+    empty: HomeEntryEdits.none,
+    read: (text) => parseSpeedDialCustomisation(JSON.parse(text)),
+    write: (edits) => JSON.stringify(edits.toJson()),
+    join: (kept) => kept,
+  });
   /** One less for each site that was removed: no other one jumps into its place at once. */
   #filledPlaces = FILLED_PLACES;
   /** The last ones, apart from those of the brand. */
   #removed: readonly HomeEntry[] = [];
 
-  constructor(database: Pick<AppDatabase, "setSetting" | "watchTableChanges" | "removeSpeedDialSite">) {
+  constructor(database: Pick<AppDatabase, "watchTableChanges" | "removeSpeedDialSite">) {
     super();
     this.#database = database;
+    this.onDispose(this.#edits.subscribe(() => this.notify()));
   }
 
   get edits(): HomeEntryEdits {
-    return this.#edits;
+    return this.#edits.value;
   }
 
   /** Comes before the first page: nothing on it moves when its shortcuts are there from the beginning. */
   async load(table: SettingsTable): Promise<void> {
-    const [stored, sites] = await Promise.all([table.getSetting(SETTING), this.#database.watchTableChanges().first()]);
+    const [sites] = await Promise.all([this.#database.watchTableChanges().first(), this.#edits.load(table)]);
     this.#sites = sites;
-    try {
-      if (stored !== null) this.#edits = parseSpeedDialCustomisation(JSON.parse(stored));
-    } catch {
-      // As if nothing had been changed.
-    }
     this.notify();
   }
 
@@ -59,81 +60,95 @@ export class HomeShortcuts extends ChangeNotifier {
   /** What the home page shows, in a language and on a kind of device. */
   entries(brand: BrandPack, locale: string, device: "desktop" | "mobile"): readonly HomeEntry[] {
     const fixed = [...brandEntries(brand, locale, device), ...this.#sites.filter(({ pinned }) => pinned).map(entryOf)];
-    const known = new Set([...fixed, ...this.#edits.added].map(({ target }) => siteOf(target)));
+    const known = new Set([...fixed, ...this.edits.added].map(({ target }) => siteOf(target)));
     const frequent = this.#sites.filter(({ pinned, url }) => !pinned && !known.has(siteOf(url))).map(entryOf);
-    const wanted = this.#edits.apply(fixed).length;
-    return this.#edits.apply([...fixed, ...frequent.slice(0, Math.max(this.#filledPlaces - wanted, 0))]);
+    const wanted = this.edits.apply(fixed).length;
+    return this.edits.apply([...fixed, ...frequent.slice(0, Math.max(this.#filledPlaces - wanted, 0))]);
   }
 
   /** What can come back: the brand's entries at any time, others until the app is started again. */
   removedEntries(brand: BrandPack, locale: string, device: "desktop" | "mobile"): readonly HomeEntry[] {
-    const builtIn = brandEntries(brand, locale, device).filter(({ id }) => this.#edits.removed.has(id));
+    const builtIn = brandEntries(brand, locale, device).filter(({ id }) => this.edits.removed.has(id));
     return [...builtIn, ...this.#removed];
   }
 
-  add(title: string, target: string): void {
-    const ids = new Set(this.#edits.added.map(({ id }) => id));
+  add(title: string, target: string): Promise<void> {
+    const ids = new Set(this.edits.added.map(({ id }) => id));
     let number = ids.size + 1;
     while (ids.has(`user:${number}`)) number++;
     const entry = new HomeEntry({ id: `user:${number}`, title, target, origin: "user" });
-    this.#change({ added: [...this.#edits.added, entry] });
+    return this.#change({ added: [...this.edits.added, entry] });
   }
 
-  rename(entry: HomeEntry, title: string): void {
-    const renames = new Map(this.#edits.renames).set(entry.id, title);
-    this.#change({ renames, added: this.#keep(entry) });
+  rename(entry: HomeEntry, title: string): Promise<void> {
+    const renames = new Map(this.edits.renames).set(entry.id, title);
+    return this.#change({ renames, added: this.#keep(entry) });
   }
 
   /** `shown` are all entries in their new order. */
-  arrange(shown: readonly HomeEntry[], moved: HomeEntry): void {
-    this.#change({ order: shown.map(({ id }) => id), added: this.#keep(moved) });
+  arrange(shown: readonly HomeEntry[], moved: HomeEntry): Promise<void> {
+    return this.#change({ order: shown.map(({ id }) => id), added: this.#keep(moved) });
   }
 
-  remove(entry: HomeEntry): void {
-    const { removed, order, added, renames } = this.#edits;
-    const isBuiltIn = entry.origin === "brand";
-    if (!isBuiltIn) this.#removed = [entry, ...this.#removed].slice(0, MAX_REMOVED);
-    this.#change({
-      removed: isBuiltIn ? new Set([...removed, entry.id]) : removed,
-      order: isBuiltIn ? order : order.filter((id) => id !== entry.id),
-      added: added.filter(({ id }) => id !== entry.id),
-      renames: isBuiltIn ? renames : new Map([...renames].filter(([id]) => id !== entry.id)),
-    });
-    if (entry.origin !== "pinned" && entry.origin !== "frequent") return;
-    this.#sites = this.#sites.filter(({ url }) => url !== entry.target);
-    this.#filledPlaces--;
-    this.notify();
-    logFailure(this.#database.removeSpeedDialSite(entry.target), "site not removed: ");
+  async remove(entry: HomeEntry): Promise<void> {
+    const { removed, order, added, renames } = this.edits;
+    if (entry.origin === "brand") return this.#change({ removed: new Set([...removed, entry.id]) });
+    const site = this.#sites.find(({ url }) => url === entry.target);
+    const isSite = entry.origin === "pinned" || entry.origin === "frequent";
+    this.#removed = [entry, ...this.#removed].slice(0, MAX_REMOVED);
+    if (isSite) {
+      this.#sites = this.#sites.filter((other) => other !== site);
+      this.#filledPlaces--;
+    }
+    try {
+      await this.#change({
+        order: order.filter((id) => id !== entry.id),
+        added: added.filter(({ id }) => id !== entry.id),
+        renames: new Map([...renames].filter(([id]) => id !== entry.id)),
+      });
+      if (isSite) await this.#database.removeSpeedDialSite(entry.target);
+    } catch (error) {
+      this.#removed = this.#removed.filter((other) => other !== entry);
+      if (isSite) this.#filledPlaces++;
+      if (isSite && site && !this.#sites.includes(site)) this.#sites = [...this.#sites, site];
+      this.notify();
+      throw error;
+    }
   }
 
   /** Brings back what was removed, behind the others. */
-  restore(entry: HomeEntry): void {
-    if (entry.origin !== "brand") {
-      if (entry.origin !== "user") this.#filledPlaces++;
-      this.#removed = this.#removed.filter((other) => other !== entry);
-      this.add(entry.title, entry.target);
-      return;
+  async restore(entry: HomeEntry): Promise<void> {
+    if (entry.origin === "brand") {
+      const { removed, order, added } = this.edits;
+      const others = new Set([...order, ...added.map(({ id }) => id)].filter((id) => id !== entry.id));
+      return this.#change({
+        removed: new Set([...removed].filter((id) => id !== entry.id)),
+        order: [...others, entry.id],
+      });
     }
-    const { removed, order, added } = this.#edits;
-    const others = new Set([...order, ...added.map(({ id }) => id)].filter((id) => id !== entry.id));
-    this.#change({
-      removed: new Set([...removed].filter((id) => id !== entry.id)),
-      order: [...others, entry.id],
-    });
+    const before = this.#removed;
+    const places = entry.origin === "user" ? 0 : 1;
+    this.#filledPlaces += places;
+    this.#removed = before.filter((other) => other !== entry);
+    try {
+      await this.add(entry.title, entry.target);
+    } catch (error) {
+      this.#filledPlaces -= places;
+      this.#removed = before;
+      this.notify();
+      throw error;
+    }
   }
 
   /** A site that the person has arranged or named is theirs: it stays, however seldom they go there. */
   #keep(entry: HomeEntry): readonly HomeEntry[] {
-    const { added } = this.#edits;
+    const { added } = this.edits;
     const isKept = entry.origin !== "frequent" || added.some(({ id }) => id === entry.id);
     return isKept ? added : [...added, entry];
   }
 
-  #change(changes: Partial<HomeEntryEdits>): void {
-    this.#edits = this.#edits.copyWith(changes);
-    this.notify();
-    const text = JSON.stringify(this.#edits.toJson());
-    logFailure(this.#database.setSetting(SETTING, text), "shortcuts not stored: ");
+  #change(changes: Partial<HomeEntryEdits>): Promise<void> {
+    return this.#edits.replace(this.edits.copyWith(changes));
   }
 }
 

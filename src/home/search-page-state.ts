@@ -31,13 +31,14 @@ export interface SearchBarSettings {
   readonly feedClient: Pick<FeedClient, "getJson"> | null;
   readonly language: string;
   readonly onSubmit: (query: string, mode: HomeSearchMode, engine: SearchEngine | null) => unknown;
-  readonly onModeChanged?: ((mode: HomeSearchMode) => void) | undefined;
   /** Makes a chosen engine the person's own: not in incognito. */
   readonly onEngineChosen: ((engine: SearchEngine) => unknown) | null;
-  readonly onEngineChanged?: ((engine: SearchEngine) => void) | undefined;
 }
 
-/** What a search box of the home page shows, and what keys and taps do in it. */
+/**
+ * What a search box of the home page shows, and what keys and taps do in it. The chips below a box follow its mode and
+ * its engine.
+ */
 export class SearchPageState extends ChangeNotifier {
   readonly #clock: Clock;
   #settings: SearchBarSettings;
@@ -103,7 +104,9 @@ export class SearchPageState extends ChangeNotifier {
   /** Follows the owner. Another engine of theirs counts more than the one that was chosen here. */
   configure(settings: SearchBarSettings): void {
     const before = this.#settings;
+    const { mode } = this;
     this.#settings = settings;
+    if (mode !== this.mode) this.notify();
     const isOtherEngine = settings.selectedEngine?.id !== before.selectedEngine?.id;
     if (isOtherEngine || (settings.onEngineChosen === null) !== (before.onEngineChosen === null)) {
       this.#chosenEngineId = null;
@@ -140,18 +143,15 @@ export class SearchPageState extends ChangeNotifier {
   chooseMode(mode: HomeSearchMode): void {
     this.#mode = mode;
     this.notify();
-    this.#settings.onModeChanged?.(mode);
   }
 
   selectEngine(id: string): unknown {
-    const { engines, selectedEngine, onEngineChosen, onEngineChanged } = this.#settings;
+    const { engines, selectedEngine, onEngineChosen } = this.#settings;
     const engine = engines.find((candidate) => candidate.id === id);
     if (this.disposed || !engine || id === (this.#chosenEngineId ?? selectedEngine?.id)) return;
     this.#chosenEngineId = id;
     this.notify();
-    const kept = onEngineChosen?.(engine);
-    onEngineChanged?.(engine);
-    return kept;
+    return onEngineChosen?.(engine);
   }
 
   onFocusChanged(focused: boolean): void {

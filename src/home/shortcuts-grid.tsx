@@ -28,9 +28,9 @@ export interface HomeShortcutsGridProps {
   /** A tile was held: the person wants to change something. */
   readonly onEdit: () => void;
   readonly onAdd: () => unknown;
-  readonly onMoved: (from: number, to: number) => void;
+  readonly onMoved: (from: number, to: number) => unknown;
   readonly onRename: (entry: HomeEntry) => unknown;
-  readonly onRemove: (entry: HomeEntry) => void;
+  readonly onRemove: (entry: HomeEntry) => unknown;
   /** They stand behind the person's own entries. */
   readonly sponsored: readonly PlacementItem[];
   readonly pictureOf: (item: PlacementItem) => PictureSource | null;

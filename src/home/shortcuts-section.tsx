@@ -55,7 +55,7 @@ export function ShortcutsSection(
         onAdd={() => addSite(context, shortcuts)}
         onMoved={(from, to) => {
           const moved = entries[from]!;
-          shortcuts.arrange(entries.toSpliced(from, 1).toSpliced(to, 0, moved), moved);
+          return shortcuts.arrange(entries.toSpliced(from, 1).toSpliced(to, 0, moved), moved);
         }}
         onRename={(entry) => renameEntry(context, shortcuts, entry)}
         onRemove={(entry) => shortcuts.remove(entry)}
@@ -117,7 +117,7 @@ async function addSite(context: UiContext, shortcuts: HomeShortcuts): Promise<vo
   );
   if (!answer) return;
   const url = addressOf(answer[0]!)!;
-  shortcuts.add(answer[1]!.trim() || hostOrSelf(url).replace(/^www\./, ""), url);
+  await shortcuts.add(answer[1]!.trim() || hostOrSelf(url).replace(/^www\./, ""), url);
 }
 
 async function renameEntry(context: UiContext, shortcuts: HomeShortcuts, entry: HomeEntry): Promise<void> {
@@ -125,7 +125,7 @@ async function renameEntry(context: UiContext, shortcuts: HomeShortcuts, entry: 
   const title = texts.pick("改名", "重新命名", "Rename");
   const options = { initialText: entry.title };
   const name = await promptForText(context, texts.pick("名称", "名稱", "Name"), title, options);
-  if (name?.trim()) shortcuts.rename(entry, name.trim());
+  if (name?.trim()) await shortcuts.rename(entry, name.trim());
 }
 
 async function showSponsoredTileMenu(context: UiContext, ads: AdHostState, item: PlacementItem): Promise<void> {

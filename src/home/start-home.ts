@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { AppDatabase } from "../data/app-database.ts";

@@ -10,6 +10,7 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
+import { type PressAction, runAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { WatchProgressStore, watchedEpisodes } from "../player/watch-progress-store.ts";
@@ -180,7 +181,7 @@ function Actions({ services, item, episodes }: { services: TitleServices; item: 
 }
 
 /** A switch of the head. Without a `text` it is a square. */
-function KeepButton(props: { icon: Glyph; isOn: boolean; label: string; text: string | null; onPress: () => void }) {
+function KeepButton(props: { icon: Glyph; isOn: boolean; label: string; text: string | null; onPress: PressAction }) {
   const { icon, isOn, label, text, onPress } = props;
   return (
     <button
@@ -188,7 +189,7 @@ function KeepButton(props: { icon: Glyph; isOn: boolean; label: string; text: st
       className={`${styles.keep} ${isOn ? styles.kept : ""} ${text ? styles.wide : ""}`}
       title={label}
       aria-label={label}
-      onClick={onPress}
+      onClick={() => runAction(onPress)}
     >
       <Ink />
       <NIcon glyph={icon} size={24} />

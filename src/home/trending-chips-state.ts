@@ -1,9 +1,9 @@
-import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { HotSearchItem, HotSearchService } from "../search/hot-searches.ts";
 import { searchLineFor } from "../search/omnibox-input.ts";
 import { type HomeSearchMode, recordSearchSubmission } from "../search/recent-searches.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { SearchPageState } from "./search-page-state.ts";
 
 /** What the page gives to its header. */
 export interface HeaderContext {
@@ -13,37 +13,39 @@ export interface HeaderContext {
   readonly allowsHotSearches: boolean;
   readonly incognito: boolean;
   readonly language: string;
-  readonly engines: readonly SearchEngine[];
-  readonly selectedEngine: SearchEngine | null;
   /** The header's own words: for the web where there are no hot searches, and for describing a film. */
   readonly words: readonly string[];
   readonly onSubmit: (query: string, mode: HomeSearchMode, engine: SearchEngine | null) => unknown;
 }
 
+/** The box above the chips. */
+type HeaderSearch = Pick<SearchPageState, "mode" | "currentEngine" | "subscribe">;
+
 const none: readonly HotSearchItem[] = [];
 
 /**
- * The hot searches of the engine that the header's search box asks, and the way of every search from there.
+ * The hot searches of the engine that the header's search box asks, and the way of every search from there. Mode and
+ * engine are the box's.
  *
  * An engine that the person has added gets none: what it is about is theirs alone.
  */
 export class TrendingChipsState extends ChangeNotifier {
+  readonly #search: HeaderSearch;
   #context: HeaderContext;
-  #mode: HomeSearchMode = "web";
-  #chipEngineId: string | null = null;
+  #mode: HomeSearchMode;
   #hotItems = none;
   #loading = false;
   #hotKey: string | null = null;
 
-  constructor(context: HeaderContext) {
+  constructor(context: HeaderContext, search: HeaderSearch) {
     super();
     this.#context = context;
+    this.#search = search;
+    this.#mode = search.mode;
+    this.onDispose(search.subscribe(() => this.configure(this.#context)));
     this.refresh();
   }
 
-  get mode(): HomeSearchMode {
-    return this.#mode;
-  }
   /** Whether an empty list waits for its first answer. */
   get loading(): boolean {
     return this.#loading;
@@ -52,7 +54,7 @@ export class TrendingChipsState extends ChangeNotifier {
   /** What the chips say. */
   get words(): readonly string[] {
     const { hotSearches, words } = this.#context;
-    return this.#mode === "ai" || !hotSearches ? words : this.hintWords;
+    return this.#search.mode === "ai" || !hotSearches ? words : this.hintWords;
   }
 
   /** What takes turns in the empty box. */
@@ -65,34 +67,12 @@ export class TrendingChipsState extends ChangeNotifier {
     return new Map(this.#hotItems.map(({ title, query }) => [title, query]));
   }
 
-  get chipEngine(): SearchEngine | null {
-    const { engines, selectedEngine } = this.#context;
-    const { current: brand } = BrandPack;
-    return (
-      engines.find(({ id }) => id === this.#chipEngineId) ??
-      selectedEngine ??
-      (brand.defaultEngineId === null ? null : brand.searchEngineById(brand.defaultEngineId))
-    );
-  }
-
   configure(context: HeaderContext): void {
-    // Another default engine counts more than the one that was chosen here.
-    if (context.selectedEngine?.id !== this.#context.selectedEngine?.id) this.#chipEngineId = null;
     this.#context = context;
-    const before = this.#hotKey;
+    const [key, mode] = [this.#hotKey, this.#mode];
+    this.#mode = this.#search.mode;
     this.refresh();
-    if (this.#hotKey !== before) this.notify();
-  }
-
-  onModeChanged(mode: HomeSearchMode): void {
-    this.#mode = mode;
-    this.notify();
-  }
-
-  onEngineChanged({ id }: SearchEngine): void {
-    this.#chipEngineId = id;
-    this.refresh();
-    this.notify();
+    if (this.#hotKey !== key || this.#mode !== mode) this.notify();
   }
 
   submitSearch(query: string, mode: HomeSearchMode, engine: SearchEngine | null): unknown {
@@ -104,16 +84,16 @@ export class TrendingChipsState extends ChangeNotifier {
   onChipTap(index: number): unknown {
     const { hotSearches, words } = this.#context;
     const word = words[index];
-    if (this.#mode === "ai") return word && this.submitSearch(word, "ai", null);
+    if (this.#search.mode === "ai") return word && this.submitSearch(word, "ai", null);
     if (!hotSearches) return word && this.submitSearch(searchLineFor(word), "web", null);
     const item = this.#hotItems[index];
-    return item && this.submitSearch(searchLineFor(item.query.trim()), "web", this.chipEngine);
+    return item && this.submitSearch(searchLineFor(item.query.trim()), "web", this.#search.currentEngine);
   }
 
   /** Loads the list again when another engine, language or page asks for another one. */
   refresh(): void {
     const { hotSearches, allowsHotSearches, incognito, language } = this.#context;
-    const engine = this.chipEngine;
+    const engine = this.#search.currentEngine;
     const isAllowed = allowsHotSearches && !incognito && engine !== null && !engine.isCustom;
     const key = hotSearches && isAllowed ? `${engine.id}|${language}` : null;
     if (key === this.#hotKey) return;

@@ -3,6 +3,7 @@ import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import type { Bookmark, BookmarkEdit } from "../data/bookmark.ts";
 import { useLiveQueryState } from "../data/use-live-query.tsx";
+import { GrowingList } from "../kit/content/growing-list.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
@@ -12,7 +13,6 @@ import { useTheme } from "../kit/use-theme.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { GrowingList } from "./growing-list.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
 
 interface BookmarksProps {

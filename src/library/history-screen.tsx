@@ -4,6 +4,7 @@ import type { AppDatabase } from "../data/app-database.ts";
 import type { HistoryEntry } from "../data/history-entry.ts";
 import { useLiveQueryState } from "../data/use-live-query.tsx";
 import { formatYearMonthDay } from "../formats/dates.ts";
+import { GrowingList } from "../kit/content/growing-list.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NSectionLabel } from "../kit/content/list-group.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
@@ -14,7 +15,6 @@ import { useTheme } from "../kit/use-theme.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { GrowingList } from "./growing-list.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
 
 const DAY_MS = 24 * 60 * 60 * 1000;

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
-import type { AccountManager } from "../backend/account-manager.ts";
-import { AgeGate, isAgeAttestationValid } from "../backend/age-gate.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { AgeGate, isAgeAttestationValid } from "../account/age-gate.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { BenefitApi, Entitlements } from "./benefit-api.ts";
 import { MemberApi } from "./member-api.ts";

@@ -1,5 +1,5 @@
-import { type AgeAttestationReply, parseAgeAttestationReply } from "../backend/age-attestation.ts";
-import type { AgeProfileApi } from "../backend/age-gate.ts";
+import { type AgeAttestationReply, parseAgeAttestationReply } from "../account/age-attestation.ts";
+import type { AgeProfileApi } from "../account/age-gate.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
 import { expectObject } from "../backend/reply.ts";
 

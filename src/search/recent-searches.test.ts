@@ -38,6 +38,7 @@ test("the last ten different searches are kept, the newest first", async () => {
   assert.deepEqual([store.items, told], [["B", "b", "early", "a"], 2]);
   for (let i = 0; i < 9; i++) store.add(`${i}`);
   assert.deepEqual([store.items.length, store.items.at(-1)], [10, "B"]);
+  await new Promise(setImmediate);
   assert.equal(table.written.at(-1), JSON.stringify(store.items));
   await store.clear();
   assert.deepEqual([store.items, table.written.at(-1)], [[], "[]"]);

@@ -1,9 +1,9 @@
 import { recordMemberEvent } from "../base/member-events.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
+import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 
-const SETTING = "home_recent_searches";
 const MAX_SEARCHES = 10;
 
 /** What the search box of the home page looks for: pages of the web, or a film that one describes. */
@@ -14,42 +14,38 @@ export class RecentSearchStore extends ChangeNotifier {
   /** That of this process. */
   static readonly instance = new RecentSearchStore();
 
-  #table: SettingsTable | null = null;
-  #items: readonly string[] = [];
+  readonly #items = new StoredValue<readonly string[]>({
+    key: "home_recent_searches",
+    empty: [],
+    read: (text) => lastOf(readTexts(text)),
+    write: JSON.stringify,
+    join: (kept, stored) => lastOf([...kept, ...stored]),
+  });
+
+  constructor() {
+    super();
+    this.onDispose(this.#items.subscribe(() => this.notify()));
+  }
 
   /** The newest first. The same array until something has changed. */
   get items(): readonly string[] {
-    return this.#items;
+    return this.#items.value;
   }
 
   /** Adds what was stored behind what has been searched since the start. */
-  async load(table: SettingsTable): Promise<void> {
-    this.#table = table;
-    const stored = await table.getSetting(SETTING);
-    this.#replace([...this.#items, ...readTexts(stored)], stored);
+  load(table: SettingsTable): Promise<void> {
+    return this.#items.load(table);
   }
 
   add(query: string): void {
     const text = query.trim();
-    if (text !== "") this.#replace([text, ...this.#items]);
+    if (text === "" || text === this.items[0]) return;
+    logFailure(this.#items.replace(lastOf([text, ...this.items])), "recent searches not stored: ");
   }
 
   /** Whoever clears the history means these as well: among them are the addresses that were typed. */
-  async clear(): Promise<void> {
-    this.#items = [];
-    this.notify();
-    await this.#table?.setSetting(SETTING, "[]");
-  }
-
-  #replace(candidates: readonly string[], stored: string | null = null): void {
-    const items = [...new Set(candidates)].slice(0, MAX_SEARCHES);
-    if (items.length === this.#items.length && items.every((item, i) => item === this.#items[i])) return;
-    this.#items = items;
-    this.notify();
-    const text = JSON.stringify(items);
-    if (this.#table && text !== stored) {
-      logFailure(this.#table.setSetting(SETTING, text), "recent searches not stored: ");
-    }
+  clear(): Promise<void> {
+    return this.#items.replace([]);
   }
 }
 
@@ -60,12 +56,12 @@ export function recordSearchSubmission(mode: HomeSearchMode, incognito: boolean,
   if (query !== null) RecentSearchStore.instance.add(query);
 }
 
+function lastOf(searches: readonly string[]): readonly string[] {
+  return [...new Set(searches)].slice(0, MAX_SEARCHES);
+}
+
 /** None when the value isn't a list of texts. */
-function readTexts(stored: string | null): readonly string[] {
-  try {
-    const value: unknown = JSON.parse(stored ?? "[]");
-    return Array.isArray(value) && value.every((item) => typeof item === "string") ? value : [];
-  } catch {
-    return [];
-  }
+function readTexts(stored: string): readonly string[] {
+  const value: unknown = JSON.parse(stored);
+  return Array.isArray(value) && value.every((item) => typeof item === "string") ? value : [];
 }

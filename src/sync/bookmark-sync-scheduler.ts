@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, delay, type Timer } from "../toolkit/clock.ts";

@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import { ApiException, hasErrorCode } from "../backend/api-exception.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { type Bookmark, bookmarkSyncCursorKey } from "../data/bookmark.ts";

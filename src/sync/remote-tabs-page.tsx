@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useState } from "react";
-import { networkErrorText } from "../backend/account-error-texts.ts";
-import { ensureSignedIn } from "../backend/account-home-page.tsx";
-import pages from "../backend/account-pages.module.css";
-import { accountPage } from "../backend/account-route.tsx";
-import { useAccountManager } from "../backend/account-scope.tsx";
-import { accountText } from "../backend/account-texts.ts";
+import { networkErrorText } from "../account/account-error-texts.ts";
+import { ensureSignedIn } from "../account/account-home-page.tsx";
+import pages from "../account/account-pages.module.css";
+import { accountPage } from "../account/account-route.tsx";
+import { useAccountManager } from "../account/account-scope.tsx";
+import { accountText } from "../account/account-texts.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";

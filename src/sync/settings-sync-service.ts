@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import { ApiException } from "../backend/api-exception.ts";
 import { type JsonMembers, listOf, membersOf } from "../backend/reply.ts";
 import { encodeUriComponent } from "../formats/uri.ts";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
-import type { AccountManager } from "../backend/account-manager.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { SettingsStore } from "../settings/settings-store.ts";
 import { registerSyncedSettingKeys } from "../settings/synced-settings.ts";
 import { NotedDatabase } from "../tabs/fake-tab-storage.ts";

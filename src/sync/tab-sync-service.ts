@@ -1,4 +1,4 @@
-import type { AccountManager } from "../backend/account-manager.ts";
+import type { AccountManager } from "../account/account-manager.ts";
 import { hasErrorCode } from "../backend/api-exception.ts";
 import type { ReplyHeaders } from "../backend/backend-client.ts";
 import { expectObject, listOf, membersOf } from "../backend/reply.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import { FakeEngine } from "../tabs/fake-engine.ts";
 import { NotedDatabase, noPictures } from "../tabs/fake-tab-storage.ts";

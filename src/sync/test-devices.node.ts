@@ -1,5 +1,5 @@
-import type { AccountManager } from "../backend/account-manager.ts";
-import { openTestDevice } from "../backend/test-device.node.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
 import { AppDatabase } from "../data/app-database.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { dataWorkers } from "../data/workers.node.ts";

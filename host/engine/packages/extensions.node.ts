@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { readZip } from "../../../src/platform/zip-archive.node.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import type { Browser } from "../chromium/browser.node.ts";
-import { readZip } from "./zip-archive.node.ts";
 
 interface Loaded {
   readonly id: string;

@@ -1,8 +1,8 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { decodeUriText } from "../../../src/formats/uri.ts";
+import { readZip, type ZipFile } from "../../../src/platform/zip-archive.node.ts";
 import { contentTypeOf } from "../../content-types.ts";
-import { readZip, type ZipFile } from "./zip-archive.node.ts";
 
 const DOMAIN = "nimbrel.localhost";
 

@@ -1,4 +1,4 @@
-import type { AccountManager } from "../../backend/account-manager.ts";
+import type { AccountManager } from "../../account/account-manager.ts";
 import { BenefitApi } from "../../member/benefit-api.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
 

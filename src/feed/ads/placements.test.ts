@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { TestCloud } from "../../../cloud/test-cloud.node.ts";
-import { openTestDevice } from "../../backend/test-device.node.ts";
+import { openTestDevice } from "../../account/test-device.node.ts";
 import { reportingSuppression } from "../../base/reporting-suppression.ts";
 import { openTestPlatform } from "../../platform/test-platform.node.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";

@@ -1,4 +1,4 @@
-import type { AccountManager } from "../../backend/account-manager.ts";
+import type { AccountManager } from "../../account/account-manager.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
 import type { Feed } from "../feed.ts";

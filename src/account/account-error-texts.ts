@@ -1,6 +1,6 @@
+import { ApiException } from "../backend/api-exception.ts";
+import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
-import { ApiException } from "./api-exception.ts";
-import { type JsonMembers, membersOf } from "./reply.ts";
 
 /** In simplified Chinese, traditional Chinese and English. */
 type Text = readonly [string, string, string];

@@ -1,4 +1,4 @@
-import { Fragment, type Key, memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { Fragment, type Key, memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import styles from "./growing-list.module.css";
 
 /** So many rows come at a time. */
@@ -11,31 +11,37 @@ interface Rows<T> {
 }
 
 /**
- * A list that may be long, and scrolls by itself. Rows join it as one comes near them, since all at once would
- * take a while.
+ * How many rows of a long list to draw. More join as one comes near `end`, the element behind them, since all at once
+ * would take a while.
  */
-export function GrowingList<T>(rows: Rows<T>) {
-  const [steps, setSteps] = useState(1);
-  const scroller = useRef<HTMLDivElement>(null);
+export function useGrowingCount(
+  total: number,
+  { step, ahead = 2000, scroller }: { step: number; ahead?: number; scroller?: RefObject<HTMLElement | null> },
+): { readonly count: number; readonly end: RefObject<HTMLDivElement | null> } {
+  const [count, setCount] = useState(step);
   const end = useRef<HTMLDivElement>(null);
-  const allSteps = Math.ceil(rows.items.length / STEP);
-  const hasMore = steps < allSteps;
+  const hasMore = count < total;
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new observer tells that the end is still near after a step.
   useEffect(() => {
     if (!hasMore) return;
-    const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (entry!.isIntersecting) setSteps((count) => count + 1);
-      },
-      { root: scroller.current, rootMargin: "0px 0px 2000px" },
-    );
+    const observer = new IntersectionObserver(([entry]) => entry!.isIntersecting && setCount((now) => now + step), {
+      root: scroller?.current ?? null,
+      rootMargin: `0px 0px ${ahead}px`,
+    });
     observer.observe(end.current!);
     return () => observer.disconnect();
-  }, [hasMore, steps]);
+  }, [hasMore, count]);
+  return { count: Math.min(count, total), end };
+}
+
+/** A list that may be long, and scrolls by itself. */
+export function GrowingList<T>(rows: Rows<T>) {
+  const scroller = useRef<HTMLDivElement>(null);
+  const { count, end } = useGrowingCount(rows.items.length, { step: STEP, scroller });
   return (
     <div ref={scroller} className={styles.scroller}>
       <div className={styles.rows}>
-        {Array.from({ length: Math.min(steps, allSteps) }, (_, step) => (
+        {Array.from({ length: Math.ceil(count / STEP) }, (_, step) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a step is its place, whatever stands there.
           <Step key={step} start={step * STEP} {...rows} />
         ))}

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useState } from "react";
+import { ApiException } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NCodeField } from "../kit/content/code-field.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
@@ -10,7 +11,6 @@ import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { actionErrorText, resendDelayFromError } from "./account-error-texts.ts";
 import styles from "./account-fields.module.css";
 import { AccountForm, type FormErrors } from "./account-form.ts";
-import { ApiException } from "./api-exception.ts";
 
 /** The component's own form, which it follows. */
 export function useAccountForm<Field extends string>(texts: () => Readonly<Record<Field, string>>): AccountForm<Field> {

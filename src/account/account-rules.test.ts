@@ -1,13 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { ApiException } from "../backend/api-exception.ts";
+import { openTestBackend } from "../backend/test-backend.node.ts";
 import { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import { authErrorMessage, resendDelayFromError } from "./account-error-texts.ts";
 import { AccountProfileApi, canUnlink, isValidPasswordLength } from "./account-profile-api.ts";
-import { ApiException } from "./api-exception.ts";
 import { LoginMethods } from "./login-methods.ts";
 import { reauthJson, reauthProofFrom } from "./reauth-proof.ts";
 import { classifySignInTarget, isValidEmailOrPhone, isValidUsername, maskTarget } from "./sign-in-targets.ts";
-import { openTestBackend } from "./test-backend.node.ts";
 
 const english = new NimbrelPagesLocalizations("en");
 

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { ApiException, isRefreshTokenRejected } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
@@ -10,7 +11,6 @@ import { AccountAvatar } from "./account-avatar.tsx";
 import { actionErrorText } from "./account-error-texts.ts";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
-import { ApiException, isRefreshTokenRejected } from "./api-exception.ts";
 import { QuietButton } from "./quiet-button.tsx";
 import type { SavedAccount } from "./saved-account.ts";
 

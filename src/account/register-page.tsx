@@ -1,3 +1,4 @@
+import { ApiException } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
@@ -9,7 +10,6 @@ import pages from "./account-pages.module.css";
 import { closePage } from "./account-route.tsx";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
-import { ApiException } from "./api-exception.ts";
 import { isValidUsername } from "./sign-in-targets.ts";
 
 /** Which field the server's refusal is about. */

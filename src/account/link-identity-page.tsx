@@ -1,3 +1,4 @@
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
@@ -10,7 +11,6 @@ import pages from "./account-pages.module.css";
 import type { AccountProfileApi, IdentityKind } from "./account-profile-api.ts";
 import { closePage } from "./account-route.tsx";
 import { accountText } from "./account-texts.ts";
-import { hasErrorCode } from "./api-exception.ts";
 import { ReauthField, reauthError } from "./reauth-field.tsx";
 import { reauthProofFrom } from "./reauth-proof.ts";
 import { isValidEmailOrPhone } from "./sign-in-targets.ts";

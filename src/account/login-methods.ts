@@ -1,4 +1,4 @@
-import { type JsonMembers, membersOf } from "./reply.ts";
+import { type JsonMembers, membersOf } from "../backend/reply.ts";
 
 export type LoginMethod = "username" | "email" | "phone";
 

@@ -1,3 +1,4 @@
+import { ApiException } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
@@ -22,7 +23,6 @@ import { accountText } from "./account-texts.ts";
 import type { AccountUser } from "./account-user.ts";
 import { ensureAdultConfirmed } from "./adult-confirmation.tsx";
 import { AgeGate, isAgeAttestationValid } from "./age-gate.ts";
-import { ApiException } from "./api-exception.ts";
 import { pickBirthday } from "./pick-birthday.tsx";
 
 const LONGEST_NICKNAME = 32;

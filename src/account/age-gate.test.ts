@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { ApiException } from "../backend/api-exception.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { type AccountUser, placeholderUser } from "./account-user.ts";
 import { type AgeAttestationReply, ageInYears, parseAgeAttestationReply, parseBirthday } from "./age-attestation.ts";
 import { AgeGate, type AgeProfileApi, isAgeAttestationValid } from "./age-gate.ts";
-import { ApiException } from "./api-exception.ts";
 
 const day = 24 * 60 * 60 * 1000;
 const adult = "1990-07-04";

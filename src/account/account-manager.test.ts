@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { accountNumericId } from "../backend/session-tokens.ts";
+import { hangUp, openTestBackend, type ReceivedRequest, type Reply, refusal } from "../backend/test-backend.node.ts";
 import type { SecureStore } from "../platform/secure-store.ts";
 import { BrandEventSink } from "../reporting/brand-events.ts";
 import { AccountManager, QuickAccountNotSignedIn } from "./account-manager.ts";
 import type { SavedAccount } from "./saved-account.ts";
 import { SecureAccountStore } from "./secure-account-store.ts";
-import { accountNumericId } from "./session-tokens.ts";
-import { hangUp, openTestBackend, type ReceivedRequest, type Reply, refusal } from "./test-backend.node.ts";
 
 /** A secure store that can be out of reach, and tells of every change. */
 class MemoryStore implements SecureStore {

@@ -1,14 +1,14 @@
+import { ApiException, isRefreshTokenRejected, NO_REPLY } from "../backend/api-exception.ts";
+import type { BackendClient, BackendSession } from "../backend/backend-client.ts";
+import { expectObject } from "../backend/reply.ts";
+import { parseTokenReply, type SessionTokens } from "../backend/session-tokens.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { type AccountUser, isSameUser, parseAccountUser, placeholderUser } from "./account-user.ts";
-import { ApiException, isRefreshTokenRejected, NO_REPLY } from "./api-exception.ts";
-import type { BackendClient, BackendSession } from "./backend-client.ts";
-import { expectObject } from "./reply.ts";
 import { SavedAccount } from "./saved-account.ts";
 import type { SecureAccountStore } from "./secure-account-store.ts";
-import { parseTokenReply, type SessionTokens } from "./session-tokens.ts";
 
 export interface AccountSessionOptions {
   readonly client: BackendClient;

@@ -1,3 +1,7 @@
+import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "../backend/api-exception.ts";
+import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
+import { randomHexId } from "../backend/request-ids.ts";
+import { parseTokenReply } from "../backend/session-tokens.ts";
 import { HookList, HookSlot } from "../base/hook-slot.ts";
 import type { DeviceInfo } from "../platform/app-shell.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
@@ -5,14 +9,10 @@ import { delay } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { AccountSession, type AccountSessionOptions } from "./account-session.ts";
 import { parseAccountUser } from "./account-user.ts";
-import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "./api-exception.ts";
 import { type FirstTouchAttribution, firstTouchJson } from "./first-touch.ts";
 import { LoginMethods } from "./login-methods.ts";
 import { type ReauthProof, reauthJson } from "./reauth-proof.ts";
-import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "./reply.ts";
-import { randomHexId } from "./request-ids.ts";
 import type { SavedAccount } from "./saved-account.ts";
-import { parseTokenReply } from "./session-tokens.ts";
 import { classifySignInTarget, codeChannelFor } from "./sign-in-targets.ts";
 
 export interface AccountManagerOptions extends AccountSessionOptions {

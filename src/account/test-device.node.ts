@@ -1,8 +1,8 @@
+import { BackendClient } from "../backend/backend-client.ts";
 import type { CloudPlace } from "../platform/cloud-place.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { AccountManager, type AccountManagerOptions } from "./account-manager.ts";
-import { BackendClient } from "./backend-client.ts";
 import { SecureAccountStore } from "./secure-account-store.ts";
 
 /** The accounts of a device that a test has on its own, with a cloud that it may share with others. */

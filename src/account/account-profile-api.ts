@@ -1,9 +1,9 @@
+import { unexpectedReply } from "../backend/api-exception.ts";
+import type { BackendClient } from "../backend/backend-client.ts";
+import { expectObject, type JsonMembers } from "../backend/reply.ts";
 import { parseIsoDate } from "../formats/dates.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
-import { unexpectedReply } from "./api-exception.ts";
-import type { BackendClient } from "./backend-client.ts";
 import { type ReauthProof, reauthJson } from "./reauth-proof.ts";
-import { expectObject, type JsonMembers } from "./reply.ts";
 import { codeChannelFor, maskTarget } from "./sign-in-targets.ts";
 
 export type IdentityKind = "email" | "phone";

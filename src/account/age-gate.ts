@@ -1,3 +1,5 @@
+import { ApiException } from "../backend/api-exception.ts";
+import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
@@ -11,8 +13,6 @@ import {
   attestationJson,
   parseBirthday,
 } from "./age-attestation.ts";
-import { ApiException } from "./api-exception.ts";
-import { type JsonMembers, membersOf } from "./reply.ts";
 
 /** The calls of the member profile that the gate needs. */
 export interface AgeProfileApi {

@@ -1,3 +1,4 @@
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -9,7 +10,6 @@ import type { AccountProfileApi } from "./account-profile-api.ts";
 import { closePage } from "./account-route.tsx";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
-import { hasErrorCode } from "./api-exception.ts";
 import { NewPasswordFields, newPasswordErrors } from "./new-password-fields.tsx";
 import { ReauthField, reauthError } from "./reauth-field.tsx";
 import { reauthProofFrom } from "./reauth-proof.ts";

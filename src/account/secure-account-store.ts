@@ -1,9 +1,9 @@
+import { membersOf } from "../backend/reply.ts";
+import { SessionTokens } from "../backend/session-tokens.ts";
 import { parseTypedJson, stringifyJson } from "../formats/json.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
 import type { SecureStore } from "../platform/secure-store.ts";
-import { membersOf } from "./reply.ts";
 import { SavedAccount } from "./saved-account.ts";
-import { SessionTokens } from "./session-tokens.ts";
 
 /**
  * What the device keeps secret for its accounts. Calls fail while the device can't open the store; an entry that

@@ -1,3 +1,4 @@
+import { ApiException } from "../backend/api-exception.ts";
 import { formatDate } from "../base/format-time.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { NHue } from "../brand/brand-palette.ts";
@@ -14,7 +15,6 @@ import { authErrorMessage } from "./account-error-texts.ts";
 import pages from "./account-pages.module.css";
 import type { AccountProfileApi, SignedInDevice } from "./account-profile-api.ts";
 import { accountText } from "./account-texts.ts";
-import { ApiException } from "./api-exception.ts";
 import { LoadedPage } from "./loaded-page.tsx";
 import { QuietButton } from "./quiet-button.tsx";
 import { useLoad } from "./use-load.tsx";

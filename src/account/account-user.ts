@@ -1,6 +1,6 @@
-import { unexpectedReply } from "./api-exception.ts";
-import { type JsonMembers, nonEmptyString } from "./reply.ts";
-import { accountNumericId } from "./session-tokens.ts";
+import { unexpectedReply } from "../backend/api-exception.ts";
+import { type JsonMembers, nonEmptyString } from "../backend/reply.ts";
+import { accountNumericId } from "../backend/session-tokens.ts";
 
 /** Who is signed in, as the screens show it. All texts are "" until the profile is there. */
 export interface AccountUser {

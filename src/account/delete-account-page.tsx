@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { FeatureFlags } from "../brand/feature-flags.ts";
@@ -17,7 +18,6 @@ import pages from "./account-pages.module.css";
 import { AccountProfileApi } from "./account-profile-api.ts";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
-import { hasErrorCode } from "./api-exception.ts";
 import styles from "./delete-account-page.module.css";
 import { ReauthField, reauthError } from "./reauth-field.tsx";
 import { reauthProofFrom } from "./reauth-proof.ts";
