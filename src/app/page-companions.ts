@@ -3,14 +3,16 @@ import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
+import { forgetWithHistory } from "./forget-with-history.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
-export function companionsOf({ database, drive, sniffer, sync }: AppParts): readonly PageCompanion[] {
+export function companionsOf(parts: AppParts): readonly PageCompanion[] {
+  const { drive, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
-    ({ tabs }) => database.onHistoryCleared.install(async () => tabs.forgetClosed()),
+    (page) => forgetWithHistory(parts, page),
   ];
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));
   return companions;

@@ -4,12 +4,8 @@ import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
-import { FeatureFlags } from "../brand/feature-flags.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
-import { saveToDrive } from "../drive/save-to-drive.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
-import { playPageMediaInApp } from "../player/play-media.tsx";
-import { effectiveUrl } from "../sniffer/sniffed-item.ts";
 import { RemoteTabsKey } from "../sync/remote-tabs-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { darkThemeFor, lightThemeFor } from "../theme/app-theme.ts";
@@ -28,6 +24,7 @@ import { resolveLocale } from "./app-locale.ts";
 import { sectionsOf } from "./app-sections.tsx";
 import { FailureToasts } from "./failure-toasts.tsx";
 import { OnboardingGate } from "./onboarding-gate.tsx";
+import { barItemsOf } from "./page-bar-items.tsx";
 import { companionsOf } from "./page-companions.ts";
 import { rememberBrightness } from "./remembered-brightness.tsx";
 import { openSettingsPage } from "./settings-screen.tsx";
@@ -52,9 +49,6 @@ export function RootApp({ parts }: { parts: AppParts }) {
 
   useEffect(() => rememberBrightness(chosenBrightness), [chosenBrightness]);
 
-  useEffect(() => offerDriveToSniffer(parts), [parts]);
-  useEffect(() => parts.sniffer?.host.playMedia.install(playPageMediaInApp), [parts]);
-
   const [hasLeft, setHasLeft] = useState(false);
   const leaveApp = useCallback(() => {
     window.close();
@@ -70,6 +64,7 @@ export function RootApp({ parts }: { parts: AppParts }) {
       lifecycle: appLifecycle,
       sections: sectionsOf(parts),
       companions: companionsOf(parts),
+      barItems: barItemsOf(parts),
       signIn: ({ context }: BrowserPageLink) => ensureSignedIn(context),
       leaveApp,
     };
@@ -96,14 +91,6 @@ export function RootApp({ parts }: { parts: AppParts }) {
         </AppRootWrapper>
       </ThemeProvider>
     </Provide>
-  );
-}
-
-/** What a page plays can go into the drive without passing through this device. */
-function offerDriveToSniffer({ sniffer, drive }: AppParts) {
-  if (!BrandPack.current.isFeatureEnabled(FeatureFlags.drive)) return;
-  return sniffer?.host.saveToDrive.install((context, { item, quality }) =>
-    saveToDrive(context, drive, { url: effectiveUrl(item, quality), title: item.title }),
   );
 }
 

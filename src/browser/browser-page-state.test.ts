@@ -69,7 +69,7 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
       sync: { bookmarks: { currentAccountId: new ValueNotifier(0n), scheduleSoon() {} } },
       signIn: null,
       home: { feeds: null } as HomeParts,
-      sniffer: null,
+      barItems: [],
       leaveApp() {},
     },
     screen,

@@ -23,9 +23,14 @@ import { trackAction, trackNavigateToTabs, trackSearchEvent } from "../reporting
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
-import type { SnifferController } from "../sniffer/sniffer-controller.ts";
 import type { BookmarkSyncScheduler } from "../sync/bookmark-sync-scheduler.ts";
-import type { AppSection, BrowserPageLink, PageCompanion, SectionRequest } from "../tabs/browser-page-link.ts";
+import type {
+  AppSection,
+  BrowserPageLink,
+  PageBarItem,
+  PageCompanion,
+  SectionRequest,
+} from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { INTERNET_DISCONNECTED } from "../tabs/load-error-kind.ts";
@@ -51,10 +56,9 @@ export interface BrowserPageServices {
   readonly lifecycle: AppLifecycle;
   readonly sections: readonly AppSection[];
   readonly companions: readonly PageCompanion[];
+  readonly barItems: readonly PageBarItem[];
   readonly sync: { readonly bookmarks: Pick<BookmarkSyncScheduler, "currentAccountId" | "scheduleSoon"> };
   readonly home: HomeParts;
-  /** Null where the page engine can't tell what pages load. */
-  readonly sniffer: SnifferController | null;
   /** Lets a person sign in, and tells whether they have; null where nobody can. */
   readonly signIn: ((page: BrowserPageLink) => Promise<boolean>) | null;
   /** Ends the app, on a device where it can't be put into the background. */

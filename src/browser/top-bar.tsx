@@ -10,7 +10,6 @@ import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
-import { FoundMediaPill } from "../sniffer/found-media-pill.tsx";
 import { addressDisplayHost } from "../tabs/page-titles.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
@@ -29,7 +28,7 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
   const current = useCurrentPage(page);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
   const { tab, state, showsNewTabPage } = current;
-  const { sniffer } = page.services;
+  const { barItems } = page.services;
   const hasOwnField = HomeModuleFlags.of(useValue(page.services.home.layout)).search;
   if (showsNewTabPage && hasOwnField && !isEditing) return null;
   return (
@@ -39,7 +38,10 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
           <div className={styles.address}>
             <AddressField page={page} current={current} area={area} />
           </div>
-          {!isEditing && sniffer && tab && <FoundMediaPill sniffer={sniffer} page={page} tab={tab} />}
+          {!isEditing &&
+            tab &&
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list is the same as long as the app runs.
+            barItems.map((Item, i) => <Item key={i} page={page} tab={tab} />)}
           {isEditing && (
             <NActionButton
               label={texts.pick("取消", "Cancel")}

@@ -15,7 +15,6 @@ export class AppServices {
   constructor(database: AppDatabase, favicons: FaviconStore | null) {
     this.database = database;
     this.favicons = favicons;
-    if (favicons) database.onHistoryCleared.install(() => favicons.clear());
   }
 
   async clearBrowsingData(kinds: ReadonlySet<BrowsingDataKind>): Promise<void> {

@@ -122,7 +122,7 @@ export class DownloadManager extends ChangeNotifier {
     });
     task.wifiOnly = spec.wifiOnly ?? false;
     task.total = spec.size ?? null;
-    if (!isLoadableKind(kind)) Object.assign(task, { state: "failed", error: "unsupported" });
+    if (!isLoadableKind(kind)) task.set({ state: "failed", error: "unsupported" });
     this.#tasks.set(task.id, task);
     await this.#changed(task);
     this.#schedule();
@@ -172,7 +172,7 @@ export class DownloadManager extends ChangeNotifier {
     try {
       await this.#stop(task, "canceled");
       await this.#deleteParts(task);
-      Object.assign(task, { received: 0, memo: {}, isMoving: false });
+      task.set({ received: 0, memo: {}, isMoving: false });
     } finally {
       task.isCanceling = false;
     }
@@ -208,7 +208,7 @@ export class DownloadManager extends ChangeNotifier {
     if (completed.length === 0) return;
     const there = await this.#sizes();
     const missing = completed.filter((task) => task.state === "completed" && !there.has(nameOf(task.filePath)));
-    for (const task of missing) Object.assign(task, { state: "failed", error: "fileMissing" });
+    for (const task of missing) task.set({ state: "failed", error: "fileMissing" });
     if (missing.length > 0) await this.#changed(...missing);
   }
 
@@ -268,7 +268,7 @@ export class DownloadManager extends ChangeNotifier {
     if (task.isMoving && part === undefined && finished !== undefined) {
       this.#complete(task, finished);
     } else if (task.state === "completed") {
-      if (finished === undefined) Object.assign(task, { state: "failed", error: "fileMissing" });
+      if (finished === undefined) task.set({ state: "failed", error: "fileMissing" });
     }
     if (task.state === "completed") return;
     if (part !== undefined) task.received = part;
@@ -313,7 +313,7 @@ export class DownloadManager extends ChangeNotifier {
   }
 
   async #enqueueAgain(task: DownloadTask): Promise<void> {
-    Object.assign(task, { state: "queued", finishedAt: null, error: null });
+    task.set({ state: "queued", finishedAt: null, error: null });
     await this.#changed(task);
     this.#schedule();
   }
@@ -357,7 +357,7 @@ export class DownloadManager extends ChangeNotifier {
     const changed: DownloadTask[] = [];
     for (const task of tasks.filter(isReady)) {
       const waitsFor = waits(task);
-      if (waitsFor !== task.waitsFor) changed.push(Object.assign(task, { waitsFor }));
+      if (waitsFor !== task.waitsFor) changed.push(task.set({ waitsFor }));
       const running = tasks.filter(({ state }) => state === "running").length;
       const hasSlot = running < this.#limit;
       // What the engine has begun and can't continue later doesn't wait for its turn.
@@ -369,7 +369,7 @@ export class DownloadManager extends ChangeNotifier {
   }
 
   #start(task: DownloadTask): void {
-    Object.assign(task, { state: "running", error: null, waitsFor: null });
+    task.set({ state: "running", error: null, waitsFor: null });
     this.#track(task, (signal) => this.#runTask(task, signal));
     void this.#changed(task);
   }
@@ -417,8 +417,8 @@ export class DownloadManager extends ChangeNotifier {
         }
         debugPrint(`download failed: ${failure}`);
         const isCutOff = failure.kind === "network" && failure.retryable && !this.#options.network.isOnline();
-        if (isCutOff) Object.assign(task, { state: "queued", waitsFor: "network" });
-        else Object.assign(task, { state: "failed", error: failure.kind });
+        if (isCutOff) task.set({ state: "queued", waitsFor: "network" });
+        else task.set({ state: "failed", error: failure.kind });
         await this.#changed(task);
         return;
       }
@@ -517,9 +517,15 @@ export class DownloadManager extends ChangeNotifier {
   }
 
   #complete(task: DownloadTask, size: number): void {
-    Object.assign(task, {
-      ...{ state: "completed", error: null, finishedAt: this.#options.clock.now(), isMoving: false },
-      ...{ received: size, total: size, speed: 0, memo: {} },
+    task.set({
+      state: "completed",
+      error: null,
+      finishedAt: this.#options.clock.now(),
+      isMoving: false,
+      received: size,
+      total: size,
+      speed: 0,
+      memo: {},
     });
   }
 
@@ -531,7 +537,7 @@ export class DownloadManager extends ChangeNotifier {
     restarted: async (id) => {
       const task = this.#tasks.get(id);
       if (task?.state !== "running") return;
-      Object.assign(task, { received: 0, memo: {}, restarted: true });
+      task.set({ received: 0, memo: {}, restarted: true });
       await this.#changed(task);
     },
     saveMemo: async (id, memo) => {
@@ -545,7 +551,7 @@ export class DownloadManager extends ChangeNotifier {
 
   #progressed(task: DownloadTask, { received, total, speed }: TransferProgress): void {
     if (task.state !== "running") return;
-    Object.assign(task, { received, total, speed });
+    task.set({ received, total, speed });
     this.#publish(task);
     this.#store.schedule(() => this.#snapshot());
   }

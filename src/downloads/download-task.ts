@@ -113,6 +113,10 @@ export class DownloadTask {
     this.createdAt = fields.createdAt ?? null;
   }
 
+  set(changes: Partial<DownloadTask>): this {
+    return Object.assign(this, changes);
+  }
+
   get waitingForKey(): boolean {
     return this.needsKey && this.keyHeaders === null && this.state !== "completed";
   }

@@ -17,7 +17,7 @@ export function downloadManager(): Promise<DownloadManager | null> {
 }
 
 /** Opens the downloads in the app's files directory: once, when the app starts. Nothing has to wait for it. */
-export function openDownloads(
+export function startDownloads(
   platform: Platform,
   filesDir: string | null,
   settings: Pick<SettingsStore, "downloadConcurrency">,

@@ -3,7 +3,7 @@ import { EngineHost } from "../tabs/engine-host.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { setImmersive } from "../toolkit/full-screen.tsx";
-import type { RouteSpec, UiContext } from "../toolkit/ui-context.ts";
+import type { RouteSpec } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
 import type { PlaybackSource } from "./playback-source.ts";
@@ -30,11 +30,6 @@ export function playerPageRoute(source: PlaybackSource, episodes: PlayerEpisodeC
       </TrackedPage>
     ),
   };
-}
-
-/** Plays a source until its person goes back. */
-export async function openPlayer(context: UiContext, source: PlaybackSource): Promise<void> {
-  await context.rootNavigator.push(playerPageRoute(source));
 }
 
 function PlayerPage({ source, episodes }: { source: PlaybackSource; episodes: PlayerEpisodeContext | null }) {

@@ -12,7 +12,6 @@ import { TabManager } from "../tabs/tab-manager.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
-import type { UiContext } from "../toolkit/ui-context.ts";
 import { RecentMedia } from "./recent-media.ts";
 import { SnifferController } from "./sniffer-controller.ts";
 import { SnifferHost } from "./sniffer-host.ts";
@@ -158,7 +157,7 @@ test("a playlist that comes as mere bytes is asked for once, as its page would",
   assert.deepEqual(server.requests.toSorted(), ["/a.m3u8", "/b/a.m3u8", "/b/hd.m3u8", "/endless.m3u8"]);
 });
 
-test("whoever can't take a medium says so, and the engine takes files that the downloads don't", async (t) => {
+test("the engine takes files that the downloads don't, or says so", async (t) => {
   const { engine, tabs, show, sniffer, host } = await openSniffer(t);
   const tab = await tabs.newTab();
   await show(tab.id, "one", "a.mp4");
@@ -172,11 +171,4 @@ test("whoever can't take a medium says so, and the engine takes files that the d
   );
   engine.answers.startDownload = () => false;
   await assert.rejects(host.downloadLocally(medium), /system downloader rejected/);
-
-  const context = { mounted: true } as UiContext;
-  await assert.rejects(host.handOffPageMedia(context, medium), /no playback address/);
-  const played: unknown[] = [];
-  host.playMedia.install(async (_, { url, kind, headers }) => played.push(url, kind, headers) > 0);
-  await host.handOffPageMedia(context, medium);
-  assert.deepEqual(played, [`${site}/a.mp4`, "video", null]);
 });

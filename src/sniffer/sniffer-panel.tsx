@@ -23,7 +23,7 @@ import { openRecentMedia } from "./recent-media-page.tsx";
 import type { Quality } from "./sniffed-item.ts";
 import type { SnifferController } from "./sniffer-controller.ts";
 import styles from "./sniffer-panel.module.css";
-import { downloadMedium, playMedium } from "./take-medium.tsx";
+import { downloadMedium, playMedium, saveMediumToDrive } from "./take-medium.tsx";
 
 /** Lists what a tab's page has shown, to be taken along. */
 export async function showSnifferPanelForTab(
@@ -113,9 +113,8 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
     if (!tab.incognito) settings.lines = preferenceOf(next);
   };
   const taken = { item, quality, tab };
-  const canPlay = host.playMedia.current !== null;
-  const refusal = refusalTextOf(context, item, quality, { incognito: tab.incognito, canPlay });
-  const { saveToDrive } = host;
+  const refusal = refusalTextOf(context, item, quality, { incognito: tab.incognito, canPlay: true });
+  const { drive } = host;
   const size = sizeTextOf(context, quality);
   return (
     <section className={styles.open} aria-label={item.title}>
@@ -133,19 +132,17 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
       {item.qualities.length > 1 && <QualityPicker qualities={item.qualities} selected={quality} onSelected={choose} />}
       {refusal && <p className={styles.refusal}>{refusal}</p>}
       <div className={styles.actions}>
-        {canPlay && (
-          <NActionButton
-            label={texts.pick("播放", "Play")}
-            filled={refusal !== null}
-            onPressed={() => onLeave(() => playMedium(below, host, taken))}
-          />
-        )}
-        {saveToDrive.current && !item.live && quality.refusal !== "protected" && (
+        <NActionButton
+          label={texts.pick("播放", "Play")}
+          filled={refusal !== null}
+          onPressed={() => onLeave(() => playMedium(below, taken))}
+        />
+        {drive && !item.live && quality.refusal !== "protected" && (
           <span className={styles.drive}>
             <NToolbarButton
               icon={glyphs.cloud}
               label={texts.pick("存到网盘", "Save to Drive")}
-              onPressed={() => onLeave(async () => saveToDrive.current?.(below, taken))}
+              onPressed={() => onLeave(() => saveMediumToDrive(below, drive, taken))}
             />
           </span>
         )}
@@ -171,8 +168,7 @@ function MediumRow(props: PanelProps & { medium: FoundMedium; onOpen: () => void
   const texts = snifferLocalizationsOf(context);
   const quality = preferredQuality(item.qualities, settings.lines);
   const taken = { item, quality, tab };
-  const canPlay = host.playMedia.current !== null;
-  const refusal = refusalTextOf(context, item, quality, { incognito: tab.incognito, canPlay });
+  const refusal = refusalTextOf(context, item, quality, { incognito: tab.incognito, canPlay: true });
   return (
     <NListTile
       title={item.title}
@@ -188,13 +184,11 @@ function MediumRow(props: PanelProps & { medium: FoundMedium; onOpen: () => void
             onPressed={() => onLeave(() => downloadMedium(below, host, taken))}
           />
         ) : (
-          canPlay && (
-            <NToolbarButton
-              icon={glyphs.play}
-              label={texts.pick("播放", "Play")}
-              onPressed={() => onLeave(() => playMedium(below, host, taken))}
-            />
-          )
+          <NToolbarButton
+            icon={glyphs.play}
+            label={texts.pick("播放", "Play")}
+            onPressed={() => onLeave(() => playMedium(below, taken))}
+          />
         )
       }
       onTap={onOpen}

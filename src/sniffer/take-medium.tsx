@@ -1,12 +1,16 @@
 import { snifferLocalizationsOf } from "../base/localizations.ts";
 import { tellOfDownload } from "../downloads/download-notice.ts";
 import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
+import type { DriveUploadManager } from "../drive/drive-upload-manager.ts";
+import { saveToDrive } from "../drive/save-to-drive.tsx";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { playPageMediaInApp } from "../player/play-media.tsx";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { fileNameOf } from "./media-name.ts";
+import { effectiveUrl, sniffClassOf } from "./sniffed-item.ts";
 import type { ChosenMedium, SnifferHost } from "./sniffer-host.ts";
 
 /** Downloads what a person has chosen, and says so. Large things may wait for Wi-Fi. */
@@ -31,13 +35,47 @@ export async function downloadMedium(context: UiContext, host: SnifferHost, medi
   }
 }
 
+/** Has the cloud drive load by itself what a person has chosen. */
+export function saveMediumToDrive(
+  context: UiContext,
+  drive: DriveUploadManager,
+  { item, quality }: ChosenMedium,
+): Promise<void> {
+  return saveToDrive(context, drive, { url: effectiveUrl(item, quality), title: item.title });
+}
+
 /** Plays what a person has chosen in the app's own player. */
-export async function playMedium(context: UiContext, host: SnifferHost, medium: ChosenMedium): Promise<void> {
+export async function playMedium(context: UiContext, medium: ChosenMedium): Promise<void> {
   try {
-    await host.handOffPageMedia(context, medium);
+    await handOffPageMedia(context, medium);
   } catch (error) {
     debugPrint(`sniffer: not played: ${errorText(error)}`);
     if (!context.mounted) return;
     showToast(context, snifferLocalizationsOf(context).pick("没能播放", "Couldn't play it"), { tone: "error" });
   }
 }
+
+/** Moves a medium from its page to the app's own player. Fails when that can't play it. */
+async function handOffPageMedia(context: UiContext, { item, quality, tab }: ChosenMedium): Promise<void> {
+  if (!tab || tab.closed) throw new Error("no usable tab");
+  tab.api.evaluateJavascript(pausePlayers).catch(() => {});
+  const headers = Object.entries(item.requestHeaders);
+  const wasShown = await playPageMediaInApp(context, {
+    tab,
+    url: effectiveUrl(item, quality),
+    title: item.title || item.url,
+    kind: quality.isAudioOnly || sniffClassOf(item) === "audio" ? "audio" : "video",
+    headers: headers.length > 0 ? new Map(headers) : null,
+    stableKey: item.id,
+  });
+  if (!wasShown) throw new Error("no playback address");
+}
+
+/** Pauses what a page plays itself, in its own frames as well. */
+const pausePlayers = `(() => {
+  const pause = (root) => {
+    for (const player of root.querySelectorAll("video, audio")) player.pause();
+    for (const frame of root.querySelectorAll("iframe")) if (frame.contentDocument) pause(frame.contentDocument);
+  };
+  try { pause(document); } catch {}
+})()`;

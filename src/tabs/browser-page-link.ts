@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import type { Glyph } from "../kit/glyphs.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserTab } from "./browser-tab.ts";
@@ -25,6 +26,9 @@ export interface BrowserPageLink {
  * what it returns runs when the page goes.
  */
 export type PageCompanion = (page: BrowserPageLink) => () => void;
+
+/** What a subsystem has to say of the page that a tab shows: a component in the bar over it. */
+export type PageBarItem = (at: { readonly page: BrowserPageLink; readonly tab: BrowserTab }) => ReactNode;
 
 /** What an internal address asks of a section: "page:activity/welfare" names a part of it. */
 export interface SectionRequest {

@@ -1,0 +1,25 @@
+import { appServices } from "../data/app-services.ts";
+import { openEngineVisits } from "../platform/engine/engine-visits.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
+import { RecentSearchStore } from "../search/recent-searches.ts";
+import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
+import type { AppParts } from "./start-up.ts";
+
+/**
+ * All that tells where somebody has been, and goes with the history when they clear it. Whatever remembers pages,
+ * searches or films joins this list: the app promises it.
+ */
+export function forgetWithHistory({ database, platform, sniffer }: AppParts, { tabs }: BrowserPageLink): () => void {
+  const forgetters: readonly (() => Promise<unknown>)[] = [
+    () => openEngineVisits(platform.messenger).forget(),
+    async () => appServices()?.favicons?.clear(),
+    async () => tabs.forgetClosed(),
+    async () => sniffer?.recent.clear(),
+    () => WatchProgressStore.instance.forgetPages(),
+    () => RecentSearchStore.instance.clear(),
+  ];
+  const releases = forgetters.map((forget) => database.onHistoryCleared.install(forget));
+  return () => {
+    for (const release of releases) release();
+  };
+}
