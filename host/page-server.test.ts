@@ -251,6 +251,18 @@ test("a closed page's writes are finished before the next page begins", async ()
   assert.equal((await readFile(file, "utf8")).length, 10);
 });
 
+test("what a page has written at last is there, also behind a longer write to the same file", async () => {
+  const file = path.join(folder, "log");
+  const { connection, platform: last } = await openTestPage(server.address);
+  connection.onEnding(() => {
+    // The page ends without having heard of either.
+    for (const text of ["x".repeat(40_000), "end"]) last.files.append(file, text).catch(() => {});
+  });
+  await openTestPage(server.address);
+  await connection.ended;
+  assert.equal((await readFile(file, "utf8")).replace(/x+/, "…"), "…end");
+});
+
 test("a page that is killed while it writes leaves a whole file, and the next page can begin", async () => {
   const file = path.join(folder, "whole");
   const script = `

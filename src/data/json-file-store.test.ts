@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import type { Files } from "../platform/files.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -18,7 +19,7 @@ function openStore(t: TestContext) {
   let running: Promise<void> | null = null;
   const watched: Pick<Files, "writeAtomic"> = {
     async writeAtomic(path, content) {
-      assert.equal(running, null, "two writes at once");
+      if (lifecycle.isVisible) assert.equal(running, null, "two writes at once");
       running = files.writeAtomic(path, content);
       await running.finally(() => (running = null));
     },
@@ -71,6 +72,24 @@ test("a pause writes what waits, in order, and nothing twice", async (t) => {
   store.cancelTimers();
   await pass(15);
   assert.equal(writes.length, 2);
+});
+
+test("an app that ends doesn't wait for its earlier write before it hands over the last one", async () => {
+  const handedOver: unknown[] = [];
+  const lifecycle = new AppLifecycle();
+  const files = {
+    writeAtomic(_: string, content: unknown) {
+      handedOver.push(content);
+      return new Promise<void>(() => {});
+    },
+  };
+  const store = new JsonFileStore("list.json", { files, clock: new FakeClock(), lifecycle });
+  store.schedule(() => [1]);
+  void store.flush();
+  store.schedule(() => [2]);
+  void lifecycle.pause();
+  await setImmediate();
+  assert.deepEqual(handedOver, ["[1]", "[2]"]);
 });
 
 test("a damaged file is put aside before the next save, and one that can't be read stays", async (t) => {

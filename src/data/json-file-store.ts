@@ -34,7 +34,9 @@ export class JsonFileStore {
   #debounce: Timer | null = null;
   #longestWait: Timer | null = null;
   #stopListening: (() => void) | null = null;
-  #lastWrite: Promise<void> = Promise.resolve();
+  #lastWrite: Promise<unknown> = Promise.resolve();
+  /** Settles when the last write has been handed to the files, which keep the order themselves. */
+  #lastBegun: Promise<unknown> = Promise.resolve();
 
   constructor(path: string, options: JsonFileStoreOptions) {
     this.#path = path;
@@ -53,11 +55,15 @@ export class JsonFileStore {
   }
 
   /** Writes now. Settles, always without an error, when this write and all earlier ones have ended. */
-  flush(supplier: JsonSupplier | null = this.#supplier): Promise<void> {
+  async flush(supplier: JsonSupplier | null = this.#supplier): Promise<void> {
     this.#supplier = supplier;
     this.cancelTimers();
-    this.#lastWrite = this.#lastWrite.then(() => this.#write(supplier));
-    return this.#lastWrite;
+    // A hidden app may have ended before it hears of its last write.
+    const turn = this.#options.lifecycle.isVisible ? this.#lastWrite : this.#lastBegun;
+    const begun = turn.then(() => ({ ended: this.#write(supplier) }));
+    this.#lastBegun = begun;
+    this.#lastWrite = Promise.all([this.#lastWrite, begun.then(({ ended }) => ended)]);
+    await this.#lastWrite;
   }
 
   /** Gives up a change that was announced and isn't written yet. */

@@ -1,7 +1,13 @@
-/** From this length on, a message to the host may travel beside the others and be overtaken by them. */
-const LONG = 10_000;
+import { LARGEST_SOCKET_FRAME } from "./host-protocol.ts";
 
-/** Keeps the order of what is written to one place, however long it takes on its way: the newest content stays. */
+/** From so many bytes on, a message to the host may be overtaken by later ones. There is room for a path beside them. */
+const LONG = LARGEST_SOCKET_FRAME - 5 * 1024;
+
+/**
+ * Keeps the order of what is written to one place, however long it takes on its way: the newest content stays.
+ *
+ * Only what could overtake a long write waits here, since whatever waits is lost when the page closes.
+ */
 export class LongWrites {
   readonly #writes = new Map<string, Promise<unknown>>();
 
@@ -11,8 +17,8 @@ export class LongWrites {
     return write ? write.then(work, work) : work();
   }
 
-  write<T>(place: string, content: { readonly length: number }, work: () => Promise<T>): Promise<T> {
-    if (content.length < LONG && !this.#writes.has(place)) return work();
+  write<T>(place: string, content: string | Uint8Array, work: () => Promise<T>): Promise<T> {
+    if (!isLong(content) && !this.#writes.has(place)) return work();
     const write = this.after(place, work);
     this.#writes.set(place, write);
     const forget = () => {
@@ -21,4 +27,10 @@ export class LongWrites {
     write.then(forget, forget);
     return write;
   }
+}
+
+function isLong(content: string | Uint8Array): boolean {
+  if (typeof content !== "string") return content.length >= LONG;
+  // No character takes more than three bytes.
+  return content.length * 3 >= LONG && new TextEncoder().encode(content).length >= LONG;
 }

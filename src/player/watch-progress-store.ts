@@ -195,11 +195,10 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#saveTimer = null;
     const table = this.#table;
     if (!table) return;
-    await table.setSetting(
-      PROGRESS_SETTING,
-      stringifyJson([...this.#progress.values()].map((entry) => entry.toJson())),
-    );
-    await table.setSetting(ITEMS_SETTING, stringifyJson([...this.#items.values()].map((item) => item.toJson())));
+    const progress = stringifyJson([...this.#progress.values()].map((entry) => entry.toJson()));
+    const items = stringifyJson([...this.#items.values()].map((item) => item.toJson()));
+    // Both at once: an app that ends doesn't hear of the first one any more.
+    await Promise.all([table.setSetting(PROGRESS_SETTING, progress), table.setSetting(ITEMS_SETTING, items)]);
   }
 
   #changed(): void {
