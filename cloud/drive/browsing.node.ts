@@ -23,7 +23,8 @@ export function browsingRoutes(drive: DriveServices): Routes {
         limit: limitOf(request),
         foldersOnly: query.get("kind") === "folder",
       });
-      return { items: ids.map((id) => drive.fileOf(entries.findAnywhere(caller.account, id)!)), next_cursor: next };
+      const items = ids.map((id) => drive.fileOf(entries.findAnywhere(caller.account, id)!, caller.vaultSession));
+      return { items, next_cursor: next };
     },
     "GET /api/v1/drive/files/stats": (request) => {
       const caller = drive.callerOf(request);
@@ -36,9 +37,10 @@ export function browsingRoutes(drive: DriveServices): Routes {
       return { items: entries.pathOf(entry).map((folder) => drive.fileOf(folder)) };
     },
     "GET /api/v1/drive/files/:id/download": (request) => {
-      const entry = find(request);
+      const caller = drive.callerOf(request);
+      const entry = entries.find(caller, request.params.id!);
       if (entry.folder) throw new CloudError("bad_request");
-      return { url: drive.contents.addressOf(entry), headers: null };
+      return { url: drive.contents.addressOf(entry, caller.vaultSession), headers: null };
     },
     "POST /api/v1/drive/folders": async (request) => {
       const fields = await request.json();
@@ -49,15 +51,15 @@ export function browsingRoutes(drive: DriveServices): Routes {
     "POST /api/v1/drive/files/:id/move": async (request) => {
       const fields = await request.json();
       const target = entries.folder(drive.callerOf(request), fields.optionalText("parent_id"));
-      return drive.fileOf(entries.move(find(request), target));
+      return drive.fileFor(request, entries.move(find(request), target));
     },
     "POST /api/v1/drive/files/:id/rename": async (request) => {
       const name = checkName((await request.json()).text("name", 4096));
-      return drive.fileOf(entries.rename(find(request), name));
+      return drive.fileFor(request, entries.rename(find(request), name));
     },
     "POST /api/v1/drive/files/:id/star": async (request) => {
       const starred = (await request.json()).boolean("starred");
-      return drive.fileOf(entries.star(find(request), starred));
+      return drive.fileFor(request, entries.star(find(request), starred));
     },
     "POST /api/v1/drive/files/:id/trash": (request) => entries.trash(find(request)),
   };

@@ -11,6 +11,7 @@ import type { CloudServices, Routes } from "../subject.node.ts";
 import type { DriveLimits } from "./drive-limits.ts";
 import type { Entry } from "./entries.node.ts";
 import type { FilmPicture } from "./film-picture.node.ts";
+import type { PrivateSpace } from "./private-space.node.ts";
 
 /** The longer side of a thumbnail: sharp in a grid on every phone. */
 const THUMBNAIL_PIXELS = 512;
@@ -21,20 +22,23 @@ const THUMBNAIL_SECONDS = 20;
 /**
  * The bytes of the drive: a file for each content on disk, which copies share.
  *
- * They are sent and taken under addresses that carry their own proof, so that players and downloads need no token.
+ * They are sent and taken under addresses that carry their own proof, so that players and downloads need no token. Those
+ * of private files name the session in which their space was opened, and end with it.
  */
 export class Contents {
   readonly #cloud: CloudServices;
   readonly #limits: DriveLimits;
+  readonly #privateSpace: PrivateSpace;
   readonly folder: string;
   readonly #thumbnails: string;
   readonly #key: Buffer;
   readonly #painters = new JobLimit(2);
   #isOver = false;
 
-  constructor(cloud: CloudServices, limits: DriveLimits) {
+  constructor(cloud: CloudServices, limits: DriveLimits, privateSpace: PrivateSpace) {
     this.#cloud = cloud;
     this.#limits = limits;
+    this.#privateSpace = privateSpace;
     this.folder = cloud.folder("drive");
     this.#thumbnails = cloud.folder("drive-thumbnails");
     cloud.onEnd(() => {
@@ -66,27 +70,31 @@ export class Contents {
     return path.join(this.folder, content);
   }
 
-  addressOf({ id }: Entry): string {
-    return this.sign(`/media/drive/files/${id}`);
+  addressOf(entry: Entry, vaultSession: string | null): string {
+    return this.sign(`/media/drive/files/${entry.id}`, entry.private ? vaultSession : null);
   }
 
-  /** Null for what has no picture. */
-  thumbnailAddressOf({ id, category }: Entry): string | null {
-    return category === "image" || category === "video" ? this.sign(`/media/drive/thumbnails/${id}`) : null;
+  /** Null for what has no picture, or none to be seen now. */
+  thumbnailAddressOf(entry: Entry, vaultSession: string | null): string | null {
+    const { id, category } = entry;
+    if ((category !== "image" && category !== "video") || (entry.private && vaultSession === null)) return null;
+    return this.sign(`/media/drive/thumbnails/${id}`, entry.private ? vaultSession : null);
   }
 
   /** The full address of a path, for whoever has it, while it lasts. */
-  sign(place: string): string {
+  sign(place: string, vaultSession: string | null = null): string {
     const until = this.#cloud.now() + this.#limits.linkLifeMs;
-    return `${this.#cloud.mediaAddress(place)}?until=${until}&proof=${this.#proofOf(place, until)}`;
+    const vault = vaultSession === null ? "" : `&vault=${vaultSession}`;
+    return `${this.#cloud.mediaAddress(place)}?until=${until}${vault}&proof=${this.#proofOf(place, until, vaultSession)}`;
   }
 
   /** Refuses whoever hasn't got the address from `sign`. */
   checkAddress({ incoming, query }: CloudRequest): void {
     const [place = ""] = incoming.url!.split("?");
     const until = Number(query.get("until"));
-    const [given, right] = [query.get("proof") ?? "", this.#proofOf(place, until)].map((text) => Buffer.from(text));
-    const isRight = given!.length === right!.length && timingSafeEqual(given!, right!);
+    const given = Buffer.from(query.get("proof") ?? "");
+    const right = Buffer.from(this.#proofOf(place, until, query.get("vault")));
+    const isRight = given.length === right.length && timingSafeEqual(given, right);
     if (!isRight || !(until > this.#cloud.now())) throw new CloudError("link_expired");
   }
 
@@ -116,8 +124,9 @@ export class Contents {
     await this.release(await readdir(this.folder));
   }
 
-  #proofOf(place: string, until: number): string {
-    return createHmac("sha256", this.#key).update(`${place}?${until}`).digest("base64url");
+  #proofOf(place: string, until: number, vaultSession: string | null): string {
+    const text = `${place}?${until}${vaultSession === null ? "" : `&${vaultSession}`}`;
+    return createHmac("sha256", this.#key).update(text).digest("base64url");
   }
 
   #entryOf(request: CloudRequest): Entry & { content: string } {
@@ -125,6 +134,8 @@ export class Contents {
     const entry = this.#cloud.database.one<Entry & { content: string }>`
       SELECT * FROM drive_entries WHERE id = ${request.params.id!} AND content IS NOT NULL`;
     if (!entry) throw new CloudError("not_found");
+    const isOpen = !entry.private || this.#privateSpace.isOpen(entry.account, request.query.get("vault") ?? "");
+    if (!isOpen) throw new CloudError("link_expired");
     return entry;
   }
 

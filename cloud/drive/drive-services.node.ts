@@ -23,19 +23,24 @@ export class DriveServices {
     this.limits = cloud.limits(driveLimits);
     this.now = cloud.now;
     this.entries = new Entries(cloud.database, this.limits, cloud.now);
-    this.contents = new Contents(cloud, this.limits);
     this.privateSpace = new PrivateSpace(cloud.database, this.limits, cloud.now);
+    this.contents = new Contents(cloud, this.limits, this.privateSpace);
   }
 
   /** Refuses whoever isn't signed in. */
   callerOf(request: CloudRequest): Caller {
     const { account, device } = request.session;
     const token = request.headers["x-drive-vault"];
-    return { account, device, vaultOpen: typeof token === "string" && this.privateSpace.isOpen(account, token) };
+    const vaultSession = typeof token === "string" ? this.privateSpace.sessionOf(account, token) : null;
+    return { account, device, vaultSession };
   }
 
-  /** How the app sees an entry. */
-  fileOf(entry: Entry): Record<string, unknown> {
+  fileFor(request: CloudRequest, entry: Entry): Record<string, unknown> {
+    return this.fileOf(entry, this.callerOf(request).vaultSession);
+  }
+
+  /** How the app sees an entry. Private ones have a picture only for whoever has opened their space. */
+  fileOf(entry: Entry, vaultSession: string | null = null): Record<string, unknown> {
     return {
       id: entry.id,
       kind: entry.folder ? "folder" : "file",
@@ -45,7 +50,7 @@ export class DriveServices {
       content_type: entry.type,
       added_at: new Date(entry.added).toISOString(),
       starred: entry.starred === 1,
-      thumb_url: this.contents.thumbnailAddressOf(entry),
+      thumb_url: this.contents.thumbnailAddressOf(entry, vaultSession),
     };
   }
 

@@ -197,6 +197,39 @@ test("the private space is seen by nobody without its token, and by no list with
   assert.deepEqual([...new Set(answers)], ["vault_wrong_password", "vault_throttled"]);
 });
 
+test("addresses of private files work while the space is open in which they were given, and films keep it open", async (t) => {
+  const { cloud, signIn, get } = await openDrive(t);
+  const [phone, tablet] = [await signIn("phone"), await signIn("tablet")];
+  const picture = await sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } })
+    .png()
+    .toBuffer();
+  const { id, thumb_url: early } = await phone.upload("photo.png", picture);
+  const addressOf = async ({ ask }: typeof phone) => (await ask(`GET files/${id}/download`)).url as string;
+  const ordinary = await addressOf(phone);
+  const { token, root_id: root } = await phone.ask("POST vault/setup", { password: "1234", remember: false });
+  phone.state.vault = token;
+  tablet.state.vault = (await tablet.ask("POST vault/unlock", { password: "1234", remember: false })).token;
+  const { thumb_url: thumbnail } = await phone.ask(`POST files/${id}/move`, { parent_id: root });
+  const [file, elsewhere] = [await addressOf(phone), await addressOf(tablet)];
+  const statuses = async () => {
+    const answers = await Promise.all([file, thumbnail, elsewhere, ordinary, early].map((url) => get(url)));
+    return answers.map(({ status }) => status);
+  };
+  assert.deepEqual(await statuses(), [200, 200, 200, 403, 403]);
+  const foreign = new URL(elsewhere).searchParams.get("vault")!;
+  assert.equal((await get(file.replace(/vault=[^&]+/, `vault=${foreign}`))).status, 403);
+
+  await tablet.ask("POST vault/lock");
+  assert.deepEqual(await statuses(), [200, 200, 403, 403, 403]);
+
+  // Somebody watches for longer than an unused space stays open.
+  const expected = [200, 200, 403];
+  for (const [i, hours] of [3, 3, 5].entries()) {
+    cloud.clockOffsetMs += hours * 60 * 60_000;
+    assert.equal((await get(file)).status, expected[i]);
+  }
+});
+
 test("months begin where the person is, and films go on where they were stopped", async (t) => {
   const { cloud, signIn } = await openDrive(t);
   cloud.clockOffsetMs = Date.UTC(2030, 2, 31, 20) - Date.now();

@@ -27,11 +27,12 @@ export interface Entry {
   readonly device: string | null;
 }
 
-/** Who asks, and whether their private space is open. */
+/** Who asks. */
 export interface Caller {
   readonly account: string;
   readonly device: string;
-  readonly vaultOpen: boolean;
+  /** The session in which their private space is open; null while it is locked. */
+  readonly vaultSession: string | null;
 }
 
 export interface Folder {
@@ -106,10 +107,10 @@ export class Entries {
   }
 
   /** An entry that can be seen; refuses private ones while their space is locked. */
-  find({ account, vaultOpen }: Caller, id: string): Entry {
+  find({ account, vaultSession }: Caller, id: string): Entry {
     const entry = this.findAnywhere(account, id);
     if (!entry || entry.trash !== null) throw new CloudError("not_found");
-    if (entry.private && !vaultOpen) throw new CloudError("vault_locked");
+    if (entry.private && vaultSession === null) throw new CloudError("vault_locked");
     return entry;
   }
 
@@ -122,7 +123,7 @@ export class Entries {
   folder(caller: Caller, id: string | null): Folder {
     if (id === null || id === "") return topLevel;
     if (id === this.privateRoot(caller.account)) {
-      if (!caller.vaultOpen) throw new CloudError("vault_locked");
+      if (caller.vaultSession === null) throw new CloudError("vault_locked");
       return { id, private: 1 };
     }
     const entry = this.find(caller, id);

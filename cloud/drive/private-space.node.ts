@@ -85,9 +85,15 @@ export class PrivateSpace {
     };
   }
 
-  isOpen(account: string, token: string): boolean {
-    const now = this.#now();
+  /** What a token opens, by a name that opens nothing itself; null while the space is locked. */
+  sessionOf(account: string, token: string): string | null {
     const hash = hashOf(token);
+    return this.isOpen(account, hash) ? hash : null;
+  }
+
+  /** Whoever asks uses the session, which keeps it open. */
+  isOpen(account: string, hash: string): boolean {
+    const now = this.#now();
     const oldest = now - this.#limits.vaultSessionMs;
     const found = this.#database.one<{ used: number }>`
       SELECT used FROM drive_vault_sessions WHERE hash = ${hash} AND account = ${account} AND used > ${oldest}`;

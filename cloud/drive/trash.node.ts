@@ -4,7 +4,7 @@ import type { CloudRequest } from "../cloud-request.node.ts";
 import type { Routes } from "../subject.node.ts";
 import { newestFirst } from "./drive-lists.node.ts";
 import type { DriveServices } from "./drive-services.node.ts";
-import type { Entry } from "./entries.node.ts";
+import type { Caller, Entry } from "./entries.node.ts";
 
 /** So many go at once: others wait meanwhile. */
 const BATCH = 500;
@@ -21,7 +21,7 @@ export class Trash {
     const { database, entries, limits } = this.#drive;
     return {
       "GET /api/v1/drive/trash": (request) => {
-        const { account, isPrivate } = this.#which(request);
+        const { account, vaultSession, isPrivate } = this.#which(request);
         return newestFirst(
           request,
           (last, limit) => database.all<Entry & { at: number }>`
@@ -30,12 +30,13 @@ export class Trash {
               AND (trashed, id) < (${last.at}, ${last.id})
             ORDER BY trashed DESC, id DESC LIMIT ${limit}`,
           (entry) => ({
-            ...this.#drive.fileOf(entry),
+            ...this.#drive.fileOf(entry, vaultSession),
             purge_at: new Date(entry.at + limits.trashLifeMs).toISOString(),
           }),
         );
       },
-      "POST /api/v1/drive/trash/:id/restore": (request) => this.#drive.fileOf(entries.restore(this.#find(request))),
+      "POST /api/v1/drive/trash/:id/restore": (request) =>
+        this.#drive.fileFor(request, entries.restore(this.#find(request))),
       "DELETE /api/v1/drive/trash/:id": (request) => this.#purge([this.#find(request)]),
       "DELETE /api/v1/drive/trash": (request) => {
         const { account, isPrivate } = this.#which(request);
@@ -61,18 +62,18 @@ export class Trash {
     }
   }
 
-  #which(request: CloudRequest): { account: string; isPrivate: 0 | 1 } {
-    const { account, vaultOpen } = this.#drive.callerOf(request);
+  #which(request: CloudRequest): Pick<Caller, "account" | "vaultSession"> & { isPrivate: 0 | 1 } {
+    const { account, vaultSession } = this.#drive.callerOf(request);
     const isPrivate = request.query.get("vault") === "1";
-    if (isPrivate && !vaultOpen) throw new CloudError("vault_locked");
-    return { account, isPrivate: isPrivate ? 1 : 0 };
+    if (isPrivate && vaultSession === null) throw new CloudError("vault_locked");
+    return { account, vaultSession, isPrivate: isPrivate ? 1 : 0 };
   }
 
   #find(request: CloudRequest): Entry {
-    const { account, vaultOpen } = this.#drive.callerOf(request);
+    const { account, vaultSession } = this.#drive.callerOf(request);
     const entry = this.#drive.entries.findAnywhere(account, request.params.id!);
     if (!entry || entry.trashed === null) throw new CloudError("not_found");
-    if (entry.private && !vaultOpen) throw new CloudError("vault_locked");
+    if (entry.private && vaultSession === null) throw new CloudError("vault_locked");
     return entry;
   }
 }

@@ -167,7 +167,7 @@ export class Uploads {
     const upload = this.#find(request);
     const known = upload.entry === null ? null : entries.findAnywhere(upload.account, upload.entry);
     // The first answer may have been lost.
-    if (known) return this.#drive.fileOf(known);
+    if (known) return this.#drive.fileFor(request, known);
     if (upload.entry !== null) throw new CloudError("not_found");
     // A file without bytes needs no part.
     if (upload.size > 0 && this.#partsOf(upload).length < partCountOf(upload))
@@ -178,7 +178,7 @@ export class Uploads {
       database.run`UPDATE drive_uploads SET entry = ${file.id}, touched = ${now()} WHERE id = ${id}`;
       return file;
     });
-    return this.#drive.fileOf(entry);
+    return this.#drive.fileFor(request, entry);
   }
 
   /** The folder may have gone since the file was announced: nothing that was sent gets lost because of that. */
