@@ -84,7 +84,8 @@ export class HttpConnector {
       if (next === undefined) break;
       place = { port: place.port, ...splitPlace(next) };
     }
-    return place;
+    // All names below it are this machine, as in browsers; most name services don't know them.
+    return /\.localhost\.?$/i.test(place.hostname) ? { ...place, hostname: "localhost" } : place;
   }
 }
 

@@ -131,7 +131,7 @@ test("names, pinned addresses and certificates lead to the right server", async 
   const names = {
     "api.example": "93.184.216.34",
     "93.184.216.34": await secure("api.example"),
-    "93.184.216.35": await secure("api.example", "other"),
+    "93.184.216.35": await secure("api.example", "my.other.localhost"),
     "wrong.example": "93.184.216.34",
   };
   const client = openClient(t, { names, certificateAuthorities: [authority.certificate] });
@@ -139,6 +139,8 @@ test("names, pinned addresses and certificates lead to the right server", async 
   assert.equal(await get("https://API.example/"), "api.example for api.example");
   assert.equal(await get("https://api.example:444/", "93.184.216.35"), "api.example for api.example:444");
   assert.deepEqual(await client.lookUp("api.example"), ["93.184.216.34"]);
+  const { port } = new URL(`https://${names["93.184.216.35"]}`);
+  assert.equal(await get(`https://my.other.localhost:${port}/`), `api.example for my.other.localhost:${port}`);
 
   await assert.rejects(get("https://wrong.example/"), { code: "insecure" });
   await assert.rejects(openClient(t, { names }).send({ method: "GET", url: "https://api.example/" }), {
