@@ -133,6 +133,11 @@ export class AppDatabase {
     return (await this.#bookmarks.dirty(owner)).map(Bookmark.fromRow);
   }
 
+  /** Removes what needn't be sent because another bookmark has its address. Call it when all of the server's changes are in. */
+  dropRepeatedBookmarks(owner: bigint): Promise<void> {
+    return this.#bookmarks.dropRepeated(owner);
+  }
+
   /** How many bookmarks the server hasn't got yet. */
   pendingBookmarkCount(owner: bigint): Promise<number> {
     return this.#bookmarks.pendingCount(owner);

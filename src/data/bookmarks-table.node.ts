@@ -119,6 +119,27 @@ export class BookmarksTable implements BookmarkCalls {
     return this.#rows("owner = ? AND dirty = 1", owner);
   }
 
+  /**
+   * Removes bookmarks that were never stored on the server where another one has their address: several devices may
+   * bookmark a page before they know of each other. Where none is on the server, the oldest stays.
+   *
+   * Call it when all of the server's changes are in: what waits here without a version isn't on the server then.
+   */
+  async dropRepeated(owner: bigint): Promise<void> {
+    const isLive = "owner = ? AND deleted_at IS NULL AND is_folder = 0";
+    const isUnsent = "dirty = 1 AND server_updated_at = 0";
+    if (!this.#find(`${isLive} AND ${isUnsent}`, owner)) return;
+    this.#write(
+      `DELETE FROM bookmarks WHERE id IN (
+         SELECT id FROM (
+           SELECT id, ${isUnsent} AS unsent, row_number() OVER (PARTITION BY url ORDER BY ${isUnsent}, id) AS place
+           FROM bookmarks WHERE ${isLive}
+         ) WHERE unsent AND place > 1
+       )`,
+      owner,
+    );
+  }
+
   /** How many bookmarks a person would miss if the unsent changes were lost. */
   async pendingCount(owner: bigint): Promise<number> {
     const count =

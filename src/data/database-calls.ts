@@ -41,6 +41,7 @@ export interface BookmarkCalls {
   delete(id: bigint): Promise<void>;
   edit(id: bigint, title: string, url: string, isWebPage: boolean): Promise<BookmarkEdit>;
   dirty(owner: bigint): Promise<BookmarkRow[]>;
+  dropRepeated(owner: bigint): Promise<void>;
   pendingCount(owner: bigint): Promise<number>;
   prepareForPush(snapshots: BookmarkSnapshot[]): Promise<BookmarkRow[]>;
   acknowledgePushed(snapshots: BookmarkSnapshot[]): Promise<void>;

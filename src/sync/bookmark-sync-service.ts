@@ -127,6 +127,7 @@ export class BookmarkSyncService {
 
   async #push(job: Job): Promise<void> {
     const { accountId } = job;
+    await this.#database.dropRepeatedBookmarks(accountId);
     const rows = await this.#database.dirtyBookmarks(accountId);
     const hadRoom = !this.#full.has(accountId) && (await this.#pushLive(job, rows));
     await this.#pushDeleted(job, rows);

@@ -130,6 +130,36 @@ test("signed out, an account's bookmarks wait out of sight; with the account the
   assert.deepEqual(await titles(phone), ["guest's"]);
 });
 
+test("a page that several devices have bookmarked before they knew of each other is there once", async (t) => {
+  const cloud = await TestCloud.start(t);
+  const [phone, tablet] = [openSyncedDevice(t, cloud.place, "Phone"), openSyncedDevice(t, cloud.place, "Tablet")];
+  const syncAll = async () => {
+    for (const { scheduler } of [phone, tablet, phone]) await scheduler.requestSync();
+  };
+  for (const name of ["both", "phone's"]) await add(phone, name);
+  for (const name of ["both", "tablet's"]) await add(tablet, name);
+  const { username, password } = await phone.accounts.quickRegister();
+  await phone.scheduler.requestSync();
+  await tablet.accounts.signInWithPassword(username, password);
+  await syncAll();
+  for (const device of [phone, tablet]) assert.deepEqual(await titles(device), ["both", "phone's", "tablet's"]);
+
+  // The tablet's connection drops after it has asked for changes, and the phone is faster then.
+  await add(tablet, "later");
+  cloud.fail(batchPath, { cut: "request" }, 1);
+  await tablet.scheduler.requestSync();
+  await add(phone, "later");
+  await syncAll();
+  for (const device of [phone, tablet]) {
+    assert.deepEqual(await titles(device), ["both", "later", "phone's", "tablet's"]);
+    assert.equal(await device.database.pendingBookmarkCount(device.scheduler.currentAccountId.value), 0);
+  }
+  // The one that stayed is the one that the other device knows.
+  await tablet.database.deleteBookmark((await find(tablet, "both")).id);
+  for (const { scheduler } of [tablet, phone]) await scheduler.requestSync();
+  assert.deepEqual(await titles(phone), ["later", "phone's", "tablet's"]);
+});
+
 test("one refused row doesn't keep the others, and is tried again once it is edited", async (t) => {
   const { cloud, phone, tablet, syncAll } = await openTwoDevices(t);
   const lines = recordLines(t);
