@@ -85,6 +85,11 @@ test("titles are looked for once somebody stops typing, and a late answer is dro
   assert.deepEqual(titles(), ["cat"]);
   box.onTextChanged("cats");
   assert.deepEqual(titles(), []);
+  const link = "bank.example/reset?token=1";
+  for (const text of [`https://${link}`, ` ${link} `, `Your new password: https://${link}`]) {
+    box.onTextChanged(text);
+    await clock.advance(250);
+  }
   assert.deepEqual(service.requests, ["search?q=ca&limit=10&lang=en", "search?q=cat&limit=10&lang=en"]);
 });
 

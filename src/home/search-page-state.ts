@@ -3,7 +3,7 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { FeedClient } from "../feed/feed-client.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
-import { searchLineFor } from "../search/omnibox-input.ts";
+import { looksLikeAddress, searchLineFor } from "../search/omnibox-input.ts";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
 import { reducedMotion } from "../theme/motion.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
@@ -166,7 +166,9 @@ export class SearchPageState extends ChangeNotifier {
     this.#selectedIndex = -1;
     this.#titlesTimer?.cancel();
     const query = text.trim();
-    if (query !== "" && this.#settings.feedClient) {
+    // Addresses stay on this device, also within a pasted message: some let in whoever has them.
+    const hasAddress = looksLikeAddress(query) || query.includes("://");
+    if (query !== "" && !hasAddress && this.#settings.feedClient) {
       this.#titlesTimer = this.#clock.after(TITLES_DELAY_MS, () => void this.#findTitles(query));
     }
     this.notify();
