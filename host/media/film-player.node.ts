@@ -10,6 +10,8 @@ const TICK_MS = 200;
 const LONG_SEEK_MS = 250;
 /** So much may be missing at the end of a film: few durations are exact. */
 const TAIL_MS = 5_000;
+/** What is shown can't lie so far behind all that has come. */
+const LEAP_MS = 1_000;
 
 const options: Readonly<Record<string, string>> = {
   vo: "libmpv",
@@ -80,6 +82,9 @@ export class FilmPlayer implements PlayerCalls {
   #openingSince: number | null = null;
   /** Where the film has broken off the last time. */
   #brokeAt: number | null = null;
+  #hasReachedEnd = false;
+  /** Where it was to go on the last time. */
+  #target = 0;
   #told = { position: -1, buffered: 0 };
 
   constructor(given: FilmPlayerOptions) {
@@ -101,6 +106,8 @@ export class FilmPlayer implements PlayerCalls {
     this.#isCurrent = false;
     this.#news = {};
     this.#told = { position: -1, buffered: 0 };
+    this.#hasReachedEnd = false;
+    this.#target = start;
     const refusal = refusalOf(address, this.#options.folders);
     if (refusal) {
       this.mpv.command("stop");
@@ -131,6 +138,7 @@ export class FilmPlayer implements PlayerCalls {
   }
 
   async seek(position: number): Promise<void> {
+    this.#target = position;
     this.mpv.command("seek", String(position / 1000), "absolute+exact");
   }
 
@@ -161,8 +169,12 @@ export class FilmPlayer implements PlayerCalls {
     return this.#address.startsWith("/");
   }
 
+  /** When nothing more comes, the library may say that it has arrived at the end of the film. */
   get #position(): number {
-    return milliseconds(this.mpv.get("time-pos"));
+    const came = this.mpv.get("demuxer-cache-time");
+    if (came === null) return this.#target;
+    const position = milliseconds(this.mpv.get("time-pos"));
+    return position > milliseconds(came) + LEAP_MS ? milliseconds(came) : position;
   }
 
   #add(news: PlayerNews): void {
@@ -185,6 +197,8 @@ export class FilmPlayer implements PlayerCalls {
 
   /** The reason of a failure comes behind it. */
   #heardAll(): void {
+    if (this.#hasReachedEnd) this.#add(this.#newsOfEnd());
+    this.#hasReachedEnd = false;
     if (this.#failure !== null) this.#add({ error: failureText(this.#failure, this.#address, this.#log) });
     this.#flush();
     if (this.#failure !== null) this.#isCurrent = false;
@@ -215,7 +229,8 @@ export class FilmPlayer implements PlayerCalls {
         this.#seekingSince = value === "yes" ? performance.now() : null;
         return value === "yes" ? {} : { buffering: this.#isWaiting };
       case "eof-reached":
-        return this.#newsOfEnd(value === "yes");
+        this.#hasReachedEnd = value === "yes";
+        return { position: this.#position, completed: false };
       case "duration":
         return { duration: milliseconds(value) };
       case "speed":
@@ -243,9 +258,9 @@ export class FilmPlayer implements PlayerCalls {
       .map(listed);
   }
 
-  #newsOfEnd(isOver: boolean): PlayerNews {
+  #newsOfEnd(): PlayerNews {
     const position = this.#position;
-    if (!isOver || !this.#isBroken(position)) return { position, completed: isOver };
+    if (!this.#isBroken(position)) return { position, completed: true };
     this.#brokeAt = position;
     return { position, error: "network: the stream has ended before the film" };
   }
@@ -256,6 +271,8 @@ export class FilmPlayer implements PlayerCalls {
     // Some films are shorter than they say: all of this one has come.
     const size = this.mpv.get("file-format") === "hls" ? 0 : Number(this.mpv.get("stream-end") ?? 0);
     if (size > 0) return Number(this.mpv.get("stream-pos") ?? 0) < size;
+    // The library leaves out the pieces of a stream that it doesn't get.
+    if (this.#log.some((line) => line.startsWith("hls: Failed to open segment"))) return true;
     // Of others nobody can tell. When it has ended here before, there is nothing behind this place.
     return this.#brokeAt === null || Math.abs(position - this.#brokeAt) > 1000;
   }

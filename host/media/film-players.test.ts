@@ -27,6 +27,7 @@ make("-i", "film.mp4", "-c", "copy", "-metadata:s:v", "rotate=90", "upright.mp4"
 writeFileSync(file("words.srt"), "1\n00:00:00,000 --> 00:00:09,000\nWords\n");
 const tracks = ["-map", "0", "-map", "0:a", "-map", "1", "-metadata:s:a:0", "title=Deutsch", "-disposition:s:0", "0"];
 make("-i", "film.mp4", "-i", "words.srt", ...tracks, "-c:v", "copy", "tracks.mkv");
+make("-i", "film.mp4", "-c:v", "libx264", "-g", "10", "-hls_time", "4", "-hls_playlist_type", "vod", "pieces.m3u8");
 writeFileSync(file("film.txt"), "No film at all");
 const film = readFileSync(file("film.mp4"));
 
@@ -45,6 +46,10 @@ const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> =
   "/cuts": (response) => response.end(`# mpv EDL v0\n${trap}\n`),
   "/stream": (response) => response.end(`${stream}${fileUriOf(file("film.mp4"))}\n#EXT-X-ENDLIST\n`),
   "/hidden": (response) => response.end(`${stream.trimEnd()}\r${trap}\n#EXT-X-ENDLIST\n`),
+  "/pieces": (response) => response.end(readFileSync(file("pieces.m3u8"))),
+  "/pieces0.ts": (response) => response.end(readFileSync(file("pieces0.ts"))),
+  "/pieces1.ts": (response) => response.writeHead(403).end(),
+  "/pieces2.ts": (response) => response.writeHead(403).end(),
   "/live": (response) => response.end(`${stream}/nothing.ts\n`),
 };
 const server = createServer((request, response) => {
@@ -140,6 +145,17 @@ test("a film plays from where it shall to its end, and once more", async (t) => 
   const again = until(({ status, position }) => status === "playing" && position < 5000);
   await player.play();
   await again;
+});
+
+test("a stream whose later pieces are refused isn't over, wherever one goes on", async (t) => {
+  const { player, until } = openPlayer(t);
+  for (const start of [3000, 3000, 6000]) {
+    const failed = until(({ status }) => status === "error" || status === "ended");
+    await player.open(new PlaybackSource({ uri: `${site}/pieces` }), start);
+    const { error, position } = await failed;
+    assert.equal(error?.kind, "network");
+    assert.ok(position >= start && position < start + 2000, `at ${position}`);
+  }
 });
 
 test("an upright film stands upright, and its tracks can be chosen", async (t) => {
