@@ -18,12 +18,12 @@ export class ChromiumDownload {
   readonly #contextId: string | null;
   readonly #folder: DownloadFolder;
   readonly #end = Promise.withResolvers<boolean>();
-  readonly #listeners = new Set<(received: number) => void>();
   readonly #begin = Promise.withResolvers<void>();
   #length = 0;
   #received = 0;
   #hasEnded = false;
   #isSecured = false;
+  #isPartUseful = true;
 
   /** `contextId` names the storage that the page uses, null for the ordinary one. */
   constructor(browser: Browser, id: string, contextId: string | null, folder: DownloadFolder) {
@@ -60,17 +60,11 @@ export class ChromiumDownload {
     return this.#hasEnded;
   }
 
-  /** Hears how many bytes have come. */
-  onProgress(listener: (received: number) => void): void {
-    this.#listeners.add(listener);
-  }
-
   /** For whoever hears Chromium. */
   progress({ state, receivedBytes, totalBytes }: CdpEvent<"Browser.downloadProgress">): void {
     this.#length = totalBytes;
     this.#received = receivedBytes;
     this.#begin.resolve();
-    for (const listener of this.#listeners) listener(receivedBytes);
     if (state !== "inProgress") this.#end.resolve(state === "completed");
     else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
   }
@@ -90,8 +84,9 @@ export class ChromiumDownload {
     );
   }
 
-  /** Ends the transfer early. */
-  async leave(): Promise<boolean> {
+  /** Ends the transfer early. What has come goes when it is of no use without the rest. */
+  async leave(isPartUseful = true): Promise<boolean> {
+    this.#isPartUseful &&= isPartUseful;
     await this.secure();
     const { session } = this.#browser;
     session
@@ -107,7 +102,12 @@ export class ChromiumDownload {
 
   async #keepPart(): Promise<void> {
     const file = this.#folder.path(this.id, ".crdownload");
-    await rename(file, this.#folder.path(this.id, ".part")).catch(() => {});
+    const part = this.#folder.path(this.id, ".part");
+    if (this.#isPartUseful) await rename(file, part).catch(() => {});
+    else {
+      await rm(part, { force: true });
+      this.#received = 0;
+    }
     await rm(file, { force: true });
   }
 }

@@ -22,12 +22,9 @@ import { DownloadFolder } from "./download-folder.node.ts";
 import { downloadFileName, fileNameIn } from "./file-name.ts";
 import { KeptDownloads } from "./kept-downloads.node.ts";
 import { loadRest } from "./load-rest.node.ts";
+import { UnansweredDownloads } from "./unanswered-downloads.ts";
 import type { UnfinishedDownload } from "./unfinished-download.ts";
 
-/** So much may come before the app has answered, when it can be left and fetched later. */
-const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
-/** Where bytes cost money: so much of what the address may not give a second time. */
-const MOST_UNASKED_METERED_BYTES = 8 * 1024 * 1024;
 const HEAD_PATIENCE_MS = 5000;
 
 export interface DownloadsOptions {
@@ -68,6 +65,7 @@ export class Downloads {
   readonly #options: DownloadsOptions;
   readonly #folder: DownloadFolder;
   readonly #announced = new Set<Announced>();
+  readonly #unanswered = new UnansweredDownloads();
   readonly #running = new Map<string, Running>();
   readonly #kept: KeptDownloads;
 
@@ -93,18 +91,22 @@ export class Downloads {
       const contextId = page?.target.incognito ? page.target.contextId : null;
       const chromium = new ChromiumDownload(browser, event.guid, contextId, this.#folder);
       arriving.set(event.guid, chromium);
+      this.#unanswered.add(chromium, !isOnWeb(event.url));
       void chromium.ended.then(() => arriving.delete(event.guid));
       if (page) void this.#ask(chromium, event, page);
       else void this.#drop(chromium);
     });
-    browser.session.on("Browser.downloadProgress", (event) => arriving.get(event.guid)?.progress(event));
+    browser.session.on("Browser.downloadProgress", (event) => {
+      arriving.get(event.guid)?.progress(event);
+      this.#unanswered.check();
+    });
     await browser.receiveDownloads(this.#folder.arriving);
   }
 
   /** Announces what a person wants to keep of a page: a picture, or what a link leads to. */
   async offer(url: string, page: TabPage, place: PageFrame): Promise<void> {
     page.surface.touchedAt = performance.now();
-    if (!/^https?:/i.test(url)) {
+    if (!isOnWeb(url)) {
       // Only the page has it, and it comes as if the page had offered it.
       const link = `Object.assign(document.createElement("a"), { href: ${JSON.stringify(url)}, download: "" })`;
       await page.frames.ask(place, `${link}.click()`, true);
@@ -138,7 +140,7 @@ export class Downloads {
   async start(request: DownloadRequest, wifiOnly: boolean, incognito: boolean): Promise<boolean> {
     const announced = this.#take(request, true);
     const { url, userAgent, mimeType } = request;
-    if (!announced && !/^https?:/i.test(url)) return false;
+    if (!announced && !isOnWeb(url)) return false;
     const download = {
       ...(announced?.download ?? newDownload({ url, incognito, headers: headersOf(userAgent, "") })),
       fileName: request.fileName || lastPathSegment(parseUri(url)),
@@ -217,6 +219,7 @@ export class Downloads {
       await tab.untilShown();
       // Nobody would be asked.
       if (tab.closed) return false;
+      this.#unanswered.asked(chromium);
       void tab.engineEvents.onDownloadRequested(tab.id, request);
       return answer.promise;
     });
@@ -234,11 +237,10 @@ export class Downloads {
     const exchange = last?.response?.url === url.replace(/#.*/, "") ? last : null;
     const { headers = {}, mimeType = null } = exchange?.response ?? {};
     const header = (name: string) => headerOf(Object.entries(headers), name);
-    const isOnWeb = /^https?:/i.test(url);
-    const isRepeatable = isOnWeb && (exchange?.request.method ?? "GET") === "GET";
+    const isRepeatable = isOnWeb(url) && (exchange?.request.method ?? "GET") === "GET";
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
-    await (isOnWeb ? chromium.begun : chromium.ended);
+    await (isOnWeb(url) ? chromium.begun : chromium.ended);
     const download = newDownload({
       id: chromium.id,
       url,
@@ -250,7 +252,7 @@ export class Downloads {
     });
     const request = new DownloadRequest({
       // Whoever asks for the address itself would get something else, if anything; the host is for the person.
-      url: isRepeatable ? url : `blob://${URL.parse(isOnWeb ? url : place)?.host ?? ""}/${chromium.id}`,
+      url: isRepeatable ? url : `blob://${URL.parse(isOnWeb(url) ? url : place)?.host ?? ""}/${chromium.id}`,
       userAgent,
       contentDisposition: header("content-disposition") ?? "",
       mimeType: mimeType ?? /^data:([^;,]+)/i.exec(url)?.[1] ?? contentTypeOf(suggestedFilename) ?? "",
@@ -259,7 +261,7 @@ export class Downloads {
     });
     const announced = { request, answer: Promise.withResolvers<boolean>(), download, chromium };
     this.#announced.add(announced);
-    if (isRepeatable) void this.#saveBytes(announced);
+    if (isRepeatable) void this.#limit(chromium, download);
     return announced;
   }
 
@@ -276,16 +278,10 @@ export class Downloads {
     }
   }
 
-  /** Nothing large comes before the app has agreed, and where bytes cost money only what could be lost. */
-  async #saveBytes(announced: Announced): Promise<void> {
-    const { chromium, download } = announced;
-    const [limitAnywhere, limitOnMetered] = download.validator
-      ? [MOST_UNASKED_BYTES, 0]
-      : [Number.POSITIVE_INFINITY, MOST_UNASKED_METERED_BYTES];
-    const limit = (await this.#options.network.isMetered()) ? limitOnMetered : limitAnywhere;
-    chromium?.onProgress((received) => {
-      if (received > limit && this.#announced.has(announced)) void chromium.leave();
-    });
+  /** What can be had later doesn't have to come before the app has agreed. */
+  async #limit(chromium: ChromiumDownload, { validator }: UnfinishedDownload): Promise<void> {
+    const isMetered = await this.#options.network.isMetered();
+    this.#unanswered.describe(chromium, { isResumable: validator !== null, isMetered });
   }
 
   /** What the app has decided on. */
@@ -293,14 +289,16 @@ export class Downloads {
     const announced = [...this.#announced].find((other) => other.request.equals(request)) ?? null;
     if (!announced) return null;
     this.#announced.delete(announced);
+    if (announced.chromium) this.#unanswered.delete(announced.chromium);
     announced.answer.resolve(isWanted);
     return announced;
   }
 
   async #drop(chromium: ChromiumDownload | null): Promise<void> {
     if (!chromium) return;
-    await chromium.leave();
+    await chromium.leave(false);
     await this.#folder.drop(chromium.id);
+    this.#unanswered.delete(chromium);
   }
 
   /** Answers as soon as it is clear whether the file comes, or when that takes its time. */
@@ -331,7 +329,7 @@ export class Downloads {
     const { id, incognito, isRepeatable, wifiOnly } = download;
     const cookiesFor = await this.#cookies(incognito);
     if (chromium) {
-      onAccepted();
+      if (!chromium.hasEnded) onAccepted();
       signal.addEventListener("abort", () => void chromium.leave());
       await (wifiOnly && isRepeatable ? chromium.leave() : chromium.ended);
       signal.throwIfAborted();
@@ -383,6 +381,10 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
     validator: null,
     ...known,
   } satisfies UnfinishedDownload;
+}
+
+function isOnWeb(url: string): boolean {
+  return /^https?:/i.test(url);
 }
 
 function headersOf(userAgent: string, referer: string): HttpHeaders {
