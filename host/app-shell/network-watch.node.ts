@@ -1,6 +1,7 @@
 import { networkInterfaces } from "node:os";
 
-const INTERVAL_MS = 3_000;
+/** Nothing tells of a change by itself, and looking takes no time. */
+const INTERVAL_MS = 1_000;
 
 /** Calls `changed` when an address of this machine comes or goes, until the returned function is called. */
 export function onNetworkChange(changed: () => void): () => void {
@@ -15,7 +16,8 @@ export function onNetworkChange(changed: () => void): () => void {
   return () => clearInterval(timer);
 }
 
-function currentAddresses(): string {
+/** Those by which others reach this machine; none without a network. */
+export function currentAddresses(): string {
   const outer = Object.values(networkInterfaces()).flatMap((addresses) => addresses?.filter((a) => !a.internal) ?? []);
   return outer
     .map(({ address }) => address)

@@ -1,11 +1,11 @@
 import { execFile } from "node:child_process";
-import { networkInterfaces } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
+import { currentAddresses, onNetworkChange } from "../app-shell/network-watch.node.ts";
 import type { CdpSession } from "./chromium/cdp-connection.node.ts";
 
-/** Nothing tells of a change by itself, and looking costs next to nothing. */
-const LOOK_EVERY_MS = 3_000;
+/** What a network costs can change without any other sign. */
+const ASK_EVERY_MS = 3_000;
 
 /** What tests have the engine believe. */
 export interface PretendedNetwork {
@@ -17,13 +17,10 @@ export interface PretendedNetwork {
 export class NetworkState {
   readonly #listeners = new Set<() => void>();
   #forced: PretendedNetwork | null = null;
-  #wasOnline = hasNetwork();
-  #timer: NodeJS.Timeout | null = null;
-  /** Settles when a state is pretended. */
-  #pretended = Promise.withResolvers<void>();
+  #endWatch: (() => void) | null = null;
 
   get isOnline(): boolean {
-    return this.#forced?.online ?? hasNetwork();
+    return this.#forced?.online ?? currentAddresses() !== "";
   }
 
   async isMetered(): Promise<boolean> {
@@ -33,9 +30,7 @@ export class NetworkState {
   /** Pretends a state, for pages as well; null goes back to the machine's own. */
   pretend(state: PretendedNetwork | null): void {
     this.#forced = state;
-    this.#pretended.resolve();
-    this.#pretended = Promise.withResolvers();
-    this.#look();
+    this.#tell();
   }
 
   /** Whether the machine says what its network costs: else none ever counts as metered. */
@@ -50,20 +45,27 @@ export class NetworkState {
 
   /** Settles when the network is usable in that sense, or isn't any more. */
   async until(usable: boolean, need: { readonly unmetered: boolean }, signal: AbortSignal): Promise<void> {
-    while ((await this.isUsable(need)) !== usable) {
-      await Promise.race([this.#pretended.promise, sleep(LOOK_EVERY_MS, null, { signal, ref: false })]);
+    for (;;) {
+      const changed = Promise.withResolvers<void>();
+      const endNews = this.onChange(changed.resolve);
+      try {
+        if ((await this.isUsable(need)) === usable) return;
+        await Promise.race([changed.promise, sleep(ASK_EVERY_MS, null, { signal, ref: false })]);
+      } finally {
+        endNews();
+      }
     }
   }
 
-  /** Runs when the machine goes online or offline. */
+  /** Runs when the machine may have another network, or none: one that costs something counts, too. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
-    this.#timer ??= setInterval(() => this.#look(), LOOK_EVERY_MS).unref();
+    this.#endWatch ??= onNetworkChange(() => this.#tell());
     return () => {
       this.#listeners.delete(listener);
-      if (this.#listeners.size > 0 || !this.#timer) return;
-      clearInterval(this.#timer);
-      this.#timer = null;
+      if (this.#listeners.size > 0) return;
+      this.#endWatch?.();
+      this.#endWatch = null;
     };
   }
 
@@ -85,16 +87,9 @@ export class NetworkState {
     session.onEnd(this.onChange(update));
   }
 
-  #look(): void {
-    const isOnline = this.isOnline;
-    if (isOnline === this.#wasOnline) return;
-    this.#wasOnline = isOnline;
+  #tell(): void {
     for (const listener of [...this.#listeners]) listener();
   }
-}
-
-function hasNetwork(): boolean {
-  return Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal));
 }
 
 /** NetworkManager knows it; where there is none, no network counts as metered. */

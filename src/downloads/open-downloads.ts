@@ -50,6 +50,7 @@ async function open(
   const onNetworkChanged = () => void manager.onNetworkChanged();
   void watchNetwork(onNetworkChanged);
   engine.onlineNotifier.subscribe(onNetworkChanged);
+  engine.networkSwitches.listen(onNetworkChanged);
   appLifecycle.onDetach(() => manager.shutdown());
   return manager;
 }

@@ -77,8 +77,13 @@ test("the network's state is asked once and then follows the engine", async () =
   assert.equal(engine.host.onlineNotifier.value, true);
   await wait(1);
   assert.equal(engine.host.onlineNotifier.value, false);
+  let switches = 0;
+  engine.host.networkSwitches.listen(() => switches++);
   await engine.events.onNetworkChanged(true);
   assert.equal(engine.host.onlineNotifier.value, true);
+  assert.equal(switches, 0);
+  await engine.events.onNetworkChanged(true);
+  assert.equal(switches, 1);
   assert.deepEqual(engine.takeCalls(), ["isOnline()"]);
 });
 

@@ -64,6 +64,8 @@ export class EngineHost {
   readonly sniffFrames = new BroadcastStream<{ frame: SniffFrame; tab: BrowserTab }>();
   readonly sniffBodies = new BroadcastStream<{ body: SniffBody; tab: BrowserTab }>();
   readonly siteIcons = new BroadcastStream<{ iconUrl: string; pageUrl: string; icon: Uint8Array; tab: BrowserTab }>();
+  /** There is another network, which may cost something, and the engine is as online or offline as before. */
+  readonly networkSwitches = new BroadcastStream<void>();
   /** The engine reports these only while somebody listens. */
   readonly mediaRangeRequests = new BroadcastStream<{ url: string; start: number }>({
     onFirstListener: () => this.#reportMediaRanges(true),
@@ -243,6 +245,7 @@ export class EngineHost {
       onFindResult: (id, activeMatch, matchCount, done) =>
         withTab(id, (tab) => this.findResults.add({ activeMatch, matchCount, done, tab })),
       onNetworkChanged: (online) => {
+        if (online === this.#online.value) this.networkSwitches.add();
         this.#online.value = online;
       },
       onMediaRangeRequested: (url, start) => this.mediaRangeRequests.add({ url, start }),

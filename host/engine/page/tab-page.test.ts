@@ -269,6 +269,7 @@ test("workers run, and pages that have one for it are there without a network", 
 });
 
 test("a pretended loss of the network is told to the app and to the pages", async () => {
+  while (app.seen("onNetworkChanged").length > 0) await app.next("onNetworkChanged");
   await tab.load(`${site.origin}/`);
   assert.equal(await app.api.isOnline(), true);
   engine.engine.network.pretend({ online: false, metered: true });
@@ -279,4 +280,8 @@ test("a pretended loss of the network is told to the app and to the pages", asyn
   assert.deepEqual(tab.events, [["onLoadError", `${site.origin}/find`, -106]]);
   engine.engine.network.pretend(null);
   assert.deepEqual(await app.next("onNetworkChanged"), [true]);
+  // It may cost something now.
+  engine.engine.network.pretend({ online: true, metered: true });
+  assert.deepEqual(await app.next("onNetworkChanged"), [true]);
+  engine.engine.network.pretend(null);
 });
