@@ -6,6 +6,7 @@ import { saveToDrive } from "../drive/save-to-drive.tsx";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { WANTED_VARIANT } from "../platform/engine/gateway-protocol.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
@@ -59,10 +60,13 @@ export async function playMedium(context: UiContext, medium: ChosenMedium): Prom
 async function handOffPageMedia(context: UiContext, { item, quality, tab }: ChosenMedium): Promise<void> {
   if (!tab || tab.closed) throw new Error("no usable tab");
   tab.api.evaluateJavascript(pausePlayers).catch(() => {});
+  const { variant, isDefault } = quality;
   const headers = Object.entries(item.requestHeaders);
+  // Sound tracks and subtitles may stand beside it, and only the playlist of all qualities leads there.
+  if (item.kind === "hls" && variant !== null && !isDefault) headers.push([WANTED_VARIANT, variant]);
   const wasShown = await playPageMediaInApp(context, {
     tab,
-    url: effectiveUrl(item, quality),
+    url: item.url,
     title: item.title || item.url,
     kind: quality.isAudioOnly || sniffClassOf(item) === "audio" ? "audio" : "video",
     headers: headers.length > 0 ? new Map(headers) : null,

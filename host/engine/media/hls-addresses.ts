@@ -1,4 +1,4 @@
-import { resolveUri } from "../../../src/formats/uri.ts";
+import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
 
 /** Replaces every address in a playlist; the player then asks the gateway for all of them. */
 export function replaceAddresses(playlist: string, base: string, replace: (url: string) => string): string {
@@ -15,4 +15,32 @@ export function replaceAddresses(playlist: string, base: string, replace: (url: 
       return line.replace(/\bURI="([^"]*)"/g, (_, reference: string) => `URI="${replaced(reference)}"`);
     })
     .join("\n");
+}
+
+/** Leaves out all qualities of a stream but one; a playlist that doesn't have it stays whole. */
+export function keepVariant(playlist: string, base: string, wanted: string): string {
+  /** `url` is null for what belongs to all of them. */
+  const parts: { readonly text: string; readonly url: string | null }[] = [];
+  let variant: string[] | null = null;
+  for (const line of playlist.split("\n")) {
+    if (line.startsWith("#EXT-X-STREAM-INF:")) variant ??= [];
+    variant?.push(line);
+    if (!variant) parts.push({ text: line, url: null });
+    else if (line.trim() !== "" && !line.startsWith("#")) {
+      parts.push({ text: variant.join("\n"), url: resolveUri(base, line.trim())?.text ?? "" });
+      variant = null;
+    }
+  }
+  const place = placeOf(wanted);
+  const isWanted = parts.some(({ url }) => url === wanted)
+    ? (url: string) => url === wanted
+    : // Its signature may have been renewed since it was chosen.
+      (url: string) => placeOf(url) === place;
+  const kept = parts.filter(({ url }) => url === null || isWanted(url));
+  return kept.some(({ url }) => url !== null) ? kept.map(({ text }) => text).join("\n") : playlist;
+}
+
+function placeOf(url: string): string {
+  const { host = "", path = "" } = parseUri(url) ?? {};
+  return host + path;
 }

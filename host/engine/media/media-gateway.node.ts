@@ -10,6 +10,7 @@ import {
   headersForFailure,
   headersForReached,
   targetIn,
+  WANTED_VARIANT,
 } from "../../../src/platform/engine/gateway-protocol.ts";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
@@ -19,7 +20,7 @@ import { systemClock } from "../../../src/toolkit/clock.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
-import { replaceAddresses } from "./hls-addresses.ts";
+import { keepVariant, replaceAddresses } from "./hls-addresses.ts";
 import { askUpstream } from "./upstream.node.ts";
 
 interface SourceHome {
@@ -168,7 +169,9 @@ export class MediaGateway implements GatewayCalls {
       if (replace) {
         grant.manifests.set(Number(place), upstream.url);
         const text = decoder.decode(beginning) + (await upstream.response.text(MAX_PLAYLIST_BYTES));
-        const replaced = await this.#leadHere(token, grant, text, upstream.url, replace);
+        const wanted = grant.source.headers[WANTED_VARIANT];
+        const chosen = wanted === undefined ? text : keepVariant(text, upstream.url, wanted);
+        const replaced = await this.#leadHere(token, grant, chosen, upstream.url, replace);
         const contentType = headerOf(upstream.response.headers, "content-type") ?? "text/plain";
         response.writeHead(200, { "content-type": contentType, "cache-control": "no-store" });
         response.end(replaced);
@@ -344,6 +347,7 @@ const ownHeaders = [
   "content-length",
   "transfer-encoding",
   "accept-encoding",
+  WANTED_VARIANT,
   ...passedUp,
 ];
 

@@ -4,11 +4,24 @@ import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import { TestCloud } from "../../../cloud/test-cloud.node.ts";
-import { gatewayFailureOf, headersForTarget, reachedUrlOf } from "../../../src/platform/engine/gateway-protocol.ts";
+import {
+  gatewayFailureOf,
+  headersForTarget,
+  reachedUrlOf,
+  WANTED_VARIANT,
+} from "../../../src/platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
 
 const film = Buffer.from("0123456789");
+const master = `#EXTM3U
+#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",NAME="English",URI="sound.m3u8"
+#EXT-X-STREAM-INF:BANDWIDTH=900000,AUDIO="a"
+high.m3u8?token=2
+#EXT-X-STREAM-INF:BANDWIDTH=100000,AUDIO="a"
+
+low.m3u8?token=2
+`;
 let answersOfBusy = 0;
 const server = createServer((request, response) => {
   const { url = "", headers } = request;
@@ -39,7 +52,8 @@ const server = createServer((request, response) => {
   } else if (/^\/(near|parts)\//.test(url)) response.end(url);
   else if (url === "/live.m3u8") {
     response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:2,\nfilm.mp4\n#EXTINF:2,\n');
-  } else response.writeHead(404).end();
+  } else if (url === "/master.m3u8") response.end(master);
+  else response.writeHead(404).end();
 });
 await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
 const { port } = server.address() as AddressInfo;
@@ -106,6 +120,21 @@ test("the player's playlists lead through the gateway, those of downloads stay a
   assert.equal(await (await fetch(segment!, player)).text(), "0123456789");
   assert.deepEqual(ranges.at(-1), [`http://127.0.0.1:${port}/film.mp4`, 0]);
 });
+
+const choices: [what: string, wanted: string, expected: string[]][] = [
+  ["the one that was chosen, though its signature is another one by now", "/low.m3u8?token=1", ["low.m3u8"]],
+  ["all when the chosen one isn't there any more", "/middle.m3u8", ["high.m3u8", "low.m3u8"]],
+];
+for (const [what, wanted, expected] of choices) {
+  test(`of the qualities of a stream the player gets ${what}`, async () => {
+    const url = `http://127.0.0.1:${port}/master.m3u8`;
+    const headers = { [WANTED_VARIANT]: `http://127.0.0.1:${port}${wanted}` };
+    const address = await gateway.open({ url, headers, userAgent: "test", incognito: false });
+    const playlist = await (await fetch(address!, { headers: { "user-agent": "libmpv" } })).text();
+    const named = [...playlist.matchAll(/[a-z]+\.m3u8/g)].map(([name]) => name);
+    assert.deepEqual(named, ["sound.m3u8", ...expected]);
+  });
+}
 
 test("the player fills in what a DASH manifest leaves open, and all of it leads through the gateway", async () => {
   const address = (await open(`http://127.0.0.1:${port}/dash`))!;

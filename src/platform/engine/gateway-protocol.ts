@@ -11,6 +11,9 @@ const TARGET = "x-gateway-target";
 const FAILURE = "x-gateway-failure";
 const REACHED = "x-gateway-reached";
 
+/** Among the headers of a source: the address of the only quality of a stream that its player gets. */
+export const WANTED_VARIANT = "x-gateway-variant";
+
 /** "redirects": there is no end of them; "notWeb": one leads elsewhere; "private": into this network. */
 export type GatewayFailure = "unreachable" | "insecure" | "timeout" | "failed" | "redirects" | "notWeb" | "private";
 
