@@ -1,13 +1,15 @@
 import { connectToHost, type HostConnection } from "../src/platform/host-connection.ts";
 
-/** Stands in for the app's page at a running host, which takes sockets from nobody else. */
+/** The host takes sockets only from its own page, and knows that by the origin. */
+class PageSocket extends WebSocket {
+  constructor(url: string | URL) {
+    const Origin = new URL(url).origin.replace("ws:", "http:");
+    super(url, { headers: { Origin } } as unknown as string[]);
+  }
+}
+
+/** Stands in for the app's page at a running host. */
 export function connectAsPage(address: string): Promise<HostConnection> {
-  const { origin } = new URL(address);
-  const PlainSocket = globalThis.WebSocket;
-  globalThis.WebSocket = class extends PlainSocket {
-    constructor(url: string | URL) {
-      super(url, { headers: { Origin: origin } } as unknown as string[]);
-    }
-  };
+  globalThis.WebSocket = PageSocket;
   return connectToHost(address);
 }

@@ -2,7 +2,7 @@
  * A film in the app, as a plain Chromium shows it, while the app downloads; beside it `mpv`, the player that comes
  * with the same library (Debian's package mpv).
  */
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 import { createInterface } from "node:readline";
@@ -138,6 +138,7 @@ function endlessFile(site: FakeSite): string {
 }
 
 export default async function bench(): Promise<Measure[]> {
+  if (spawnSync("mpv", ["--version"]).error) throw new Error("The peer is missing: install mpv (Debian's package mpv)");
   await buildApp();
   const site = await FakeSite.start();
   const host = await AppHost.start({}, { newcomer: true });

@@ -5,8 +5,9 @@
  *     node_modules/.bin/node bench/run.node.ts download    one
  *
  * A bench is a file `name.bench.node.ts` whose default export answers with its measures (`measure.ts`). The
- * exit code is 1 when one of them misses its goal. `npm test` runs none: a test must not depend on time.
+ * exit code is 1 when one of them fails or misses its goal. `npm test` runs none: a test must not depend on time.
  */
+import { spawnSync } from "node:child_process";
 import { readdir } from "node:fs/promises";
 import type { Bench, Measure } from "./measure.ts";
 
@@ -21,17 +22,24 @@ if (unknown !== undefined) {
   process.exit(2);
 }
 
-let isMissed = false;
-for (const name of wanted.length > 0 ? wanted : names) {
+if (wanted.length === 1) {
+  process.exit((await run(wanted[0]!)) ? 0 : 1);
+} else {
+  // Each in a process of its own: what one leaves behind, its errors included, is nothing to the next.
+  const runs = (wanted.length > 0 ? wanted : names).map((name) =>
+    spawnSync(process.execPath, [import.meta.filename, name], { stdio: "inherit" }),
+  );
+  process.exit(runs.every(({ status }) => status === 0) ? 0 : 1);
+}
+
+/** Whether it has met all goals. */
+async function run(name: string): Promise<boolean> {
   console.log(name);
   const { default: bench } = (await import(`./${name}${ENDING}`)) as { default: Bench };
-  for (const measure of await bench()) {
-    const isMet = meetsGoal(measure);
-    if (!isMet) isMissed = true;
-    console.log(`  ${isMet ? " " : "✖"} ${describe(measure)}`);
-  }
+  const measures = await bench();
+  for (const measure of measures) console.log(`  ${meetsGoal(measure) ? " " : "✖"} ${describe(measure)}`);
+  return measures.every(meetsGoal);
 }
-process.exit(isMissed ? 1 : 0);
 
 function meetsGoal({ value, goal }: Measure): boolean {
   if (!goal) return true;

@@ -46,6 +46,8 @@ test("who comes back from something to read is where they were; no action leads 
   await article.click();
   await expect(pageViewOf(app)).toBeVisible();
   await expect.poll(() => site.requests).toContain("/rain");
+  // The feed is seen for a moment yet while it makes room for the page.
+  await expect(article).toHaveCount(0);
   await button(app, "Back").click();
   await expect.poll(async () => Math.abs((await article.boundingBox())!.y - place!.y)).toBeLessThan(1);
 });

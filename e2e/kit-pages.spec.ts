@@ -4,7 +4,9 @@ import { test } from "./kit-gallery.ts";
 test.use({ hasTouch: true });
 
 const answer = (page: Page) => page.getByRole("region", { name: "Answer" }).getByRole("status");
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+/** What is on its way out can't be pressed any more, but Playwright still finds it. */
+const press = (page: Page, name: string) =>
+  page.getByRole("button", { name, exact: true }).and(page.locator(":not([inert] *)")).click();
 
 /** A finger that moves down by `distance` and rests before it lets go. */
 async function pullDown(page: Page, x: number, y: number, distance: number): Promise<void> {
