@@ -54,7 +54,7 @@ export class EngineRun {
   }
 
   /** The calls to the engine as a whole; each concern adds its own here. */
-  readonly #calls: Partial<EngineHandlers<EngineApi>> = {
+  readonly #calls: EngineHandlers<EngineApi> = {
     capabilities: () => this.#engine.capabilities(),
     createTab: (url, incognito) => this.#createTab(url, incognito),
     closeTab: (id) => this.#closeTab(id),

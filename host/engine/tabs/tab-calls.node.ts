@@ -4,7 +4,7 @@ import { PlatformCallError } from "../../../src/platform/platform-call-error.ts"
 import type { EngineTab } from "./engine-tab.node.ts";
 
 /** The calls to one tab; each concern adds its own here. */
-export function tabCalls(tab: EngineTab): Partial<EngineHandlers<TabHostApi>> {
+export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
   return {
     loadUrl: (url) => tab.inOrder(() => tab.load(url)),
     reload: () => tab.inOrder(() => tab.reload()),
