@@ -194,8 +194,14 @@ export class Downloads {
   async #keep(request: DownloadRequest): Promise<BegunDownload | null> {
     const announced = this.#take(request, true);
     if (!announced) return null;
+    const { download, chromium } = announced;
+    // It has broken off, or too much of it came before the answer.
+    if (!download.isRepeatable && chromium?.hasEnded && !(await chromium.ended)) {
+      await this.#drop(chromium);
+      return null;
+    }
     const { fileName, mimeType: contentType } = request;
-    return this.#kept.add({ ...announced.download, fileName, contentType }, announced.chromium);
+    return this.#kept.add({ ...download, fileName, contentType }, chromium);
   }
 
   /** Whatever the engine still loads on its own goes on in the app's list. */
