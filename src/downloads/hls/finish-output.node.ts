@@ -6,21 +6,23 @@ import { looksLikeTransportStream, mp4ExtensionOf } from "./container-kind.node.
 
 /**
  * Makes an MP4 of a film that is a transport stream, and answers the ending that its name should get. What can't become
- * one stays as it is: that is no failure, since most players open it too.
+ * one stays as it is: that is no failure, since most players open it too. `joints`: see `remuxTsToMp4`.
  */
 export async function finishOutput(
   outputFile: string,
   target: string,
   runner: Pick<TransferRunner, "isStopped" | "ensureFreeSpace">,
+  joints: readonly number[],
 ): Promise<".mp4" | ".m4a" | ".ts"> {
   const known = mp4ExtensionOf(outputFile);
   if (known) return known;
   if (!looksLikeTransportStream(outputFile)) return ".ts";
   try {
     await runner.ensureFreeSpace((await stat(outputFile)).size);
-    const { hasVideo } = await remuxTsToMp4(outputFile, target, () => {
+    const checkStop = () => {
       if (runner.isStopped) throw new DownloadAborted();
-    });
+    };
+    const { hasVideo } = await remuxTsToMp4(outputFile, target, checkStop, joints);
     await rename(target, outputFile);
     return hasVideo ? ".mp4" : ".m4a";
   } catch (error) {

@@ -51,7 +51,9 @@ export class HlsEngine implements DownloadEngine {
         runner.reportProgress(state.assembledBytes, state.assembledBytes);
       }
       const hasInit = plan.units.some(({ isInit }) => isInit);
-      const extension = hasInit ? ".mp4" : await finishOutput(outputFile, state.file("remux.part"), runner);
+      const finish = async () =>
+        finishOutput(outputFile, state.file("remux.part"), runner, await state.jointsOfOutput());
+      const extension = hasInit ? ".mp4" : await finish();
       await using output = await open(outputFile);
       await output.datasync();
       runner.resultExtension = extension;

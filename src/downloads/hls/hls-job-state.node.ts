@@ -81,6 +81,16 @@ export class HlsJobState {
     await rm(this.file("play.m3u8"), { force: true }).catch(() => {});
   }
 
+  /** Where in the output file a segment begins that doesn't continue the one before it. */
+  async jointsOfOutput(): Promise<number[]> {
+    const { units, order } = this.#plan;
+    const log = await readProgressLog(this.file("assembled.log"));
+    return order.flatMap((unit, position) => {
+      const joint = units[unit]!.discontinuity ? log.get(position - 1) : undefined;
+      return joint === undefined ? [] : [joint];
+    });
+  }
+
   close(): void {
     if (this.#log !== null) closeSync(this.#log);
     this.#log = null;

@@ -15,7 +15,7 @@ const film = order.map((unit) => contents[unit]).join("");
 function makePlan(name = "film"): HlsPlan {
   const units = contents.map((_, unit) => ({
     ...{ url: "", fingerprint: `"${name} ${unit}"`, byteRange: null, keyUrl: null, iv: null, isInit: unit === 0 },
-    ...{ duration: 4, discontinuity: false, done: false, size: 0 },
+    ...{ duration: 4, discontinuity: unit === 3, done: false, size: 0 },
   }));
   return { units, order };
 }
@@ -70,6 +70,7 @@ for (let steps = 0; steps <= order.length; steps++) {
     if (!second.isComplete) await assembleOutput(next, second, test.job.outputFile, () => {});
     second.close();
     assert.equal(readFileSync(test.job.outputFile, "utf8"), film);
+    assert.deepEqual(await second.jointsOfOutput(), [film.indexOf("3,")]);
     assert.equal(test.restarts, 0);
   });
 }

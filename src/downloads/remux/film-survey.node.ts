@@ -44,6 +44,10 @@ export class FilmSurvey implements SampleHandler {
   #rate = -1;
   #framesOfOtherRate = 0;
 
+  onPartEnd(): void {
+    this.#times.startPart();
+  }
+
   onParameterSet(type: number, unit: Buffer): void {
     const { length, taken } = this.#video;
     // Later ones stay with their pictures.

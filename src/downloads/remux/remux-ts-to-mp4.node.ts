@@ -16,7 +16,7 @@ const BLOCKS_AT_ONCE = 4;
 
 /**
  * Makes an MP4 file of a transport stream, without touching picture or sound. It reads the stream twice and keeps
- * little of it in memory.
+ * little of it in memory. `joints` are the places in it where something else begins, such as an advertisement.
  *
  * Fails with `TsRemuxUnsupported` when the MP4 would be worth less than the stream, and with whatever `checkStop`
  * throws; then there is no target.
@@ -25,10 +25,11 @@ export async function remuxTsToMp4(
   input: string,
   target: string,
   checkStop: () => void = () => {},
+  joints: readonly number[] = [],
 ): Promise<{ hasVideo: boolean }> {
   const survey = new FilmSurvey();
   const demuxer = new TsDemuxer(survey, { keepsBytes: false });
-  await feedDemuxer(input, demuxer, checkStop);
+  await feedDemuxer(input, demuxer, { joints, checkStop });
   const film = guardDemuxStep(() => survey.finish(demuxer));
   const muxer = guardDemuxStep(() => new Mp4Muxer(film));
   const { size: inputSize } = await stat(input);
@@ -40,7 +41,7 @@ export async function remuxTsToMp4(
     const sink = new RemuxSink(file);
     sink.write(muxer.header);
     const copy = new SampleCopy(film, sink);
-    await feedDemuxer(input, new TsDemuxer(copy, { keepsBytes: true }), checkStop, sink);
+    await feedDemuxer(input, new TsDemuxer(copy, { keepsBytes: true }), { joints, checkStop, sink });
     sink.flush();
     await file.datasync();
     const { size } = await file.stat();
@@ -98,6 +99,8 @@ class SampleCopy implements SampleHandler {
 
   onParameterSet(): void {}
 
+  onPartEnd(): void {}
+
   onPicture({ bytes }: Picture): void {
     if (isTaken(this.#film.video, this.#pictures++)) this.#sink.write(bytes.data, 0, bytes.length);
   }
@@ -114,19 +117,32 @@ function isTaken(track: Pick<Track<never>, "taken"> | null, index: number): bool
   return track !== null && index < track.taken.length && track.taken.values[index] === 1;
 }
 
-async function feedDemuxer(input: string, demuxer: TsDemuxer, checkStop: () => void, sink?: RemuxSink): Promise<void> {
+async function feedDemuxer(
+  input: string,
+  demuxer: TsDemuxer,
+  { joints, checkStop, sink }: { joints: readonly number[]; checkStop: () => void; sink?: RemuxSink },
+): Promise<void> {
   const file = await open(input);
   try {
     const block = Buffer.allocUnsafeSlow(BLOCK);
     let kept = 0;
+    let place = 0;
+    let passed = 0;
     for (let count = 1; ; count++) {
       checkStop();
-      const size = readSync(file.fd, block, kept, BLOCK - kept, null);
+      while (joints[passed]! <= place) passed++;
+      const untilJoint = (joints[passed] ?? Number.POSITIVE_INFINITY) - place;
+      const size = readSync(file.fd, block, kept, Math.min(BLOCK - kept, untilJoint), null);
       if (size === 0) break;
+      place += size;
       const end = kept + size;
       const taken = guardDemuxStep(() => demuxer.feed(block.subarray(0, end)));
       block.copyWithin(0, taken, end);
       kept = end - taken;
+      if (size === untilJoint) {
+        guardDemuxStep(() => demuxer.endPart());
+        kept = 0;
+      }
       sink?.flush(BLOCK);
       if (count % BLOCKS_AT_ONCE === 0) await setImmediate();
     }

@@ -88,6 +88,23 @@ for (const [index, [what, make, pictures, sound]] of troubles.entries()) {
   });
 }
 
+test("what begins at a joint follows at once, though its times are ahead", async () => {
+  const [later, stream, own] = [place("later.ts"), place("joined.ts"), place("joined.mp4")];
+  const offset = ["-output_ts_offset", "9"];
+  await ffmpeg(...testPictures, ...testTone, ...length, ...usualCodecs, ...offset, later);
+  const film = readFileSync(place("usual.ts"));
+  writeFileSync(stream, Buffer.concat([film, readFileSync(later)]));
+  await remuxTsToMp4(stream, own, () => {}, [film.length]);
+  const { complaints, pictures, sound } = await playToEnd(own);
+  assert.equal(complaints, "");
+  assert.equal(pictures.length, 2 * allPictures);
+  for (const frames of [pictures, sound]) {
+    const times = frames.map((frame) => Number.parseInt(frame, 10));
+    const widest = Math.max(...times.slice(1).map((time, i) => time - times[i]!));
+    assert.ok(widest < 100, `nothing for ${widest} ms`);
+  }
+});
+
 const refused: [what: string, make: (stream: string) => Promise<void> | void][] = [
   ["Dolby sound", (stream) => ffmpeg(...testPictures, ...testTone, "-t", "1", ...usualCodecs, "-c:a", "ac3", stream)],
   ["MP2 sound", (stream) => ffmpeg(...testPictures, ...testTone, "-t", "1", ...usualCodecs, "-c:a", "mp2", stream)],

@@ -6,6 +6,8 @@ export const TICKS_PER_SECOND = 90_000;
 /** So far may the time of a track step back, or ahead, and still be one with what came before. */
 const LARGEST_STEP_BACK = TICKS_PER_SECOND / 4;
 export const LARGEST_STEP_AHEAD = 10 * TICKS_PER_SECOND;
+/** Some playlists announce another part at every segment, though it goes on as before. */
+const LARGEST_STEP_AT_JOINT = TICKS_PER_SECOND / 4;
 
 /** How much later `to` is than `from`: times begin again after 26.5 hours, so the short way round counts. */
 export function timeBetween(from: number, to: number): number {
@@ -13,10 +15,11 @@ export function timeBetween(from: number, to: number): number {
   return ticks >= 2 ** 32 ? ticks - 2 ** 33 : ticks < -(2 ** 32) ? ticks + 2 ** 33 : ticks;
 }
 
-/** Where a track has arrived: its last time, and the line of time that this lies on. */
+/** Where a track has arrived: its last time, the line of time that this lies on, and the part of the stream. */
 export interface TrackPosition {
   time: number;
   line: number;
+  part: number;
 }
 
 /**
@@ -27,13 +30,21 @@ export interface TrackPosition {
  */
 export class StreamTimes {
   #lastLine = 0;
+  #part = 0;
+
+  /** A part begins that doesn't continue the one before: its times may only look as if they did. */
+  startPart(): void {
+    this.#part++;
+  }
 
   /** Moves `track` to a time of the stream, and answers that time on its line. */
   place(track: TrackPosition, other: TrackPosition, raw: number): number {
     const step = timeBetween(track.time, raw);
     const fromOther = timeBetween(other.time, raw);
-    const isNearOther = Math.abs(fromOther) < LARGEST_STEP_AHEAD;
-    if (step >= -LARGEST_STEP_BACK && step <= LARGEST_STEP_AHEAD) track.time += step;
+    const isNearOther = other.part === this.#part && Math.abs(fromOther) < LARGEST_STEP_AHEAD;
+    const farthest = track.part === this.#part ? LARGEST_STEP_AHEAD : LARGEST_STEP_AT_JOINT;
+    track.part = this.#part;
+    if (step >= -LARGEST_STEP_BACK && step <= farthest) track.time += step;
     else if (isNearOther && (other.line > track.line || !(step <= 0))) {
       track.time = other.time + fromOther;
       track.line = other.line;

@@ -19,6 +19,7 @@ export class Track<F extends VideoFormat | AudioFormat> implements TimedSamples,
   readonly parts: TrackPart[] = [];
   time = Number.NaN;
   line = 0;
+  part = 0;
   /** For every sample that the stream has: 1 when it is taken over. */
   readonly taken = new Column(new Uint8Array(1 << 14));
 

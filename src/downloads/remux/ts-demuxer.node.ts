@@ -14,6 +14,8 @@ export interface SampleHandler extends PictureHandler {
    * data are on loan.
    */
   onFrame(frames: AudioFrames, data: Buffer, at: number, length: number, shownAt: number): void;
+  /** What comes next doesn't continue what came before. */
+  onPartEnd(): void;
 }
 
 /** The packets of one track. */
@@ -83,12 +85,22 @@ export class TsDemuxer {
     }
   }
 
-  /** Hands over what only the next packets would have ended. */
+  /** Tells that the next packets don't continue the last ones. */
+  endPart(): void {
+    this.#handOver();
+    this.#handler.onPartEnd();
+  }
+
   end(): void {
-    for (const stream of [this.#video, this.#audio]) if (stream) this.#endPacket(stream);
-    this.#pictures?.end();
+    this.#handOver();
     // Another kind of sound has frames only by chance.
     if (this.#noiseBytes > this.#soundBytes) throw new TsRemuxUnsupported("音频里找不到帧");
+  }
+
+  /** Hands over what only the next packets would have ended. */
+  #handOver(): void {
+    for (const stream of [this.#video, this.#audio]) if (stream) this.#endPacket(stream);
+    this.#pictures?.end();
   }
 
   #readPacket(data: Buffer, at: number): void {
