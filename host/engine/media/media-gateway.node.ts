@@ -34,6 +34,8 @@ interface Grant {
   readonly cookies: GatewayCookies;
   /** Whether the source lies in this network, once somebody has asked for it. */
   home: Promise<SourceHome> | null;
+  /** Somebody there has said something, be it a refusal. */
+  hasAnswered: boolean;
   readonly named: NamedAddresses;
   /** Where the manifests were found in the end: relative addresses count from there. */
   readonly manifests: Map<number, string>;
@@ -100,6 +102,7 @@ export class MediaGateway implements GatewayCalls {
       source,
       cookies,
       home: null,
+      hasAnswered: false,
       named: new NamedAddresses(source.url),
       manifests: new Map(),
       requests: new Set(),
@@ -189,8 +192,8 @@ export class MediaGateway implements GatewayCalls {
   }
 
   /**
-   * Asks the server. A player's request is held while the server can't be reached, since one that is told of a failure
-   * gives up at once.
+   * Asks the server. A player's request is held while a server can't be reached that was there before: the player gives
+   * up as soon as it hears of a failure.
    */
   async #ask(grant: Grant, url: string, request: IncomingMessage, isDownload: boolean, signal: AbortSignal) {
     const { source } = grant;
@@ -223,11 +226,12 @@ export class MediaGateway implements GatewayCalls {
       localAddress: url === source.url ? home.address : null,
       ...(isDownload && { patienceMs: DOWNLOAD_PATIENCE_MS, maxRedirects: DOWNLOAD_REDIRECTS }),
     };
-    const giveUpAt = performance.now() + (isDownload ? 0 : MAX_WAIT_MS);
+    const giveUpAt = performance.now() + (isDownload || !grant.hasAnswered ? 0 : MAX_WAIT_MS);
     for (let chances = isDownload ? 0 : SECOND_CHANCES; ; ) {
       let pause = RETRY_MS;
       try {
         const answer = await askUpstream(this.#http, upstream, signal);
+        grant.hasAnswered = true;
         const { status, headers: said } = answer.response;
         if (chances === 0 || (status !== 429 && status < 500)) return answer;
         answer.response.close();
@@ -235,8 +239,9 @@ export class MediaGateway implements GatewayCalls {
         pause = Math.min(wished, LONGEST_PAUSE_MS);
         chances--;
       } catch (error) {
-        const mayCome = hasCode(error, "unreachable") || (hasCode(error, "failed") && chances-- > 0);
-        if (!mayCome || signal.aborted || performance.now() > giveUpAt) throw error;
+        const isAway = hasCode(error, "unreachable") && performance.now() < giveUpAt;
+        const mayCome = isAway || (hasCode(error, "failed") && chances-- > 0);
+        if (!mayCome || signal.aborted) throw error;
       }
       await wait(pause, null, { signal });
     }

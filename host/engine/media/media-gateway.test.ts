@@ -194,12 +194,15 @@ test("only the server that a download came from gets the key to it", async () =>
   assert.equal(await ask(`http://localhost:${port}/echo`), "undefined");
 });
 
-test("a player waits while its server can't be reached, and a download hears of it", async () => {
-  const late = createServer((_, response) => response.end("late"));
+test("a player waits while a server can't be reached that was there, and a download hears of it", async () => {
+  const late = createServer((_, response) => response.setHeader("connection", "close").end("late"));
   await new Promise<void>((resolve) => late.listen(0, "127.0.0.1", resolve));
   const latePort = (late.address() as AddressInfo).port;
-  await new Promise((resolve) => late.close(resolve));
   const address = (await open(`http://127.0.0.1:${latePort}/a`))!;
+  await (await fetch(address)).text();
+  await new Promise((resolve) => late.close(resolve));
+  const another = (await open(`http://127.0.0.1:${latePort}/a`))!;
+  assert.equal((await fetch(another)).status, 502);
   assert.equal(await failureFor(address, `http://127.0.0.1:${latePort}/a`), "unreachable");
   const waiting = fetch(address);
   await new Promise<void>((resolve) => late.listen(latePort, "127.0.0.1", resolve));
