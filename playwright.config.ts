@@ -15,6 +15,7 @@ const withoutFeatures = [
 
 export default defineConfig({
   testDir: "e2e",
+  globalSetup: "./e2e/build-app.ts",
   fullyParallel: true,
   // Each one waits for its page most of the time: half of the cores, as usual, would leave many idle.
   workers: "75%",

@@ -7,11 +7,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { request } from "undici";
 import { AppHost } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import { BackendClient } from "../src/backend/backend-client.ts";
 import { parseTypedJson } from "../src/formats/json.ts";
 import { createPagePlatform } from "../src/platform/page-platform.ts";
 import { systemClock } from "../src/toolkit/clock.ts";
-import { buildApp } from "./built-app.node.ts";
 import { connectAsPage } from "./connect-as-page.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 

@@ -9,8 +9,8 @@ import os from "node:os";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import { TestAuthority } from "../src/platform/test-authority.node.ts";
-import { buildApp } from "./built-app.node.ts";
 import { flingWhile } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 

@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 import { type Browser, chromium, type Page } from "@playwright/test";
-import { buildApp } from "./built-app.node.ts";
+import buildApp from "../e2e/build-app.ts";
 import { openApp } from "./page-calls.node.ts";
 
 /** The real app on the data folder in `folder`, with a host that downloads on demand: `downloading-host.node.ts`. */

@@ -9,7 +9,7 @@ import { DatabaseSync } from "node:sqlite";
 import { chromium, type Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
-import { buildApp } from "./built-app.node.ts";
+import buildApp from "../e2e/build-app.ts";
 import { fling, openPage, plainPage } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 

@@ -9,6 +9,7 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { request } from "undici";
 import { AppHost } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import { BackendClient } from "../src/backend/backend-client.ts";
 import { AppDatabase } from "../src/data/app-database.ts";
 import { openAppDatabaseConnection } from "../src/data/database-connection.ts";
@@ -17,7 +18,6 @@ import { createPagePlatform } from "../src/platform/page-platform.ts";
 import { BookmarkSyncService } from "../src/sync/bookmark-sync-service.ts";
 import { ValueNotifier } from "../src/toolkit/change-notifier.ts";
 import { systemClock } from "../src/toolkit/clock.ts";
-import { buildApp } from "./built-app.node.ts";
 import { connectAsPage } from "./connect-as-page.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 

@@ -5,7 +5,7 @@
 import { chromium, type Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, searchFieldOf } from "../e2e/app.ts";
-import { buildApp } from "./built-app.node.ts";
+import buildApp from "../e2e/build-app.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 20;

@@ -6,9 +6,9 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite, pageViewOf } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { encodeSessionThumbs } from "../src/data/session-thumbs.ts";
-import { buildApp } from "./built-app.node.ts";
 import { flingWhile } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 

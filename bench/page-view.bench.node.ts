@@ -7,9 +7,9 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import type { CdpSession } from "../host/engine/chromium/cdp-connection.node.ts";
 import { ChromiumProcess } from "../host/engine/chromium/chromium-process.node.ts";
-import { buildApp } from "./built-app.node.ts";
 import type { Measure } from "./measure.ts";
 
 const SIZE = { width: 412, height: 780 };

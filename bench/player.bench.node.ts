@@ -8,10 +8,10 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout } from "node:timers/promises";
 import { AppHost, FakeSite } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import type { CdpSession } from "../host/engine/chromium/cdp-connection.node.ts";
 import { ChromiumProcess } from "../host/engine/chromium/chromium-process.node.ts";
 import { ffmpeg, testTone, usualCodecs } from "../src/downloads/remux/test-streams.node.ts";
-import { buildApp } from "./built-app.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 import { leaveDownloads } from "./own-downloads.node.ts";
 

@@ -3,7 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost, FakeSite, pageViewOf, searchFieldOf } from "../e2e/app.ts";
-import { buildApp } from "./built-app.node.ts";
+import buildApp from "../e2e/build-app.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 40;

@@ -7,11 +7,11 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
+import buildApp from "../e2e/build-app.ts";
 import type { DatabaseOptions, SettingsCalls } from "../src/data/database-calls.ts";
 import { dataWorkers } from "../src/data/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import { remoteService } from "../src/platform/remote-service.ts";
-import { buildApp } from "./built-app.node.ts";
 import { type Measure, percentile, timed } from "./measure.ts";
 
 const ROUNDS = 20;

@@ -5,7 +5,7 @@
 import path from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
-import { buildApp } from "./built-app.node.ts";
+import buildApp from "../e2e/build-app.ts";
 import { fillDatabase } from "./full-database.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 

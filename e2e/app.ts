@@ -5,11 +5,12 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { test as base, type Locator, type Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
 import { askRunningHost } from "../host/control-socket.node.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
+import { test as base } from "./page-console.ts";
 
 export { expect } from "@playwright/test";
 

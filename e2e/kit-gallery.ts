@@ -1,5 +1,5 @@
-import { test as base } from "@playwright/test";
 import { serveGallery } from "./gallery-server.ts";
+import { test as base } from "./page-console.ts";
 
 /** Tests of the kit's components, on the gallery that shows them: `openDemo("Buttons", "dark&skin=mono")`. */
 export const test = base.extend<

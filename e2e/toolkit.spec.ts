@@ -1,5 +1,6 @@
-import { test as base, expect, type Locator, type Page } from "@playwright/test";
+import { expect, type Locator, type Page } from "@playwright/test";
 import { serveGallery } from "./gallery-server.ts";
+import { test as base } from "./page-console.ts";
 
 /** What only a browser can show, tried on the toolkit's gallery. */
 const test = base.extend<object, { galleryAddress: string }>({

@@ -1,7 +1,7 @@
 import path from "node:path";
 
-/** For benches that open the app: builds its page when a source has changed, as `npm start` does. */
-export async function buildApp(): Promise<void> {
+/** For whatever opens the app: builds its page when a source has changed, as `npm start` does. */
+export default async function buildApp(): Promise<void> {
   const setup: { buildPage(): void } = await import(path.resolve(import.meta.dirname, "../tools/setup.mjs"));
   setup.buildPage();
 }
