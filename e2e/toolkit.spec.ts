@@ -1,4 +1,5 @@
 import { expect, type Locator, type Page } from "@playwright/test";
+import sharp from "sharp";
 import { serveGallery } from "./gallery-server.ts";
 import { test as base } from "./page-console.ts";
 
@@ -147,6 +148,14 @@ test("pictures are decoded no larger than shown, and an old one stays until the 
   await demo.getByRole("button", { name: "Change" }).click();
   await expect(large).toBeVisible();
   await expect.poll(() => look(large)).toEqual([384, 192, 0x3e]);
+});
+
+test("a small file whose picture would fill the memory isn't decoded", async ({ page }) => {
+  const blank = sharp({ create: { width: 11_000, height: 11_000, channels: 3, background: "red" } });
+  const body = await blank.jpeg().toBuffer();
+  await page.route("**/huge.jpg", (route) => route.fulfill({ contentType: "image/jpeg", body }));
+  const demo = await openDemo(page, "Pictures");
+  await expect(demo.getByText("Too large")).toBeVisible();
 });
 
 test("a measured text is as large as the drawn one", async ({ page }) => {

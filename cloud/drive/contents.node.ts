@@ -154,7 +154,7 @@ export class Contents {
     return this.#painters.run(async () => {
       if (!(await isThere())) await writeFile(file, await paintThumbnail(this.file(content), category === "video"));
       return file;
-    }, neverAborted);
+    });
   }
 }
 
@@ -172,8 +172,6 @@ function drawFilm(file: string): Promise<FilmPicture> {
     .on("exit", () => reject(new Error("no film")));
   return promise;
 }
-
-const neverAborted = new AbortController().signal;
 
 /** Nothing for what can't be read as a picture: asking again wouldn't help. */
 async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {

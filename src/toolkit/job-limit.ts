@@ -9,21 +9,21 @@ export class JobLimit {
   }
 
   /** Fails at once when `signal` is aborted before the job's turn; from then on the job itself decides. */
-  async run<T>(job: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  async run<T>(job: () => Promise<T>, signal?: AbortSignal): Promise<T> {
     if (this.#running < this.#limit) this.#running++;
     else await this.#turn(signal);
     try {
-      signal.throwIfAborted();
+      signal?.throwIfAborted();
       return await job();
     } finally {
       this.#handOver();
     }
   }
 
-  #turn(signal: AbortSignal): Promise<void> {
+  #turn(signal: AbortSignal | undefined): Promise<void> {
     return new Promise((resolve, reject) => {
       this.#line.add(resolve);
-      signal.addEventListener("abort", () => this.#line.delete(resolve) && reject(signal.reason));
+      signal?.addEventListener("abort", () => this.#line.delete(resolve) && reject(signal.reason));
     });
   }
 

@@ -1,11 +1,16 @@
 import { type CSSProperties, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import styles from "./canvas.module.css";
 import { deviceFacts } from "./device-facts.ts";
+import { JobLimit } from "./job-limit.ts";
 import { decodedSize, PictureCache, type PictureSize, type PictureSource } from "./picture-cache.ts";
 import { useSelected } from "./use-value.ts";
 
 /** Roughly what 30 full screens of a phone take. */
 const CACHE_BYTES = 100 * 1024 * 1024;
+/** More than cameras take. A small file can hold a picture that fills the memory. */
+const MAX_PIXELS = 120_000_000;
+/** Decoded whole, before they are made smaller, even a few of these would take a gigabyte. */
+const LARGE_PIXELS = 30_000_000;
 
 /** The decoded pictures of the whole app. */
 export const pictures = new PictureCache<ImageBitmap>(decodePicture, CACHE_BYTES);
@@ -109,16 +114,19 @@ async function decodePicture(bytes: Blob, wanted: PictureSize | undefined): Prom
   const { width, height, pixelRatio } = deviceFacts.value;
   const cover = wanted ?? { width: width * pixelRatio, height: height * pixelRatio };
   if (bytes.type.startsWith("image/svg")) return drawVector(image, cover);
-  const size = decodedSize(sizeOf(image), cover);
+  const natural = sizeOf(image);
+  const pixels = natural.width * natural.height;
+  if (pixels > MAX_PIXELS) throw new Error(`${natural.width} × ${natural.height} points are too many`);
+  const size = decodedSize(natural, cover);
   // From the bytes, and not from the element, the browser decodes on another thread.
-  return await createImageBitmap(bytes, {
-    resizeWidth: size.width,
-    resizeHeight: size.height,
-    resizeQuality: "medium",
-  });
+  const decode = () =>
+    createImageBitmap(bytes, { resizeWidth: size.width, resizeHeight: size.height, resizeQuality: "medium" });
+  return pixels > LARGE_PIXELS ? largePictures.run(decode) : decode();
 }
 
-/** Whether the bytes are a whole picture of at most `maxPixels`. A small file can hold one that fills the memory. */
+const largePictures = new JobLimit(1);
+
+/** Whether the bytes are a whole picture of at most `maxPixels`. */
 export async function isPictureWithin(maxPixels: number, bytes: Uint8Array): Promise<boolean> {
   try {
     const blob = new Blob([new Uint8Array(bytes)]);

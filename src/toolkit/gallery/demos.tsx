@@ -5,7 +5,7 @@ import { cubicBezier } from "../curves.ts";
 import { deviceFacts } from "../device-facts.ts";
 import { measureText, type TextStyle } from "../measure-text.tsx";
 import { type Paint, Painter } from "../painter.tsx";
-import type { PictureSource } from "../picture-cache.ts";
+import { type PictureSource, pictureAt } from "../picture-cache.ts";
 import { Picture, pictures } from "../pictures.tsx";
 import { useUiContext } from "../ui-context.tsx";
 import { useAnimation, useMotion, useTicker } from "../use-animation.tsx";
@@ -94,6 +94,8 @@ const vector: PictureSource = {
     ),
 };
 const damaged: PictureSource = { key: "damaged", read: async () => new Blob(["no picture"]) };
+/** Whoever opens the gallery serves it. */
+const huge = pictureAt("huge.jpg");
 
 export function PictureDemo() {
   const change = () => {
@@ -106,6 +108,7 @@ export function PictureDemo() {
       <Picture source={large} cover={cover} label="Large" className="picture" placeholder={<p>Loading</p>} />
       <Picture source={vector} cover={cover} label="Vector" className="picture" />
       <Picture source={damaged} label="Damaged" className="picture" fallback={<p>No picture</p>} />
+      <Picture source={huge} label="Huge" className="picture" fallback={<p>Too large</p>} />
       <button type="button" onClick={change}>
         Change the large one
       </button>
