@@ -84,6 +84,27 @@ function tellState(): void {
   }, 50);
 }
 
+test.describe("on a phone's fine screen", () => {
+  test.use({ deviceScaleFactor: 2 });
+
+  test("every start on the same data shows its page", async ({ page: app, host, site }) => {
+    // The colour in the middle of the view.
+    const seen = () =>
+      pageViewOf(app).evaluate((view: HTMLCanvasElement) => {
+        const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+        context.drawImage(view, 0, 0, 1, 1);
+        return [...context.getImageData(0, 0, 1, 1).data.subarray(0, 3)].map((part) => Math.round(part / 51)).join("");
+      });
+    for (const color of ["500", "050", "005", "550", "055"]) {
+      const parts = [...color].map((part) => Number(part) * 51);
+      await host.stop();
+      await host.startAgain([site.page(`/${color}`, `<body style="background: rgb(${parts.join()})">`)]);
+      await app.goto(host.address);
+      await expect.poll(seen).toBe(color);
+    }
+  });
+});
+
 test("text reaches a field by keys, input methods, corrections and the clipboard", async ({
   page: app,
   host,

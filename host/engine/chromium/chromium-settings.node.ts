@@ -60,6 +60,9 @@ export function setPreferences(profile: string): void {
   for (const name of ["Sessions", "Sessions_Encrypted"])
     rmSync(path.join(profile, "Default", name), { recursive: true, force: true });
   changePreferences(path.join(profile, "Default", "Preferences"), {
+    // Chromium opens its window in the size of the last one, counted in other pixels: on a fine screen each start would
+    // halve it, until there is no room left to draw in.
+    browser: { window_placement: { left: 0, top: 0, right: 800, bottom: 600, maximized: false } },
     // Offers of which nobody would see more than what they do to the fields.
     autofill: { profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
