@@ -156,3 +156,32 @@ test("an incognito tab leaves nothing behind", async ({ app, host, site }) => {
   await app.keyboard.press("Enter");
   await expect.poll(() => cookies).toEqual([undefined, "seen=yes", undefined]);
 });
+
+test("web pages are as dark as the app around them", async ({ app, site }) => {
+  const looks: string[] = [];
+  site.page("/look", (request, response) => {
+    looks.push(request.url!.replace("/look?", ""));
+    response.end();
+  });
+  const telling = (name: string) =>
+    site.page(
+      `/${name}`,
+      `<script>
+        const dark = matchMedia("(prefers-color-scheme: dark)");
+        (dark.onchange = () => fetch("/look?${name}-" + (dark.matches ? "dark" : "light")))();
+      </script>`,
+    );
+  await type(app, telling("public"));
+  await expect.poll(() => looks).toEqual(["public-light"]);
+  await app.emulateMedia({ colorScheme: "dark" });
+  await expect.poll(() => looks).toEqual(["public-light", "public-dark"]);
+  await app.emulateMedia({ colorScheme: "light" });
+  await expect.poll(() => looks).toEqual(["public-light", "public-dark", "public-light"]);
+  looks.length = 0;
+
+  await app.getByRole("button", { name: "Menu" }).tap();
+  await app.getByRole("button", { name: "Incognito" }).tap();
+  await type(app, telling("private"));
+  // The other page mustn't notice.
+  await expect.poll(() => looks).toEqual(["private-dark"]);
+});

@@ -1,6 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { runAction } from "../kit/press.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import { PageView } from "../tabs/page-view.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
@@ -52,7 +51,6 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
   useEffect(() => page.start(), [page]);
   useWindowFullscreen(page);
   useEscapeKey(page);
-  usePageBackground(page);
   usePagePrompts(page);
 
   const fullscreen = useValue(page.fullscreen);
@@ -110,14 +108,6 @@ function useReturnedFocus(covered: boolean): void {
     else if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
     if (!covered) before.current = null;
   }, [covered]);
-}
-
-/** Before a page has painted anything, the engine shows the colour of the app instead of a white flash. */
-function usePageBackground({ services }: BrowserPageState): void {
-  const { surface } = useTheme().colors;
-  useEffect(() => {
-    services.engine.setBackgroundColor(surface).catch(() => {});
-  }, [services, surface]);
 }
 
 /** Takes the key before the toolkit does, which would go back. What lies over the page has it for itself. */

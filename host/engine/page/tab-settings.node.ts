@@ -11,7 +11,7 @@ export interface TabSettings {
   readonly loadImages: boolean;
   /** Percent. */
   readonly textZoom: number;
-  /** Null leaves it to the engine. */
+  /** Null until somebody has chosen: then pages look like the app around them. */
   readonly colorScheme: "dark" | "light" | null;
   readonly desktopMode: boolean;
 }

@@ -15,7 +15,7 @@ import { PlatformCallError } from "../../../src/platform/platform-call-error.ts"
 import { serveService } from "../../../src/platform/remote-service.ts";
 import { logFailure } from "../../../src/toolkit/error-reporter.ts";
 import { MediaAddresses } from "../media/media-addresses.node.ts";
-import { coverUntilLoaded } from "../page/page-background.node.ts";
+import { coverUntilLoaded, isDark } from "../page/page-background.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { PageEngine } from "../page-engine.node.ts";
@@ -38,7 +38,8 @@ export class EngineRun {
   #nextShown = Promise.withResolvers<void>();
   readonly #visiblePage = new VisiblePage();
   #isAppVisible = true;
-  #backgroundColor = 0xffffffff;
+  /** The colours in which the app shows its ordinary tabs and its incognito ones. */
+  readonly #colors = { ordinary: 0xffffffff, incognito: 0xffffffff };
   readonly #endNetworkNews: () => void;
 
   constructor(engine: PageEngine, messenger: Messenger) {
@@ -64,7 +65,9 @@ export class EngineRun {
       this.#updateVisible();
     },
     setBackgroundColor: (color) => {
-      this.#backgroundColor = color;
+      // Only the tabs that look like it hear of it: the others could tell when the person goes incognito.
+      this.#colors[this.#shownTab?.incognito ? "incognito" : "ordinary"] = color;
+      for (const { tab } of this.#tabs.values()) tab.applySettings();
     },
     startDownload: (request, wifiOnly) => {
       // Nothing says where the person has found it: most likely on the page in front.
@@ -141,8 +144,17 @@ export class EngineRun {
 
   async openPage(incognito: boolean): Promise<TabPage> {
     const page = await this.#engine.openPage(incognito);
-    coverUntilLoaded(page.target, this.#backgroundColor);
+    coverUntilLoaded(page.target, this.#colorFor(incognito));
     return page;
+  }
+
+  /** What pages look like that nobody has asked for another look: they match the app around them. */
+  colorSchemeFor(incognito: boolean): "dark" | "light" {
+    return isDark(this.#colorFor(incognito)) ? "dark" : "light";
+  }
+
+  #colorFor(incognito: boolean): number {
+    return this.#colors[incognito ? "incognito" : "ordinary"];
   }
 
   /** A tab has another page, or none any more. */

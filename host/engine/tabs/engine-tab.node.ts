@@ -92,7 +92,13 @@ export class EngineTab implements PageTab {
   /** Holds for the page that is there and for all later ones. */
   changeSettings(changes: Partial<TabSettings>): void {
     this.#settings = { ...this.#settings, ...changes };
-    this.#page?.settings.apply(this.#settings);
+    this.applySettings();
+  }
+
+  /** Called as well when the app has another look. */
+  applySettings(): void {
+    const colorScheme = this.#settings.colorScheme ?? this.run.colorSchemeFor(this.incognito);
+    this.#page?.settings.apply({ ...this.#settings, colorScheme });
   }
 
   /** Replaces the origins that may use a bridge, for the page that is there and for all later ones. */
@@ -132,7 +138,7 @@ export class EngineTab implements PageTab {
 
   #show(page: TabPage): void {
     this.#page = page;
-    page.settings.apply(this.#settings);
+    this.applySettings();
     page.showIn(this);
     void page.bridges.offer(this.#bridges);
     this.reports.showIn(page);
