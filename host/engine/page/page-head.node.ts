@@ -4,6 +4,8 @@ import type { PageTab } from "./page-tab.ts";
 
 interface IconLink {
   readonly url: string;
+  /** "image/png", or nothing. */
+  readonly type: string;
   /** "32x32 64x64", "any" or nothing. */
   readonly sizes: string;
 }
@@ -49,14 +51,21 @@ async function loadIcon(frames: PageFrames, frame: PageFrame, url: string): Prom
 }
 
 /** The smallest that is large enough, else the largest. */
-export function chooseIcon(links: readonly IconLink[]): string | null {
-  const sized = links.map(({ url, sizes }) => {
-    const widths = sizes.split(/\s+/).map((size) => (/^any$/i.test(size) ? WANTED_SIZE : Number.parseInt(size, 10)));
-    // Without a size it is most likely one of the old small ones.
-    return { url, size: Math.max(16, ...widths.filter((width) => width > 0)) };
-  });
+function chooseIcon(links: readonly IconLink[]): string | null {
+  const sized = links
+    .filter((link) => !isVectorGraphic(link))
+    .map(({ url, sizes }) => {
+      const widths = sizes.split(/\s+/).map((size) => (/^any$/i.test(size) ? WANTED_SIZE : Number.parseInt(size, 10)));
+      // Without a size it is most likely one of the old small ones.
+      return { url, size: Math.max(16, ...widths.filter((width) => width > 0)) };
+    });
   sized.sort((a, b) => a.size - b.size);
   return (sized.find(({ size }) => size >= WANTED_SIZE) ?? sized.at(-1))?.url ?? null;
+}
+
+/** The app takes none as an icon. Most sites that offer one have another picture beside it, or at the usual place. */
+function isVectorGraphic({ url, type }: IconLink): boolean {
+  return /^image\/svg/i.test(type) || /^data:image\/svg|^[^?#]*\.svg([?#]|$)/i.test(url);
 }
 
 /** Runs in the page. */
@@ -69,7 +78,7 @@ function watchHead(tell: (text: string) => void) {
   function report(): void {
     isDue = false;
     const links = [...document.querySelectorAll<HTMLLinkElement>(selector)].slice(0, 20);
-    const icons = links.map((link) => ({ url: link.href, sizes: link.sizes.value }));
+    const icons = links.map((link) => ({ url: link.href, type: link.type, sizes: link.sizes.value }));
     const news = JSON.stringify(icons);
     if (last === document.title + news) return;
     last = document.title + news;

@@ -3,11 +3,13 @@ import { after, before, beforeEach, test } from "node:test";
 import { JsDialogResult } from "../../../src/platform/engine/engine-messages.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 
+const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
 
 const site = await servePages({
   "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
-    <link rel="icon" href="/small.svg" sizes="16x16"><link rel="icon" href="/icon.svg" sizes="any">
+    <link rel="icon" href="/picture.svg" sizes="any">
+    <link rel="icon" href="/small.png" sizes="16x16"><link rel="apple-touch-icon" href="/icon.png" sizes="180x180">
     <body style="height: 600px; background: #fff"><p id="text" style="font-size: 16px">Text</p><img src="/picture.svg">
     <script>
       onclick = () => document.body.requestFullscreen();
@@ -35,7 +37,7 @@ const site = await servePages({
     `);
   },
   "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
-  "/icon.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
+  "/icon.png": (_, response) => response.writeHead(200, { "content-type": "image/png" }).end(icon, "base64"),
 });
 let engine: TestEngine;
 let app: TestApp;
@@ -134,9 +136,9 @@ test("a page fills the screen and leaves it again", async () => {
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
   const background = await app.openTab(`${site.origin}/`);
   await background.until(() => background.events.some(([name]) => name === "onSiteIcon"));
-  const [, pageUrl, iconUrl, icon] = background.events.find(([name]) => name === "onSiteIcon")!;
-  assert.deepEqual([pageUrl, iconUrl], [`${site.origin}/`, `${site.origin}/icon.svg`]);
-  assert.equal(Buffer.from(icon as Uint8Array).toString(), picture);
+  const [, pageUrl, iconUrl, bytes] = background.events.find(([name]) => name === "onSiteIcon")!;
+  assert.deepEqual([pageUrl, iconUrl], [`${site.origin}/`, `${site.origin}/icon.png`]);
+  assert.equal(Buffer.from(bytes as Uint8Array).toString("base64"), icon);
   const thumbnail = await app.api.captureThumbnail(background.id, 360);
   assert.deepEqual([...thumbnail!.subarray(0, 2)], [0xff, 0xd8], "a JPEG");
 });
