@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import type { DownloadManager } from "./download-manager.ts";
+import { pictureOf } from "./download-picture.ts";
 import { DownloadTask, type DownloadTaskState, type DownloadTaskView } from "./download-task.ts";
 import { DownloadsViewModel, titleOf } from "./downloads-view-model.ts";
 import type { TransferPace } from "./transfer-pace.ts";
@@ -66,4 +67,11 @@ test("speed and remaining time are an average, and change once a second at most"
   const { speed, secondsLeft } = paces.at(-1)!;
   assert.ok(Math.abs(speed - 1e6) < 1e5, `${speed} bytes a second`);
   assert.equal(secondsLeft, 7);
+});
+
+test("a list draws downloaded pictures, but no drawing, which may hold pictures of any size", async () => {
+  const read = (address: string) =>
+    pictureOf(viewOf(1, "a.png", "completed"), { pictureAddress: () => address })!.read(new AbortController().signal);
+  assert.equal((await read("data:image/png,bytes")).size, 5);
+  await assert.rejects(read("data:image/svg+xml,<svg/>"), /drawing/);
 });

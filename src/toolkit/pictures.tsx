@@ -9,8 +9,8 @@ import { useSelected } from "./use-value.ts";
 const CACHE_BYTES = 100 * 1024 * 1024;
 /** More than cameras take. A small file can hold a picture that fills the memory. */
 const MAX_PIXELS = 120_000_000;
-/** Decoded whole, before they are made smaller, even a few of these would take a gigabyte. */
-const LARGE_PIXELS = 30_000_000;
+/** From here on pictures are decoded one by one: each is in memory whole before it is made smaller. */
+const LARGE_PIXELS = 16_000_000;
 
 /** The decoded pictures of the whole app. */
 export const pictures = new PictureCache<ImageBitmap>(decodePicture, CACHE_BYTES);
