@@ -201,13 +201,14 @@ export class FilmPlayer implements PlayerCalls {
     this.#hasReachedEnd = false;
     if (this.#failure !== null) this.#add({ error: failureText(this.#failure, this.#address, this.#log) });
     this.#flush();
-    if (this.#failure !== null) this.#isCurrent = false;
     this.#failure = null;
   }
 
   #flush(): void {
     if (Object.keys(this.#news).length === 0) return;
     this.#options.tell(this.#run, this.#news);
+    // Whatever came behind it would look like another failure.
+    if (this.#news.error !== undefined) this.#isCurrent = false;
     this.#news = {};
   }
 
