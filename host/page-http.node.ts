@@ -6,15 +6,12 @@ import { PlatformCallError } from "../src/platform/platform-call-error.ts";
 export class PageHttp implements HttpRelay {
   readonly #client: HttpClient;
   readonly #requests = new Map<number, { readonly abort: AbortController; response: HttpResponse | null }>();
-  /** Ended before they came: a request with a large body may be overtaken by its end. */
-  readonly #endedEarly = new Set<number>();
 
   constructor(client: HttpClient) {
     this.#client = client;
   }
 
   async begin(id: number, request: HttpRequest): Promise<RelayedHead> {
-    if (this.#endedEarly.delete(id)) throw new PlatformCallError("aborted");
     const abort = new AbortController();
     const entry: { readonly abort: AbortController; response: HttpResponse | null } = { abort, response: null };
     this.#requests.set(id, entry);
@@ -43,13 +40,9 @@ export class PageHttp implements HttpRelay {
 
   async end(id: number): Promise<void> {
     const entry = this.#requests.get(id);
-    if (!entry) {
-      this.#endedEarly.add(id);
-      return;
-    }
     this.#requests.delete(id);
-    entry.response?.close();
-    entry.abort.abort();
+    entry?.response?.close();
+    entry?.abort.abort();
   }
 
   lookUp(host: string): Promise<string[]> {

@@ -251,16 +251,33 @@ test("a closed page's writes are finished before the next page begins", async ()
   assert.equal((await readFile(file, "utf8")).length, 10);
 });
 
-test("what a page has written at last is there, also behind a longer write to the same file", async () => {
+test("what a page has written at last is there in its order, however long the pieces are", async () => {
   const file = path.join(folder, "log");
   const { connection, platform: last } = await openTestPage(server.address);
   connection.onEnding(() => {
-    // The page ends without having heard of either.
-    for (const text of ["x".repeat(40_000), "end"]) last.files.append(file, text).catch(() => {});
+    // The page ends without having heard of any.
+    for (const text of ["a", "b".repeat(3_000_000), "c", "d".repeat(40_000), "e".repeat(200_000), "f"]) {
+      last.files.append(file, text).catch(() => {});
+    }
   });
   await openTestPage(server.address);
   await connection.ended;
-  assert.equal((await readFile(file, "utf8")).replace(/x+/, "…"), "…end");
+  assert.equal((await readFile(file, "utf8")).replace(/(.)\1+/g, "$1"), "abcdef");
+});
+
+test("a large call that never comes holds up nothing for long", async () => {
+  const file = path.join(folder, "cut off");
+  const { files } = (await openTestPage(server.address)).platform;
+  const { fetch } = globalThis;
+  globalThis.fetch = async () => {
+    throw new TypeError("the network has gone");
+  };
+  const lost = files.append(file, "x".repeat(100_000));
+  const next = files.append(file, "next");
+  await assert.rejects(lost, TypeError);
+  globalThis.fetch = fetch;
+  await next;
+  assert.equal(await files.readText(file), "next");
 });
 
 test("a page that is killed while it writes leaves a whole file, and the next page can begin", async () => {

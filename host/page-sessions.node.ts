@@ -10,10 +10,13 @@ import {
 import { isCallFrame, MessageLink } from "../src/platform/message-link.ts";
 import type { AppDirectories } from "../src/platform/platform.ts";
 import { debugPrint, reportError } from "../src/toolkit/error-reporter.ts";
+import { CallsInOrder } from "./calls-in-order.ts";
 import type { HostPart, PageSession } from "./page-session.node.ts";
 
 /** How long a page that is taken over may save, and how long its parts may take to end. */
 const SAVE_LIMIT_MS = 3_000;
+/** How long large calls of a closed page may still take to come. */
+const LAST_CALLS_MS = 500;
 const END_LIMIT_MS = 10_000;
 /** So much may wait on its way to the page before pictures wait, too. */
 const FRAME_BACKLOG = 1 << 19;
@@ -31,8 +34,9 @@ export class PageSessions {
     this.#directories = directories;
   }
 
+  /** Whether the app is open anywhere, if only just. */
   get hasPage(): boolean {
-    return this.#current !== null;
+    return this.#connections.size > 0;
   }
 
   find(id: string): PageConnection | null {
@@ -96,6 +100,7 @@ export class PageConnection implements PageSession {
   readonly #outgoing = new Map<number, Uint8Array>();
   #lastOutgoing = 0;
   readonly #received = new Set<number>();
+  readonly #callsInOrder = new CallsInOrder((frame) => this.#deliver(frame));
   readonly #finishers: (() => void | Promise<void>)[] = [];
 
   constructor(calls: WebSocket, languages: readonly string[]) {
@@ -109,8 +114,8 @@ export class PageConnection implements PageSession {
       });
     });
     calls.on("message", (data: Buffer, isBinary) => {
-      if (isBinary) this.receive(bytesOf(data));
-      else this.#outgoing.delete((JSON.parse(data.toString()) as PageNotice).number);
+      if (isBinary) this.#callsInOrder.receive(bytesOf(data));
+      else this.#hear(JSON.parse(data.toString()) as PageNotice);
     });
     calls.on("error", (error) => debugPrint(`page socket: ${error.message}`));
   }
@@ -134,20 +139,11 @@ export class PageConnection implements PageSession {
     void this.closed.then(() => socket.close());
   }
 
-  receive(frame: Uint8Array): void {
-    try {
-      this.messenger.receive(frame);
-    } catch (error) {
-      reportError(error, "the page sent something malformed");
-      this.#calls.close();
-    }
-  }
-
   /** Takes a large message; the page may send it twice when it is unsure whether the first one came. */
   receiveLarge(number: number, frame: Uint8Array): void {
     if (this.#received.has(number)) return;
     this.#received.add(number);
-    this.receive(frame);
+    this.#callsInOrder.receiveLarge(number, frame);
   }
 
   /** A large message that the page was told of; it is kept until the page has it. */
@@ -163,6 +159,8 @@ export class PageConnection implements PageSession {
       // A page that was frozen must not write over a newer one's files when it wakes.
       this.#calls.terminate();
     }
+    await withLimit(this.#callsInOrder.arrived(), LAST_CALLS_MS);
+    this.#callsInOrder.giveUp("all");
     const work = this.#finishers.map(async (finish) => {
       try {
         await finish();
@@ -173,6 +171,21 @@ export class PageConnection implements PageSession {
     const hasEnded = await withLimit(Promise.all(work), END_LIMIT_MS);
     if (!hasEnded) debugPrint("A closed page left something that doesn't end");
     this.#outgoing.clear();
+  }
+
+  #hear(notice: PageNotice): void {
+    if (notice.type === "fetched") this.#outgoing.delete(notice.number);
+    else if (notice.type === "sent") this.#callsInOrder.expect(notice.number, notice.channel);
+    else this.#callsInOrder.giveUp(notice.number);
+  }
+
+  #deliver(frame: Uint8Array): void {
+    try {
+      this.messenger.receive(frame);
+    } catch (error) {
+      reportError(error, "the page sent something malformed");
+      this.#calls.close();
+    }
   }
 
   #post(frame: Uint8Array): void {

@@ -1,6 +1,5 @@
 import { isWebPageUrl } from "../addresses/page-kinds.ts";
 import { HookList } from "../base/hook-slot.ts";
-import { LongWrites } from "../platform/long-writes.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { remoteService, serveService } from "../platform/remote-service.ts";
 import { Bookmark, type BookmarkChange, type BookmarkEdit, bookmarkChangeRow } from "./bookmark.ts";
@@ -33,7 +32,6 @@ export class AppDatabase {
   readonly #bookmarks: BookmarkCalls;
   readonly #speedDial: SpeedDialCalls;
   readonly #watches: OpenWatches;
-  readonly #writes = new LongWrites();
 
   /** Takes the connection of `openAppDatabaseConnection`. */
   constructor(connection: Messenger) {
@@ -47,12 +45,12 @@ export class AppDatabase {
 
   /** Null for a key that was never written. */
   getSetting(key: string): Promise<string | null> {
-    return this.#writes.after(key, () => this.#settings.get(key));
+    return this.#settings.get(key);
   }
 
   /** Of several writes to one key the last one stays, also when nobody awaits them. */
   setSetting(key: string, value: string): Promise<void> {
-    return this.#writes.write(key, value, () => this.#settings.set(key, value));
+    return this.#settings.set(key, value);
   }
 
   /** Only web pages leave a trace in the history, not the app's own pages. */

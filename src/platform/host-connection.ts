@@ -1,6 +1,6 @@
 import type { FrameSocket } from "./frame-socket.ts";
 import { type ConnectionEnd, type HostNotice, LARGEST_SOCKET_FRAME, type PageNotice } from "./host-protocol.ts";
-import { isCallFrame, MessageLink } from "./message-link.ts";
+import { calledChannel, isCallFrame, MessageLink } from "./message-link.ts";
 import type { AppDirectories } from "./platform.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
@@ -18,8 +18,8 @@ export interface HostConnection {
  * Connects the page; fails with the code "closed" when the host can't be reached.
  *
  * `base` is the address of the app's page up to its last slash. Large messages take ordinary requests, both
- * ways. Calls from the host keep their order all the same; a large message of the page may be overtaken by a
- * later small one, so whoever needs an order awaits the reply first or writes through `LongWrites`.
+ * ways. Calls from the host keep their order all the same, and so do those of the page on each channel: the host
+ * sees to that, since whatever waited here would be lost when the page closes.
  */
 export async function connectToHost(base: string): Promise<HostConnection> {
   const socketBase = base.replace(/^http/, "ws");
@@ -30,9 +30,17 @@ export async function connectToHost(base: string): Promise<HostConnection> {
   let reason: ConnectionEnd = "gone";
   let posted = 0;
 
+  const tell = (notice: PageNotice) => calls.send(JSON.stringify(notice));
+
   const messenger = new MessageLink((frame) => {
-    if (frame.length > LARGEST_SOCKET_FRAME) return postFrame(`${base}messages/${session}/${++posted}`, frame);
-    calls.send(frame as Uint8Array<ArrayBuffer>);
+    if (frame.length <= LARGEST_SOCKET_FRAME) return calls.send(frame as Uint8Array<ArrayBuffer>);
+    const number = ++posted;
+    const channel = calledChannel(frame);
+    if (channel !== null) tell({ type: "sent", number, channel });
+    return postFrame(`${base}messages/${session}/${number}`, frame).catch((error: unknown) => {
+      tell({ type: "lost", number });
+      throw error;
+    });
   });
   const callsInOrder = new CallQueue((frame) => messenger.receive(frame));
 
@@ -61,7 +69,7 @@ export async function connectToHost(base: string): Promise<HostConnection> {
           // Someone waits for what a lost message says, so without it the connection is broken.
           callsInOrder.receiveLater(fetched, isCall, () => calls.close());
           fetched.then(
-            () => calls.send(JSON.stringify({ type: "fetched", number } satisfies PageNotice)),
+            () => tell({ type: "fetched", number }),
             () => {},
           );
         } else {

@@ -23,4 +23,8 @@ export type HostNotice =
 /** What the page says there in texts. */
 export type PageNotice =
   /** The page has that large frame. Until then the host keeps it: a request may be cut short. */
-  { readonly type: "fetched"; readonly number: number };
+  | { readonly type: "fetched"; readonly number: number }
+  /** A large call comes as a request of this number: later calls of its channel wait for it. */
+  | { readonly type: "sent"; readonly number: number; readonly channel: string }
+  /** It won't come after all. */
+  | { readonly type: "lost"; readonly number: number };

@@ -114,6 +114,12 @@ export function isCallFrame(frame: Uint8Array): boolean {
   return frame[0] === CALL;
 }
 
+/** The channel of a call; null for a reply. */
+export function calledChannel(frame: Uint8Array): string | null {
+  if (!isCallFrame(frame)) return null;
+  return utf8Decoder.decode(frame.subarray(8, 8 + frame[6]! + frame[7]! * 256));
+}
+
 const utf8Encoder = new TextEncoder();
 const utf8Decoder = new TextDecoder();
 

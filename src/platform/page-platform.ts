@@ -1,7 +1,7 @@
+import type { Files } from "./files.ts";
 import type { HostConnection } from "./host-connection.ts";
 import { type HttpRelay, RelayedHttpClient } from "./http-relay.ts";
 import type { Platform } from "./platform.ts";
-import { remoteFiles } from "./remote-files.ts";
 import { remoteService } from "./remote-service.ts";
 import type { SecureStore } from "./secure-store.ts";
 import { RelayedWorkers, type WorkerRelay } from "./worker-relay.ts";
@@ -20,7 +20,7 @@ export function createPagePlatform(connection: HostConnection, base: string): Pl
     messenger,
     frames,
     directories,
-    files: remoteFiles(messenger),
+    files: remoteService<Files>(messenger, "files"),
     http: new RelayedHttpClient(remoteService<HttpRelay>(messenger, "http")),
     workers: new RelayedWorkers(messenger, remoteService<WorkerRelay>(messenger, "workers")),
     secureStore: remoteService<SecureStore>(messenger, "secureStore"),
