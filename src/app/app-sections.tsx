@@ -16,6 +16,7 @@ import { trackAction } from "../reporting/brand-events.ts";
 import { showSnifferPanelForTab } from "../sniffer/sniffer-panel.tsx";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
+import { memberSections } from "./member-sections.tsx";
 import { openSettingsPage } from "./settings-screen.tsx";
 import type { AppParts } from "./start-up.ts";
 import { watchSections } from "./watch-sections.tsx";
@@ -72,6 +73,7 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
+    ...memberSections(parts),
     ...watchSections(parts),
     {
       id: "settings",

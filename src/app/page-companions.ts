@@ -1,4 +1,5 @@
 import { driveCompanion } from "../drive/drive-companion.ts";
+import { extensionsCompanion } from "../extensions/host-bridges.ts";
 import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -8,10 +9,11 @@ import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
 export function companionsOf(parts: AppParts): readonly PageCompanion[] {
-  const { drive, sniffer, sync } = parts;
+  const { drive, pageHosts, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
+    extensionsCompanion(pageHosts),
     (page) => forgetWithHistory(parts, page),
   ];
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));

@@ -16,6 +16,8 @@ import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import { startDownloads } from "../downloads/open-downloads.ts";
 import { DriveUploadManager } from "../drive/drive-upload-manager.ts";
+import type { PageHosts } from "../extensions/page-hosts.ts";
+import { restoreLocalPageOrigins, startExtensionsAtLaunch } from "../extensions/start-extensions.ts";
 import { startFeed } from "../feed/feed.ts";
 import { FeedCollections } from "../feed/feed-collections.ts";
 import { HomeChannels } from "../feed/home-channels.ts";
@@ -55,6 +57,8 @@ export interface AppParts {
   /** The screens, from the browser page up: observers join it before the first one is shown. */
   readonly routes: RouteStack;
   readonly home: HomeParts;
+  /** When the app's own web pages can be shown. */
+  readonly pageHosts: PageHosts;
   readonly drive: DriveUploadManager;
   /** Null where the page engine can't tell what pages load. */
   readonly sniffer: SnifferController | null;
@@ -102,6 +106,7 @@ export async function startUp(
   ];
   const storedSettings = SettingsStore.load(database, [
     loadAgeGate,
+    restoreLocalPageOrigins,
     ...smallStores.map((store) => (table: SettingsTable) => store.load(table)),
   ]);
   storedSettings.catch(() => {});
@@ -140,6 +145,7 @@ export async function startUp(
   AgeGate.instance.followAccount(accounts.currentUser);
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
+  const pageHosts = startExtensionsAtLaunch({ platform, engine, table: database, clock: systemClock });
   startDownloads(platform, filesDir, settings, engine);
   const sniffer = await timed("sniffer", () => openingSniffer);
   if (sniffer && BrandPack.current.isFeatureEnabled(FeatureFlags.drive)) sniffer.host.drive = drive;
@@ -149,7 +155,7 @@ export async function startUp(
   const routes = new RouteStack();
   return {
     ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
-    ...{ sniffer, home, drive },
+    ...{ sniffer, home, pageHosts, drive },
   };
 }
 

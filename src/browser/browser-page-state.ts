@@ -333,7 +333,8 @@ export class BrowserPageState implements BrowserPageLink {
     const internal = resolveActivityPage(InternalPageRegistry.shared, text.trim());
     if (internal) {
       const id = canonicalInternalPageId(internal.pageId);
-      return id === "home" ? this.tabs.goHome() : this.openInternalRoute(id);
+      const target = internal.section ? `${id}/${internal.section}` : id;
+      return id === "home" ? this.tabs.goHome() : this.openInternalRoute(target);
     }
     const url = resolveOmniboxInput(text, engine);
     if (url === null || tab === null) return;

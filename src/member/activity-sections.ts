@@ -1,4 +1,4 @@
-import { type ActivitySection, normaliseActivitySection } from "../addresses/activity-section.ts";
+import { type ActivitySection, activityHubUrl, normaliseActivitySection } from "../addresses/activity-section.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 
 /** In simplified Chinese, traditional Chinese and English. */
@@ -15,4 +15,10 @@ const titles: Record<ActivitySection, [string, string, string]> = {
 /** What doesn't name a section is the hub. */
 export function activitySectionTitle(texts: NimbrelPagesLocalizations, section: string | null): string {
   return texts.pick(...titles[normaliseActivitySection(section) ?? "hub"]);
+}
+
+/** What the menu calls the place for a member's points. */
+export function memberHubTitle(texts: NimbrelPagesLocalizations): string {
+  if (activityHubUrl.value !== null) return activitySectionTitle(texts, "hub");
+  return texts.pick("签到与任务", "簽到與任務", "Check-in & tasks");
 }

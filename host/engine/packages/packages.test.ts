@@ -4,7 +4,7 @@ import path from "node:path";
 import { after, before, test } from "node:test";
 import { readZip } from "../../../src/platform/zip-archive.node.ts";
 import { setLineSink } from "../../../src/toolkit/error-reporter.ts";
-import { type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 import { packZip } from "./test-zip.node.ts";
 
 const script = `
@@ -33,9 +33,12 @@ after(async () => {
   await engine.stop();
 });
 
+/** `URL` tells none for extensions. */
+const originOf = (url: string) => url.replace(/(\w)\/.*/, "$1");
+
 async function openTab(url: string, incognito = false): Promise<TestTab> {
   const tab = await app.openTab(null, incognito);
-  if (!incognito) await tab.api.setHostBridge("hostNotes", [url.replace(/(\w)\/.*/, "$1")]);
+  if (!incognito) await tab.api.setHostBridge("hostNotes", [originOf(url)]);
   await tab.load(url);
   return tab;
 }
@@ -52,11 +55,25 @@ test("archives are read whole or not at all", () => {
 test("local pages have an origin of their own and call the app", async () => {
   const base = await app.api.installLocalPages("activity", local);
   const tab = await openTab(`${base}index.html#/hub`);
-  assert.deepEqual(await tab.run("[origin, isSecureContext, localStorage.visits]"), [base.slice(0, -1), true, "1"]);
+  assert.deepEqual(await tab.run("[origin, isSecureContext, localStorage.visits]"), [originOf(base), true, "1"]);
   await tab.until(() => tab.events.some(([name]) => name === "onHostBridgeCall"));
   const call = tab.events.find(([name]) => name === "onHostBridgeCall");
-  assert.deepEqual(call, ["onHostBridgeCall", "hostNotes", "save", base.slice(0, -1), '["kept"]']);
+  assert.deepEqual(call, ["onHostBridgeCall", "hostNotes", "save", originOf(base), '["kept"]']);
   assert.equal(await tab.outcome("fetch('/%2e%2e/%2e%2e/etc/passwd').then((r) => r.status)"), 404);
+});
+
+test("no web page leads its tab to a local page", async (t) => {
+  const url = await app.api.installLocalPages("activity", local);
+  const site = await servePages({ "/": "<title>Site</title>" });
+  t.after(() => site.close());
+  const web = `${site.origin}/`;
+  const tab = await openTab(web);
+  const before = tab.states.length;
+  await tab.run(`location.href = ${JSON.stringify(url)}; 0`);
+  await tab.until(() => tab.states.slice(before).some(({ loading }) => loading) && !tab.state.loading);
+  assert.deepEqual([tab.state.url, await tab.run("document.title")], [web, "Site"]);
+  await tab.load(url);
+  assert.equal(tab.state.title, "Hub");
 });
 
 test("what a local page opens calls the app with its first script", async () => {

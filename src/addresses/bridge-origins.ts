@@ -1,0 +1,76 @@
+import { defaultPortOf, parseUri, type Uri } from "../formats/uri.ts";
+import { extensionOriginOf } from "./page-kinds.ts";
+
+// Which of the app's own pages may call it. Origins are written here as the page engine reports those of its pages:
+// without the usual port. `originOfUrl` always writes the port, so its texts never match these.
+
+/** The origin of an address as pages tell it themselves; null without a host. */
+export function originTextOf(url: string | null): string | null {
+  const uri = parseUri(url ?? "");
+  return uri?.host ? originText(uri) : null;
+}
+
+/** The origins that a list names; whatever is more than an origin of the web is left out. */
+export function parseAllowedOrigins(texts: readonly string[]): ReadonlySet<string> {
+  const uris = texts.map((text) => parseUri(text.trim())).filter((uri) => uri !== null);
+  return new Set(uris.filter(isBareWebOrigin).map(originText));
+}
+
+/** By what a registry knows a page: extensions by their origin, anything else by the whole text. */
+export function bridgeOriginOf(url: string): string {
+  return extensionOriginOf(url) ?? url.trim();
+}
+
+function isBareWebOrigin({ scheme, userInfo, host, path, query, fragment }: Uri): boolean {
+  const isWeb = (scheme === "http" || scheme === "https") && host !== "";
+  return isWeb && userInfo === "" && (path === "" || path === "/") && query === null && fragment === null;
+}
+
+function originText({ scheme, host, port }: Uri): string {
+  const name = host.includes(":") ? `[${host}]` : host;
+  return `${scheme}://${name}${port === null || port === defaultPortOf(scheme) ? "" : `:${port}`}`;
+}
+
+/** The pages of the app that may use a bridge, each with the label that says what it may ask. One page has a label. */
+export class BridgeOriginRegistry {
+  readonly #allowedLabels: ReadonlySet<string>;
+  readonly #onRemoved: (origin: string) => void;
+  readonly #labels = new Map<string, string>();
+
+  constructor(allowedLabels: readonly string[], onRemoved: (origin: string) => void = () => {}) {
+    this.#allowedLabels = new Set(allowedLabels);
+    this.#onRemoved = onRemoved;
+  }
+
+  get isEmpty(): boolean {
+    return this.#labels.size === 0;
+  }
+
+  get origins(): ReadonlySet<string> {
+    return new Set(this.#labels.keys());
+  }
+
+  get labels(): ReadonlySet<string> {
+    return new Set(this.#labels.values());
+  }
+
+  labelForOrigin(url: string): string | null {
+    return this.#labels.get(bridgeOriginOf(url)) ?? null;
+  }
+
+  /** Takes the place of all that is known; of two addresses with one label the later counts. */
+  update(labelsByAddress: ReadonlyMap<string, string>): void {
+    const originsByLabel = new Map<string, string>();
+    for (const [address, label] of labelsByAddress) {
+      const origin = bridgeOriginOf(address);
+      if (origin !== "" && this.#allowedLabels.has(label)) originsByLabel.set(label, origin);
+    }
+    const kept = new Set(originsByLabel.values());
+    for (const origin of this.#labels.keys()) {
+      if (kept.has(origin)) continue;
+      this.#labels.delete(origin);
+      this.#onRemoved(origin);
+    }
+    for (const [label, origin] of originsByLabel) this.#labels.set(origin, label);
+  }
+}

@@ -1,0 +1,34 @@
+import { activityHubUrl, memberHubUrl } from "../addresses/activity-section.ts";
+import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { FeatureFlags } from "../brand/feature-flags.ts";
+import { glyphs } from "../kit/glyphs.ts";
+import { showToast } from "../kit/overlays/toasts.tsx";
+import { memberHubTitle } from "../member/activity-sections.ts";
+import type { AppSection, BrowserPageLink, SectionRequest } from "../tabs/browser-page-link.ts";
+import type { AppParts } from "./start-up.ts";
+
+/** The activity centre, a page in a tab, under both names by which it is opened. */
+export function memberSections({ pageHosts }: AppParts): readonly AppSection[] {
+  async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
+    // Right after the start it is still on its way into the page engine.
+    if (activityHubUrl.value === null) await pageHosts.localPagesReady.completion;
+    const { context } = page;
+    if (activityHubUrl.value !== null) {
+      await page.openPageUrl(memberHubUrl(activityHubUrl.value, part ? "home" : null, part), true);
+    } else if (context.mounted) {
+      showToast(context, appLocalizationsOf(context).pick("这个页面还打不开", "This page isn't available yet"));
+    }
+  }
+  const section = {
+    icon: glyphs.gift,
+    name: (context: BrowserPageLink["context"]) => memberHubTitle(pagesLocalizationsOf(context)),
+    open,
+  };
+  const isOffered = () =>
+    activityHubUrl.value !== null && BrandPack.current.isFeatureEnabled(FeatureFlags.activityCenter);
+  return [
+    { ...section, id: "activity", isInMenu: isOffered },
+    { ...section, id: "checkin" },
+  ];
+}
