@@ -4,8 +4,11 @@ import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { isInside } from "../is-inside.node.ts";
 import { failureText } from "./failure-text.ts";
 import { Mpv, type MpvEvent } from "./libmpv.node.ts";
+import { StreamTracks } from "./stream-tracks.node.ts";
 
 const TICK_MS = 200;
+/** How exactly the subtitles of a stream come. */
+const WORDS_MS = 50;
 /** Shorter seeks don't count as waiting. */
 const LONG_SEEK_MS = 250;
 /** So much may be missing at the end of a film: few durations are exact. */
@@ -83,6 +86,10 @@ export class FilmPlayer implements PlayerCalls {
   /** Where the film has broken off the last time. */
   #brokeAt: number | null = null;
   #hasReachedEnd = false;
+  /** Null for all but streams, and until one has told. */
+  #streamTracks: StreamTracks | null = null;
+  #words = "";
+  #wordsTimer: NodeJS.Timeout | undefined;
   /** Where it was to go on the last time. */
   #target = 0;
   #told = { position: -1, buffered: 0 };
@@ -100,7 +107,11 @@ export class FilmPlayer implements PlayerCalls {
   }
 
   async open(run: number, address: string, start: number): Promise<void> {
-    if (address !== this.#address) this.#brokeAt = null;
+    if (address !== this.#address) {
+      this.#brokeAt = null;
+      this.#streamTracks = null;
+      clearInterval(this.#wordsTimer);
+    }
     this.#run = run;
     this.#address = address;
     this.#isCurrent = false;
@@ -108,6 +119,7 @@ export class FilmPlayer implements PlayerCalls {
     this.#told = { position: -1, buffered: 0 };
     this.#hasReachedEnd = false;
     this.#target = start;
+    this.#words = "";
     const refusal = refusalOf(address, this.#options.folders);
     if (refusal) {
       this.mpv.command("stop");
@@ -151,7 +163,20 @@ export class FilmPlayer implements PlayerCalls {
   }
 
   async selectTrack(kind: TrackKind, id: string): Promise<void> {
-    this.mpv.set(kind === "audio" ? "aid" : "sid", id);
+    if (kind === "audio") {
+      this.mpv.set("aid", id);
+      return;
+    }
+    const wasOfStream = Boolean(this.#streamTracks?.chosen);
+    const isOfStream = this.#streamTracks?.choose(id) ?? false;
+    this.mpv.set("sid", isOfStream ? "no" : id);
+    clearInterval(this.#wordsTimer);
+    if (isOfStream) this.#wordsTimer = setInterval(() => this.#showWords(), WORDS_MS);
+    else if (!wasOfStream) return;
+    // The library knows nothing of this change.
+    this.#words = "";
+    this.#add({ tracks: this.#tracksIn(this.mpv.get("track-list")), subtitle: "" });
+    this.#flush();
   }
 
   async setNetworkTimeout(seconds: number): Promise<string> {
@@ -190,9 +215,36 @@ export class FilmPlayer implements PlayerCalls {
     } else if (!this.#isCurrent) return;
     else if (event.type === "log") this.#hearLog(event);
     else if (event.type === "property") this.#add(this.#newsOf(event.name, event.value));
-    else if (event.type === "loaded") this.#openingSince = null;
+    else if (event.type === "loaded") this.#startStream();
     else if (event.type === "shown") this.#add({ position: this.#position });
     else if (event.type === "end") this.#failure = event.error;
+  }
+
+  #startStream(): void {
+    this.#openingSince = null;
+    // The list of a live stream would have to be read again and again.
+    if (this.mpv.get("file-format") !== "hls" || this.mpv.get("seekable") !== "yes") return;
+    const run = this.#run;
+    StreamTracks.read(this.#address, Number(this.mpv.get("demuxer-start-time") ?? 0)).then(
+      (tracks) => {
+        if (run !== this.#run) return;
+        // Perhaps the same film is opened again.
+        tracks.choose(this.#streamTracks?.chosen ?? null);
+        this.#streamTracks = tracks;
+        this.#add({ tracks: this.#tracksIn(this.mpv.get("track-list")) });
+        this.#flush();
+      },
+      // The film plays without them.
+      () => {},
+    );
+  }
+
+  #showWords(): void {
+    const words = (this.#isCurrent && this.#streamTracks?.textAt(this.#position)) || "";
+    if (words === this.#words) return;
+    this.#words = words;
+    this.#add({ subtitle: words.slice(0, LONGEST_SUBTITLE) });
+    this.#flush();
   }
 
   /** The reason of a failure comes behind it. */
@@ -241,22 +293,24 @@ export class FilmPlayer implements PlayerCalls {
       case "dheight":
         return { height: value === null ? null : Number(value) };
       case "track-list":
-        return { tracks: this.#tracksIn(JSON.parse(value ?? "[]")) };
+        return { tracks: this.#tracksIn(value) };
       case "sub-text":
-        return { subtitle: (value ?? "").slice(0, LONGEST_SUBTITLE) };
+        return this.#streamTracks?.chosen ? {} : { subtitle: (value ?? "").slice(0, LONGEST_SUBTITLE) };
       case "current-ao":
         return { isMute: value === "null" };
     }
     return {};
   }
 
-  #tracksIn(tracks: readonly MpvTrack[]): readonly LibraryTrack[] {
+  #tracksIn(list: string | null): readonly LibraryTrack[] {
+    const tracks: readonly MpvTrack[] = JSON.parse(list ?? "[]");
     const shown = tracks.find(({ type, selected }) => type === "sub" && selected);
     this.mpv.set("sub-visibility", drawnSubtitles.test(shown?.codec ?? "") ? "yes" : "no");
-    return tracks
+    const known = tracks
       .filter(({ type }) => type !== "video")
       .slice(0, MOST_TRACKS)
       .map(listed);
+    return this.#streamTracks?.complete(known) ?? known;
   }
 
   #newsOfEnd(): PlayerNews {

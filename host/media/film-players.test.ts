@@ -50,6 +50,9 @@ const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> =
   "/pieces0.ts": (response) => response.end(readFileSync(file("pieces0.ts"))),
   "/pieces1.ts": (response) => response.writeHead(403).end(),
   "/pieces2.ts": (response) => response.writeHead(403).end(),
+  "/tracks": (response) => response.end(`#EXTM3U\n${named}\n#EXT-X-STREAM-INF:BANDWIDTH=9,SUBTITLES="s"\n/pieces\n`),
+  "/words": (response) => response.end(`${stream}/words.vtt\n#EXT-X-ENDLIST\n`),
+  "/words.vtt": (response) => response.end("WEBVTT\n\n00:00.000 --> 00:09.000\n<i>Words</i>\n"),
   "/live": (response) => response.end(`${stream}/nothing.ts\n`),
 };
 const server = createServer((request, response) => {
@@ -65,6 +68,13 @@ const other = createServer((_, response) => {
   response.end();
 });
 const trap = `${await listen(other)}/trap`;
+
+const named = [
+  ["中文", "/words"],
+  ["Elsewhere", trap],
+]
+  .map(([name, uri]) => `#EXT-X-MEDIA:TYPE=SUBTITLES,GROUP-ID="s",NAME="${name}",LANGUAGE="zh",URI="${uri}"`)
+  .join("\n");
 
 async function listen(server: Server): Promise<string> {
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -179,6 +189,30 @@ test("an upright film stands upright, and its tracks can be chosen", async (t) =
   await player.selectTrack(player.tracks()[2]!);
   await text;
   assert.equal(player.subtitle.value, "Words");
+});
+
+test("the subtitles that a stream names can be chosen, and stay when it is opened again", async (t) => {
+  const { player, until } = openPlayer(t);
+  const subtitles = () => player.tracks().filter(({ kind }) => kind === "subtitle");
+  const listed = until(() => subtitles().length > 0);
+  await player.open(new PlaybackSource({ uri: `${site}/tracks` }));
+  await listed;
+  assert.deepEqual(
+    subtitles().map(({ title }) => title),
+    ["中文", "Elsewhere"],
+  );
+  const untilWords = () =>
+    new Promise<void>((resolve) => {
+      const look = () => player.subtitle.value === "Words" && resolve();
+      player.subtitle.subscribe(look);
+      look();
+    });
+  await player.selectTrack(subtitles()[1]!);
+  await player.selectTrack(subtitles()[0]!);
+  await untilWords();
+  await player.open(new PlaybackSource({ uri: `${site}/tracks` }));
+  await untilWords();
+  assert.ok(!isTrapped);
 });
 
 test("pictures come in the size that is asked for, and no faster than they are taken", async (t) => {
