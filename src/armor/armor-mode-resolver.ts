@@ -7,8 +7,8 @@ export function armorHostKey(host: string): string {
   return host
     .trim()
     .toLowerCase()
-    .replace(/\.$/, "")
-    .replace(/^www\./, "");
+    .replace(/^www\./, "")
+    .replace(/\.$/, "");
 }
 
 /**
