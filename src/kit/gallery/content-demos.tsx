@@ -4,6 +4,7 @@ import { Picture } from "../../toolkit/pictures.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { NBadge, NCountBadge } from "../content/badges.tsx";
+import { type NCalendarDay, NCalendarGrid } from "../content/calendar-grid.tsx";
 import { NDesktopButton } from "../content/desktop-button.tsx";
 import { NDownloadRow } from "../content/download-row.tsx";
 import { NListRow } from "../content/file-thumbnail.tsx";
@@ -29,7 +30,29 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
   Groups: () => <Groups />,
   Downloads: () => <Downloads />,
   Scrolling: () => <Scrolling />,
+  Calendar: () => <Calendar />,
 };
+
+function Calendar() {
+  const [done, setDone] = useState([1, 2, 3, 5, 8, 9]);
+  const today = 14;
+  const checkIn = (day: number) => setDone((days) => [...days, day]);
+  const dayOf = (_: unknown, i: number): NCalendarDay => {
+    const day = i + 1;
+    const state = done.includes(day) ? "done" : day === today ? "today" : "upcoming";
+    const isMissed = state === "upcoming" && day < today;
+    const offer = isMissed ? { icon: glyphs.rotateCcw, label: `Make up ${day}`, onTap: () => checkIn(day) } : null;
+    return { label: `${day}`, reward: "+10", state, isFresh: state === "done" && done.indexOf(day) > 5, offer };
+  };
+  return (
+    <DemoPage title="Calendar">
+      <State name="A month" wide>
+        <NCalendarGrid days={Array.from({ length: 31 }, dayOf)} leading={4} />
+        <NActionButton label="Check in" filled onPressed={done.includes(today) ? null : () => checkIn(today)} />
+      </State>
+    </DemoPage>
+  );
+}
 
 function Buttons() {
   const [presses, setPresses] = useState(0);
