@@ -1,8 +1,9 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { builtPages, pageArchives } from "./tools/page-archives.ts";
 
 export default defineConfig({
-  plugins: [react()],
+  plugins: [react(), pageArchives({ activity: builtPages("src/member/activity-pages") })],
   // The host serves the page under a path that changes with every start.
   base: "./",
   publicDir: false,

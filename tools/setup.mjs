@@ -53,9 +53,8 @@ export function installPrograms({ forTests = false } = {}) {
 export function buildPage() {
   const built = path.join(root, "dist", "index.html");
   const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
-  const sources = ["index.html", "vite.config.ts", "package-lock.json", "src", "assets"].map((name) =>
-    path.join(root, name),
-  );
+  const made = ["index.html", "vite.config.ts", "tools/page-archives.ts", "package-lock.json", "src", "assets"];
+  const sources = made.map((name) => path.join(root, name));
   if (sources.every((source) => newestChange(source) < builtAt)) return;
   console.log("Building the app …");
   run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), "build", "--logLevel", "warn"]);

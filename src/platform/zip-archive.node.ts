@@ -1,4 +1,4 @@
-import { crc32, inflateRawSync } from "node:zlib";
+import { crc32, deflateRawSync, inflateRawSync } from "node:zlib";
 
 export interface ZipFile {
   /** Of the packed content as the archive tells it: another content has another one. */
@@ -69,4 +69,44 @@ function fileAt(bytes: Buffer, entry: number): ZipFile {
 
 function isInFolder(name: string): boolean {
   return !/[\\:\0]/.test(name) && name.split("/").every((part) => part !== "" && part !== "." && part !== "..");
+}
+
+/** Packs files as a zip archive, by their path in it. */
+export function packZip(files: Readonly<Record<string, string | Uint8Array>>): Uint8Array<ArrayBuffer> {
+  const pieces: Buffer[] = [];
+  const entries: Buffer[] = [];
+  let at = 0;
+  for (const [path, file] of Object.entries(files)) {
+    const name = Buffer.from(path);
+    const bytes = Buffer.from(file);
+    const content = deflateRawSync(bytes);
+    // Both records tell the same: version, flags, method, time, date, checksum, sizes and the length of the name.
+    const facts = Buffer.alloc(26);
+    facts.writeUInt16LE(20, 0);
+    facts.writeUInt16LE(0x0800, 2);
+    facts.writeUInt16LE(DEFLATED, 4);
+    facts.writeUInt32LE(crc32(bytes), 10);
+    facts.writeUInt32LE(content.length, 14);
+    facts.writeUInt32LE(bytes.length, 18);
+    facts.writeUInt16LE(name.length, 22);
+    const rest = Buffer.alloc(14);
+    rest.writeUInt32LE(at, 10);
+    entries.push(signature(ENTRY), Buffer.from([20, 0]), facts, rest, name);
+    const piece = Buffer.concat([signature(LOCAL_FILE), facts, name, content]);
+    pieces.push(piece);
+    at += piece.length;
+  }
+  const list = Buffer.concat(entries);
+  const end = Buffer.alloc(18);
+  end.writeUInt16LE(pieces.length, 4);
+  end.writeUInt16LE(pieces.length, 6);
+  end.writeUInt32LE(list.length, 8);
+  end.writeUInt32LE(at, 12);
+  return Buffer.concat([...pieces, list, signature(END), end]);
+}
+
+function signature(value: number): Buffer {
+  const bytes = Buffer.alloc(4);
+  bytes.writeUInt32LE(value);
+  return bytes;
 }

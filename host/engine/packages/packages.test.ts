@@ -2,10 +2,9 @@ import assert from "node:assert/strict";
 import { cp, rm } from "node:fs/promises";
 import path from "node:path";
 import { after, before, test } from "node:test";
-import { readZip } from "../../../src/platform/zip-archive.node.ts";
+import { packZip, readZip } from "../../../src/platform/zip-archive.node.ts";
 import { setLineSink } from "../../../src/toolkit/error-reporter.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
-import { packZip } from "./test-zip.node.ts";
 
 const script = `
   localStorage.visits = Number(localStorage.visits ?? 0) + 1;
