@@ -31,6 +31,17 @@ const refusals = {
   stale_version: [409, "There is a newer state already", "服务器上已有更新的内容"],
   version_conflict: [409, "Another device has changed that, too", "其他设备也修改了此内容"],
 
+  already_checked_in: [409, "You have already checked in on that day", "这一天已经签到过了"],
+  already_claimed: [409, "This reward has been claimed", "奖励已经领取过了"],
+  task_not_done: [409, "This task isn't done yet", "任务还没有完成"],
+  no_attempts: [409, "No make-up check-ins left this month", "本月补签次数用完了"],
+  insufficient_points: [409, "You don't have enough points", "积分不足"],
+  price_changed: [409, "The price has changed. Please look again", "价格已更新, 请重新确认"],
+  limit_reached: [409, "You can't have this again before next month", "本月兑换次数用完了"],
+  sold_out: [409, "Sold out for today", "今天兑完了"],
+  not_eligible: [400, "This code isn't for you", "不符合条件"],
+  idempotency_mismatch: [409, "This request has already done something else", "请求冲突, 请稍后重试"],
+
   link_expired: [403, "This link has expired", "链接已失效"],
   name_conflict: [409, "Something with this name already exists here", "这里已经有同名的了"],
   quota_exceeded: [409, "The drive has no room for that", "网盘空间不足"],

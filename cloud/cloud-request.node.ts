@@ -41,6 +41,11 @@ export class CloudRequest {
     return this.incoming.headers;
   }
 
+  /** Of a text in both languages, the one that the request asks for. */
+  pick(chinese: string, english: string): string {
+    return /^zh\b/i.test(this.headers["accept-language"] ?? "") ? chinese : english;
+  }
+
   /** Who is signed in; refuses the request when nobody is. Ask before anything is changed. */
   get session(): Session {
     const session = this.#sessionOrNull();

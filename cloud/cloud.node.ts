@@ -10,6 +10,7 @@ import {
   readServerNames,
 } from "../src/platform/cloud-place.node.ts";
 import { reportError } from "../src/toolkit/error-reporter.ts";
+import { Entitlements } from "./accounts/entitlements.node.ts";
 import { Sessions } from "./accounts/sessions.node.ts";
 import { CloudDatabase } from "./cloud-database.node.ts";
 import { CloudServer, type CloudServerOptions } from "./cloud-server.node.ts";
@@ -29,6 +30,7 @@ export class Cloud implements CloudServices {
   readonly database: CloudDatabase;
   readonly now: () => number;
   readonly sessions: Sessions;
+  readonly entitlements: Entitlements;
   readonly place: CloudPlace;
   readonly #folder: string;
   readonly #finishers: (() => void | Promise<void>)[] = [];
@@ -74,6 +76,7 @@ export class Cloud implements CloudServices {
       return subfolder;
     };
     this.limits = (usual) => ({ ...usual, ...limits });
+    this.entitlements = new Entitlements(this);
     this.tell = tell;
     this.mediaAddress = (path) => `https://${names.media}${path}`;
     this.onEnd = (finish) => this.#finishers.push(finish);

@@ -1,5 +1,6 @@
 import type { Readable } from "node:stream";
 import type { CloudPlace } from "../src/platform/cloud-place.node.ts";
+import type { Entitlements } from "./accounts/entitlements.node.ts";
 import type { Sessions } from "./accounts/sessions.node.ts";
 import type { CloudDatabase } from "./cloud-database.node.ts";
 import type { CloudRequest } from "./cloud-request.node.ts";
@@ -47,6 +48,7 @@ export type Route = (request: CloudRequest) => unknown;
 export interface CloudServices {
   readonly database: CloudDatabase;
   readonly sessions: Sessions;
+  readonly entitlements: Entitlements;
   /** For an HTTP client that has to reach the cloud itself. */
   readonly place: CloudPlace;
   /** A folder of its own for a subject that keeps files. It is created when it is missing. */

@@ -4,6 +4,7 @@ import { drive } from "./drive/drive.node.ts";
 import { feed } from "./feed.node.ts";
 import { homeConfig } from "./home-config.node.ts";
 import { hotSearches } from "./hot-searches.node.ts";
+import { member } from "./member/member.node.ts";
 import type { Subject } from "./subject.node.ts";
 import { bookmarks } from "./sync/bookmarks.node.ts";
 import { openTabs } from "./sync/open-tabs.node.ts";
@@ -14,5 +15,5 @@ import { webPages } from "./web-pages.node.ts";
 export const subjects: readonly Subject[] = [
   ...[accounts, bookmarks, openTabs, settings],
   ...[homeConfig, feed, hotSearches, adPlacements, webPages],
-  drive,
+  ...[drive, member],
 ];

@@ -1,4 +1,5 @@
 import { CloudError } from "./cloud-error.ts";
+import type { CloudRequest } from "./cloud-request.node.ts";
 import { CloudReply, type Subject } from "./subject.node.ts";
 
 /** Chinese first. */
@@ -65,6 +66,13 @@ const pages: Readonly<Record<string, WebPage>> = {
         ],
       ],
       [
+        ["登录后任务会计入的", "What tasks count once you sign in"],
+        [
+          "你搜索了一次、打开了网盘、播放或分享了内容。我们只收到这件事本身和一个防止重复计数的编号, 不会收到搜索的文字和网址; 编号最多保留 90 天。无痕标签里什么都不计入。",
+          "That you have searched, opened the drive, played or shared something. We receive only this and a number that keeps it from counting twice, neither your words nor addresses, and forget the number after 90 days. Incognito tabs count for nothing.",
+        ],
+      ],
+      [
         ["我们的服务器会收到的", "What our servers receive"],
         [
           "在主页搜索框里输入的文字, 用来找相关影片; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
@@ -102,24 +110,23 @@ const pages: Readonly<Record<string, WebPage>> = {
 
 /** Pages for the web's own visitors: the documents of the brand, and the shops of those who advertise. */
 export const webPages: Subject = () => ({
-  "GET /media/pages/:name": ({ params, headers }) => {
-    const name = params.name!;
+  "GET /media/pages/:name": (request) => {
+    const name = request.params.name!;
     if (!Object.hasOwn(pages, name)) throw new CloudError("not_found");
-    const isChinese = /^zh\b/i.test(headers["accept-language"] ?? "");
     return new CloudReply(200, {
       headers: { "Content-Type": "text/html; charset=utf-8", Vary: "Accept-Language" },
-      body: documentOf(pages[name]!, isChinese),
+      body: documentOf(pages[name]!, request),
     });
   },
 });
 
-function documentOf({ title, paragraphs }: WebPage, isChinese: boolean): string {
-  const pick = ([zh, en]: Texts) => (isChinese ? zh : en);
+function documentOf({ title, paragraphs }: WebPage, request: CloudRequest): string {
+  const pick = ([zh, en]: Texts) => request.pick(zh, en);
   const content = paragraphs.map(
     ([heading, text]) => `${heading ? `<h2>${pick(heading)}</h2>` : ""}<p>${pick(text)}</p>`,
   );
   return `<!doctype html>
-<html lang="${isChinese ? "zh-CN" : "en"}">
+<html lang="${request.pick("zh-CN", "en")}">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>${pick(title)}</title>

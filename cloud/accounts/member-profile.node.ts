@@ -2,7 +2,6 @@ import { AD_FREE_USERNAME } from "../ads.node.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { Routes } from "../subject.node.ts";
 import type { AccountServices } from "./account-services.node.ts";
-import { entitlements } from "./entitlements.ts";
 
 interface MemberRow {
   readonly birthday: string | null;
@@ -18,7 +17,7 @@ const EARLIEST_ZONE_MS = 14 * 60 * 60_000;
 
 /** Birthday, the confirmation to be of age, and what the membership includes. */
 export function memberRoutes({ cloud, accounts }: AccountServices): Routes {
-  const { database, now } = cloud;
+  const { database, now, entitlements } = cloud;
 
   const isAdult = (birthday: string | null) => {
     const today = new Date(now() + EARLIEST_ZONE_MS).toISOString().slice(0, 10);
@@ -73,15 +72,23 @@ export function memberRoutes({ cloud, accounts }: AccountServices): Routes {
     },
 
     "GET /api/v1/benefit/entitlements": ({ session }) => {
-      const { username } = accounts.byId(session.account);
-      const own = username === AD_FREE_USERNAME ? { no_ads: true } : {};
-      const effective = Object.entries({ ...entitlements, ...own }).map(([key, value]) => ({
-        entitlement_key: key,
-        value,
-      }));
-      return { tier: "free", effective };
+      const { account } = session;
+      const { noAdsUntil, vipUntil, storageBytes } = entitlements.of(account);
+      const isAdFree = accounts.byId(account).username === AD_FREE_USERNAME;
+      return {
+        ...entitlements.tierOf(account),
+        effective: [
+          entitlementJson("drive.storage_bytes", storageBytes, vipUntil),
+          ...(isAdFree || noAdsUntil !== null ? [entitlementJson("no_ads", true, isAdFree ? null : noAdsUntil)] : []),
+        ],
+      };
     },
   };
+}
+
+/** `until` is when the value changes; null is never. */
+function entitlementJson(key: string, value: unknown, until: number | null): object {
+  return { entitlement_key: key, value, ...(until !== null && { expires_at: new Date(until).toISOString() }) };
 }
 
 function isDate(text: string): boolean {

@@ -1,13 +1,10 @@
-import { entitlements } from "../accounts/entitlements.ts";
-
 const MINUTE_MS = 60_000;
 const DAY_MS = 24 * 60 * MINUTE_MS;
 const MIB = 1024 ** 2;
 const GIB = 1024 ** 3;
 
-/** What the drive allows. Tests start their cloud with smaller numbers. */
+/** What the drive allows, beside the room that each account has. Tests start their cloud with smaller numbers. */
 export const driveLimits = {
-  storageBytes: entitlements["drive.storage_bytes"] < 0 ? 2 ** 50 : entitlements["drive.storage_bytes"],
   entries: 100_000,
   depth: 32,
   fileBytes: 20 * GIB,

@@ -38,7 +38,7 @@ export function driveListRoutes(drive: DriveServices): Routes {
       return {
         used_bytes: entries.usedBytes(account),
         reserved_bytes: drive.reservedBytes(account),
-        limit_bytes: drive.limits.storageBytes,
+        limit_bytes: drive.entitlements.of(account).storageBytes,
       };
     },
 

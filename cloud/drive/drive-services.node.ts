@@ -1,3 +1,4 @@
+import type { Entitlements } from "../accounts/entitlements.node.ts";
 import type { CloudDatabase } from "../cloud-database.node.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { CloudRequest } from "../cloud-request.node.ts";
@@ -12,6 +13,7 @@ export class DriveServices {
   readonly database: CloudDatabase;
   readonly limits: DriveLimits;
   readonly now: () => number;
+  readonly entitlements: Entitlements;
   readonly entries: Entries;
   readonly contents: Contents;
   readonly privateSpace: PrivateSpace;
@@ -22,6 +24,7 @@ export class DriveServices {
     this.database = cloud.database;
     this.limits = cloud.limits(driveLimits);
     this.now = cloud.now;
+    this.entitlements = cloud.entitlements;
     this.entries = new Entries(cloud.database, this.limits, cloud.now);
     this.privateSpace = new PrivateSpace(cloud.database, this.limits, cloud.now);
     this.contents = new Contents(cloud, this.limits, this.privateSpace);
@@ -56,6 +59,6 @@ export class DriveServices {
 
   ensureRoom(account: string, bytes: number): void {
     const taken = this.entries.usedBytes(account) + this.reservedBytes(account);
-    if (taken + bytes > this.limits.storageBytes) throw new CloudError("quota_exceeded");
+    if (taken + bytes > this.entitlements.of(account).storageBytes) throw new CloudError("quota_exceeded");
   }
 }
