@@ -1,7 +1,7 @@
-import { randomInt } from "node:crypto";
 import { CloudError } from "../cloud-error.ts";
 import type { CloudRequest } from "../cloud-request.node.ts";
 import type { Routes } from "../subject.node.ts";
+import { newTypedCode } from "../typed-code.node.ts";
 import { newestFirst } from "./drive-lists.node.ts";
 import type { DriveServices } from "./drive-services.node.ts";
 import { type Entry, newId } from "./entries.node.ts";
@@ -17,8 +17,6 @@ interface Share {
 
 const DAY_MS = 24 * 60 * 60_000;
 const ALLOWED_DAYS: readonly number[] = [0, 1, 7, 30];
-/** People type the codes: none of these looks like another. */
-const LETTERS = "23456789ABCDEFGHJKMNPQRSTUVWXYZ";
 
 /** Files that others may copy into their drives, if they know the code. */
 export function shareRoutes(drive: DriveServices, jobs: Jobs): Routes {
@@ -54,7 +52,7 @@ export function shareRoutes(drive: DriveServices, jobs: Jobs): Routes {
       const file = entries.find(caller, fields.text("file_id"));
       if (file.private) throw new CloudError("vault_not_shareable");
       if (file.folder || !ALLOWED_DAYS.includes(days)) throw new CloudError("bad_request");
-      const code = Array.from({ length: 8 }, () => LETTERS[randomInt(LETTERS.length)]).join("");
+      const code = newTypedCode();
       const share = { id: newId(), code, expires: days === 0 ? null : now() + days * DAY_MS };
       database.run`INSERT INTO drive_shares (id, account, entry, code, created, expires)
         VALUES (${share.id}, ${caller.account}, ${file.id}, ${code}, ${now()}, ${share.expires})`;

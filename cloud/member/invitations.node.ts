@@ -1,11 +1,8 @@
-import { randomInt } from "node:crypto";
 import { CloudError } from "../cloud-error.ts";
 import type { Routes } from "../subject.node.ts";
+import { newTypedCode } from "../typed-code.node.ts";
 import type { MemberServices } from "./member-services.node.ts";
 import type { Messages } from "./messages.node.ts";
-
-/** People type the codes: none of these looks like another. */
-const LETTERS = "23456789ABCDEFGHJKMNPQRSTUVWXYZ";
 
 /** Who has invited whom. Both earn points once the friend is active, which the first check-in shows. */
 export class Invitations {
@@ -65,11 +62,9 @@ export class Invitations {
         const code = (await request.json()).text("code", 100).replace(/\s/g, "").toUpperCase();
         // The device is the one that signed in, whatever the request says.
         const { account, device } = request.session;
-        const found = database.one<{
-          inviter: string;
-        }>`SELECT account AS inviter FROM member_codes WHERE code = ${code}`;
-        if (!found) throw new CloudError("invalid_code");
-        const { inviter } = found;
+        const owner = database.one<{ account: string }>`SELECT account FROM member_codes WHERE code = ${code}`;
+        if (!owner) throw new CloudError("invalid_code");
+        const inviter = owner.account;
         const known = database.one<{ isSame: 0 | 1 }>`
           SELECT friend IS ${account} AND inviter IS ${inviter} AS isSame FROM member_invitations
           WHERE friend = ${account} OR device = ${device} OR (friend = ${inviter} AND inviter = ${account})
@@ -87,7 +82,7 @@ export class Invitations {
     const { database } = this.#member;
     const known = database.one<{ code: string }>`SELECT code FROM member_codes WHERE account = ${account}`;
     if (known) return known.code;
-    const code = Array.from({ length: 8 }, () => LETTERS[randomInt(LETTERS.length)]).join("");
+    const code = newTypedCode();
     database.run`INSERT INTO member_codes (account, code) VALUES (${account}, ${code})`;
     return code;
   }

@@ -97,7 +97,7 @@ export class Tasks {
         list: "daily",
         feature: "player",
         title: ["看一个视频", "Watch something"],
-        place: ["播放主页、网盘或网页里的视频", "Play a video from the home page, your drive or the web"],
+        place: ["播放主页上的影片或网盘里的视频", "A film on the home page, or a video in your drive"],
         points: 10,
         growth: 1,
         total: 1,
