@@ -9,11 +9,11 @@ import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
 export function companionsOf(parts: AppParts): readonly PageCompanion[] {
-  const { drive, pageHosts, sniffer, sync } = parts;
+  const { drive, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
-    extensionsCompanion(pageHosts),
+    extensionsCompanion(parts),
     (page) => forgetWithHistory(parts, page),
   ];
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));

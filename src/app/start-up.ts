@@ -23,6 +23,7 @@ import { FeedCollections } from "../feed/feed-collections.ts";
 import { HomeChannels } from "../feed/home-channels.ts";
 import { HomeFeeds } from "../home/home-feed.ts";
 import { type HomeParts, startHome } from "../home/start-home.ts";
+import { type Member, startMember } from "../member/start-member.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -57,6 +58,7 @@ export interface AppParts {
   /** The screens, from the browser page up: observers join it before the first one is shown. */
   readonly routes: RouteStack;
   readonly home: HomeParts;
+  readonly member: Member;
   /** When the app's own web pages can be shown. */
   readonly pageHosts: PageHosts;
   readonly drive: DriveUploadManager;
@@ -121,11 +123,12 @@ export async function startUp(
     store: new SecureAccountStore(platform.secureStore),
     clock: systemClock,
     deviceInfo: await deviceInfo,
-    firstTouchSource: () => firstTouchAttribution(database, null),
+    firstTouchSource: async () => firstTouchAttribution(database, (await member.events)?.installId ?? null),
     clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
   });
   const session = accounts.restoreSession();
   const filesDir = await optional("files directory", appFilesDir);
+  const member = startMember({ platform, accounts, clock: systemClock, lifecycle: appLifecycle, filesDir });
   const netWorker = new NetWorker(platform.workers, systemClock);
   const favicons = await optional("site icons", async () => {
     if (filesDir === null) return null;
@@ -138,7 +141,7 @@ export async function startUp(
   const common = { platform, clock: systemClock, lifecycle: appLifecycle, filesDir, language: languageOf(settings) };
   const feed = startFeed({ ...common, netWorker });
   const feeds = feed && new HomeFeeds(feed, systemClock);
-  const openingHome = startHome({ ...common, database, settings, accounts, feeds, partnerAds });
+  const openingHome = startHome({ ...common, database, settings, accounts, member, feeds, partnerAds });
   const openingSniffer = openSniffer(platform, filesDir, engine, settings);
   logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
   await timed("account", () => session);
@@ -155,7 +158,7 @@ export async function startUp(
   const routes = new RouteStack();
   return {
     ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
-    ...{ sniffer, home, pageHosts, drive },
+    ...{ sniffer, home, member, pageHosts, drive },
   };
 }
 

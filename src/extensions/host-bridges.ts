@@ -1,15 +1,104 @@
-import type { PageCompanion } from "../tabs/browser-page-link.ts";
+import type { AccountManager } from "../account/account-manager.ts";
+import { AgeGate } from "../account/age-gate.ts";
+import { activityHubUrl } from "../addresses/activity-section.ts";
+import { aiSearchOrigins } from "../addresses/ai-search-page.ts";
+import { originTextOf } from "../addresses/bridge-origins.ts";
+import { sameOrigin } from "../addresses/page-kinds.ts";
+import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { ActivityBridge, buildActivityReplyScript, type HostThemeInfo } from "../member/activity-bridge.ts";
+import { MemberPageBridge } from "../member/member-page-bridge.ts";
+import { type Member, userKeyOf } from "../member/start-member.ts";
+import type { BrowserPageLink, PageCompanion } from "../tabs/browser-page-link.ts";
+import type { BrowserTab, HostBridgeHandler } from "../tabs/browser-tab.ts";
+import { themeOf } from "../theme/app-theme.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
+import { debugPrint } from "../toolkit/error-reporter.ts";
+import type { UiContext } from "../toolkit/ui-context.ts";
 import type { PageHosts } from "./page-hosts.ts";
 
-/** Lets the tabs of the browser page show the app's own pages. */
-export function extensionsCompanion(hosts: PageHosts): PageCompanion {
-  return ({ tabs }) => {
+interface Services {
+  readonly accounts: AccountManager;
+  readonly member: Member;
+  readonly pageHosts: PageHosts;
+}
+
+/** Lets the tabs of the browser page show the app's own pages, and those pages call the app. */
+export function extensionsCompanion({ accounts, member, pageHosts }: Services): PageCompanion {
+  return (page) => {
+    const { tabs } = page;
+    const activity = new ActivityBridge(member, {
+      hostTheme: () => hostThemeOf(page.context),
+      currentUserKey: () => userKeyOf(accounts),
+      openSignIn: () => page.ensureSignedIn(),
+    });
+    const memberPages = new MemberPageBridge(AgeGate.instance, member.clock);
+
+    /** Runs for every tab before its first page. What is installed later can be called from the next tab on. */
+    async function attachHostBridges(tab: BrowserTab): Promise<void> {
+      const activityOrigin = originTextOf(activityHubUrl.value);
+      if (activityOrigin !== null) {
+        activity.setAllowedOrigins([activityOrigin]);
+        await attachHostBridge(tab, "hostActivity", [activityOrigin], (method, origin, payload) => {
+          if (method === "call") void answerActivityCall(activity, page, tab, origin, payload);
+        });
+      }
+      memberPages.origins.update(aiSearchOrigins());
+      if (!tab.incognito && !memberPages.origins.isEmpty) {
+        await attachHostBridge(tab, "hostMember", [...memberPages.origins.origins], (method, origin, payload) => {
+          const reply = (script: string) => runScript(tab, script);
+          memberPages.handle({ method, origin, payload, incognito: tab.incognito, reply });
+        });
+      }
+    }
+
     const releases = [
-      tabs.awaitPageHostReady.install((url) => hosts.awaitPageHostReady(url)),
-      tabs.pendingPageHostReady.install((url) => hosts.pendingPageHostReady(url)),
+      tabs.awaitPageHostReady.install((url) => pageHosts.awaitPageHostReady(url)),
+      tabs.pendingPageHostReady.install((url) => pageHosts.pendingPageHostReady(url)),
+      tabs.prepareTab.install(attachHostBridges),
     ];
     return () => {
       for (const release of releases) release();
     };
+  };
+}
+
+async function attachHostBridge(
+  tab: BrowserTab,
+  name: string,
+  origins: readonly string[],
+  handler: HostBridgeHandler,
+): Promise<void> {
+  if (await tab.setHostBridge(name, origins, handler)) return;
+  debugPrint(`host bridge ${name} not attached: tab ${tab.id}, incognito ${tab.incognito}`);
+}
+
+async function answerActivityCall(
+  bridge: ActivityBridge,
+  { tabs }: BrowserPageLink,
+  tab: BrowserTab,
+  origin: string | null,
+  payload: string,
+): Promise<void> {
+  // The page that asks: by now another tab may be in front.
+  const close = () => (tab.state.value.canGoBack ? tab.goBack() : tabs.closeTab(tab));
+  const reply = await bridge.handleCall({ origin, payload, close });
+  if (reply === null || origin === null || tab.closed || !sameOrigin(tab.state.value.url, origin)) return;
+  runScript(tab, buildActivityReplyScript(reply, origin));
+}
+
+/** The page may have gone: nobody misses the answer then. */
+function runScript(tab: BrowserTab, script: string): void {
+  tab.api.evaluateJavascript(script).catch(() => {});
+}
+
+function hostThemeOf(context: UiContext): HostThemeInfo {
+  const { brightness, skinId } = themeOf(context);
+  return {
+    dark: brightness === "dark",
+    reducedMotion: deviceFacts.value.reducedMotion,
+    brandName: BrandPack.current.appTitleFor(context.read(appLocale).language),
+    locale: pagesLocalizationsOf(context).pick("zh-Hans", "zh-Hant", "en"),
+    skin: skinId,
   };
 }

@@ -3,6 +3,7 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { createPlacementManager } from "../feed/ads/placements.ts";
+import type { Member } from "../member/start-member.ts";
 import type { Platform } from "../platform/platform.ts";
 import { HotSearchService } from "../search/hot-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
@@ -34,6 +35,7 @@ export interface HomeOptions {
   readonly database: AppDatabase;
   readonly settings: SettingsStore;
   readonly accounts: AccountManager;
+  readonly member: Pick<Member, "benefits" | "entitlementChanges">;
   readonly feeds: HomeFeeds | null;
   /** For the app's own files. */
   readonly filesDir: string | null;
@@ -45,13 +47,13 @@ export interface HomeOptions {
 
 /** Settles when the first page has all that it begins with; the servers answer later. */
 export async function startHome(options: HomeOptions): Promise<HomeParts> {
-  const { platform, clock, database, accounts, feeds, partnerAds } = options;
+  const { platform, clock, database, accounts, member, feeds, partnerAds } = options;
   const builtIn = HomeLayout.builtIn(BrandPack.current.homeTemplate, feeds !== null);
   const config = new HomeConfigService(accounts.client, database, builtIn);
   const shortcuts = new HomeShortcuts(database);
   const feed = feeds?.feed ?? null;
   const { http } = platform;
-  const ads = new HomeAds(createPlacementManager({ accounts, http, clock, partnerAddress: partnerAds, feed }));
+  const ads = new HomeAds(createPlacementManager({ accounts, member, http, clock, partnerAddress: partnerAds, feed }));
   const hotSearches = startHotSearch(options);
   const tell = (error: unknown) => debugPrint(`home page not read: ${errorText(error)}`);
   await Promise.all([config.load().catch(tell), shortcuts.load(database).catch(tell)]);

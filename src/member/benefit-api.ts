@@ -1,7 +1,10 @@
 import type { BackendClient } from "../backend/backend-client.ts";
-import { expectObject, type JsonMembers, membersOf } from "../backend/reply.ts";
+import { expectObject, membersOf } from "../backend/reply.ts";
+import { Entitlements } from "./entitlements.ts";
+import { integerOf } from "./lenient-fields.ts";
+import { type MemberPage, type PointsEntry, pageQuery, parseMemberPage, parsePointsEntry } from "./member-records.ts";
 
-/** What the signed-in member is entitled to. */
+/** What the signed-in member is entitled to, and their points. */
 export class BenefitApi {
   readonly #client: BackendClient;
 
@@ -12,22 +15,15 @@ export class BenefitApi {
   async entitlements(): Promise<Entitlements> {
     return new Entitlements(expectObject(await this.#client.get("/api/v1/benefit/entitlements")));
   }
-}
 
-export class Entitlements {
-  /** Of two values for one key the first counts. */
-  readonly #values = new Map<string, unknown>();
-
-  constructor({ effective }: JsonMembers) {
-    for (const entry of Array.isArray(effective) ? effective : []) {
-      const { entitlement_key: key, value } = membersOf(entry) ?? {};
-      if (typeof key === "string" && !this.#values.has(key)) this.#values.set(key, value);
-    }
+  async pointsBalance(): Promise<number> {
+    const { balance } = expectObject(await this.#client.get("/api/v1/benefit/points"));
+    return integerOf(membersOf(balance)?.amount_minor);
   }
 
-  /** "no_ads" and the like: a number counts as true unless it is 0. */
-  flag(key: string): boolean {
-    const value = this.#values.get(key);
-    return ["boolean", "bigint", "number"].includes(typeof value) && Boolean(value);
+  /** The changes of the balance. */
+  async pointsEntries(cursor: string | null = null): Promise<MemberPage<PointsEntry>> {
+    const reply = await this.#client.get("/api/v1/benefit/points/entries", { query: pageQuery(cursor) });
+    return parseMemberPage(expectObject(reply), parsePointsEntry);
   }
 }

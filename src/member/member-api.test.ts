@@ -5,7 +5,8 @@ import type { AccountManager } from "../account/account-manager.ts";
 import { AgeGate, isAgeAttestationValid } from "../account/age-gate.ts";
 import { openTestDevice } from "../account/test-device.node.ts";
 import { systemClock } from "../toolkit/clock.ts";
-import { BenefitApi, Entitlements } from "./benefit-api.ts";
+import { BenefitApi } from "./benefit-api.ts";
+import { Entitlements } from "./entitlements.ts";
 import { MemberApi } from "./member-api.ts";
 
 test("a member who has confirmed their age has done so for their other devices", async (t) => {

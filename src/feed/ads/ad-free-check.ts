@@ -1,16 +1,27 @@
-import type { AccountManager } from "../../account/account-manager.ts";
-import { BenefitApi } from "../../member/benefit-api.ts";
+import type { AccountUser } from "../../account/account-user.ts";
+import type { Member } from "../../member/start-member.ts";
+import type { ValueListenable } from "../../toolkit/change-notifier.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
 
-/** Follows whether the signed-in member is entitled to see no ads. Until the server has said so, they see them. */
+/**
+ * Follows whether the signed-in member is entitled to see no ads. Until the server has said so, they see them. It is
+ * asked when somebody signs in, and again when they have exchanged points: that may have been what they wanted.
+ */
 export class AdFreeCheck {
-  readonly #accounts: Pick<AccountManager, "currentUser" | "client">;
+  readonly #currentUser: ValueListenable<AccountUser | null>;
+  readonly #benefits: Member["benefits"];
   #userId: bigint | null = null;
   #isAdFree = false;
+  #run = 0;
 
-  constructor(accounts: Pick<AccountManager, "currentUser" | "client">) {
-    this.#accounts = accounts;
-    accounts.currentUser.subscribe(() => this.#follow());
+  constructor(
+    currentUser: ValueListenable<AccountUser | null>,
+    { benefits, entitlementChanges }: Pick<Member, "benefits" | "entitlementChanges">,
+  ) {
+    this.#currentUser = currentUser;
+    this.#benefits = benefits;
+    currentUser.subscribe(() => this.#follow());
+    entitlementChanges.listen(() => void this.#fetch());
     this.#follow();
   }
 
@@ -19,17 +30,19 @@ export class AdFreeCheck {
   }
 
   #follow(): void {
-    const id = this.#accounts.currentUser.value?.id ?? null;
+    const id = this.#currentUser.value?.id ?? null;
     if (id === this.#userId) return;
     this.#userId = id;
     this.#isAdFree = false;
-    if (id !== null) void this.#fetch(id);
+    void this.#fetch();
   }
 
-  async #fetch(id: bigint): Promise<void> {
+  async #fetch(): Promise<void> {
+    const run = ++this.#run;
+    if (this.#userId === null) return;
     try {
-      const entitlements = await new BenefitApi(this.#accounts.client).entitlements();
-      if (this.#userId === id) this.#isAdFree = entitlements.flag("no_ads");
+      const entitlements = await this.#benefits.entitlements();
+      if (run === this.#run) this.#isAdFree = entitlements.flag("no_ads");
     } catch (error) {
       debugPrint(`member ad-free: ${error instanceof Error ? error.name : typeof error}`);
     }

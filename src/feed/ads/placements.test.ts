@@ -3,9 +3,11 @@ import { test } from "node:test";
 import { TestCloud } from "../../../cloud/test-cloud.node.ts";
 import { openTestDevice } from "../../account/test-device.node.ts";
 import { reportingSuppression } from "../../base/reporting-suppression.ts";
+import { BenefitApi } from "../../member/benefit-api.ts";
 import { openTestPlatform } from "../../platform/test-platform.node.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock } from "../../toolkit/clock.ts";
+import { BroadcastStream } from "../../toolkit/event-stream.ts";
 import { FakeClock } from "../../toolkit/fake-clock.ts";
 import { AdInfoRegistry, partnerAdSources } from "./partner-ads.ts";
 import { type PlacementItem, parsePlacementItem } from "./placement.ts";
@@ -109,7 +111,8 @@ test("the partner's ads come with the cloud's permission, and not to members wit
   const partnerAddress = "https://api.nimbrel.example/partner/ads?v=1";
   // It would ask again and again, and the test never end.
   const clock = { ...systemClock, every: () => ({ active: true, cancel() {} }) };
-  const manager = createPlacementManager({ accounts, http, clock, partnerAddress, feed: null });
+  const member = { benefits: new BenefitApi(accounts.client), entitlementChanges: new BroadcastStream<void>() };
+  const manager = createPlacementManager({ accounts, member, http, clock, partnerAddress, feed: null });
   const configured = Promise.withResolvers<void>();
   manager.config.subscribe(configured.resolve);
   await configured.promise;

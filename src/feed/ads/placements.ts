@@ -1,4 +1,5 @@
 import type { AccountManager } from "../../account/account-manager.ts";
+import type { Member } from "../../member/start-member.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
 import type { Feed } from "../feed.ts";
@@ -17,18 +18,19 @@ export function placementManager(): PlacementManager | null {
 /** Makes all that ads need, once, when the app starts. `partnerAddress` is that of the brand's partner, or "". */
 export function createPlacementManager(options: {
   readonly accounts: AccountManager;
+  readonly member: Pick<Member, "benefits" | "entitlementChanges">;
   readonly http: HttpClient;
   readonly clock: Clock;
   readonly partnerAddress: string;
   readonly feed: Feed | null;
 }): PlacementManager {
-  const { accounts, http, clock, partnerAddress, feed } = options;
+  const { accounts, member, http, clock, partnerAddress, feed } = options;
   const config = new PlacementConfigService(accounts.client, "android", clock);
-  const member = new AdFreeCheck(accounts);
+  const adFree = new AdFreeCheck(accounts.currentUser, member);
   manager = new PlacementManager({
     partnerSources: partnerAdSources(partnerAddress, http, clock),
     config: config.config,
-    isAdFree: () => member.isAdFree,
+    isAdFree: () => adFree.isAdFree,
     clock,
     feed,
   });

@@ -1,0 +1,229 @@
+import { ApiException } from "../backend/api-exception.ts";
+import { type Clock, delay } from "../toolkit/clock.ts";
+import { BridgeCallError, bridgeErrorCode, mentionsCode, outcomeUnknown } from "./bridge-errors.ts";
+import type { ExchangeStatus, MemberApi } from "./member-api.ts";
+import type { MemberReward, WelfareItem } from "./member-records.ts";
+import type { ActivityRedeemRecords, RedeemAttempt, RedeemRecords } from "./redeem-records.ts";
+
+export interface ExchangeRequest {
+  readonly itemId: string;
+  /** Chosen by the page, for this one wish of a person. */
+  readonly key: string;
+  /** The page has sent it before. */
+  readonly retry: boolean;
+  /** What the person has been shown. */
+  readonly price: unknown;
+}
+
+/** So long an attempt that the server doesn't know is sent again; afterwards it counts as never made. */
+const RESEND_MS = 10 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
+const FILE_MS = 5_000;
+
+/**
+ * Exchanges points, each time once, whatever breaks off on the way.
+ *
+ * An attempt is written down before it is sent, and stays open until the page has told the person its outcome. One that
+ * is open keeps the same thing from being exchanged anew; asked for again, it is settled with what the server knows.
+ *
+ * Everything that uses the records runs one after the other, the exchange itself included. `user` is always whoever was
+ * signed in when the call came.
+ */
+export class PointsExchange {
+  readonly #api: Pick<MemberApi, "exchange" | "exchangeStatus">;
+  readonly #records: ActivityRedeemRecords;
+  readonly #clock: Clock;
+  readonly #currentUser: () => string | null;
+  readonly #onExchanged: () => void;
+  #lastOperation: Promise<unknown> = Promise.resolve();
+  /** A write that took too long and may still arrive. */
+  #lateSave: Promise<unknown> = Promise.resolve();
+  /** What the signed-in person was last shown. */
+  #prices: { readonly user: string; readonly items: readonly WelfareItem[] } | null = null;
+
+  constructor(options: {
+    readonly api: Pick<MemberApi, "exchange" | "exchangeStatus">;
+    readonly records: ActivityRedeemRecords;
+    readonly clock: Clock;
+    readonly currentUser: () => string | null;
+    /** The member has something new. */
+    readonly onExchanged: () => void;
+  }) {
+    this.#api = options.api;
+    this.#records = options.records;
+    this.#clock = options.clock;
+    this.#currentUser = options.currentUser;
+    this.#onExchanged = options.onExchanged;
+  }
+
+  rememberPrices(user: string, items: readonly WelfareItem[]): void {
+    this.#prices = { user, items };
+  }
+
+  /** The keys of the open attempts by what they are for. */
+  pendingKeys(user: string): Promise<ReadonlyMap<string, string>> {
+    return this.#inTurn(async () => pendingKeysOf((await this.#load()).get(user)));
+  }
+
+  async pendingKey(user: string, itemId: string): Promise<string | null> {
+    const keys = await this.pendingKeys(user).catch(() => {
+      throw new BridgeCallError("server_error", "cannot read the records");
+    });
+    return keys.get(itemId) ?? null;
+  }
+
+  /** The person knows what became of it. */
+  acknowledge(user: string, key: string): Promise<void> {
+    return this.#inTurn(async () => {
+      const records = await this.#load().catch(() => null);
+      const attempt = records?.get(user)?.get(key);
+      if (records && attempt && !attempt.done) await this.#close(records, user, key, attempt);
+    });
+  }
+
+  redeem(user: string, request: ExchangeRequest): Promise<MemberReward> {
+    return this.#inTurn(async () => {
+      const { itemId, key } = request;
+      const records = await this.#load().catch(() => {
+        throw new BridgeCallError("server_error", "cannot read the records", request.retry ? "doubtful" : null);
+      });
+      const known = records.get(user)?.get(key) ?? null;
+      if (known && known.item !== itemId) {
+        throw new BridgeCallError("invalid_args", "this key belongs to another item", "doubtful");
+      }
+      if (known || request.retry) {
+        const reward = await this.#settle(records, user, request, known);
+        if (reward) return reward;
+      }
+      const attempt = known ? { ...known, at: this.#clock.now() } : this.#newAttempt(records, user, request);
+      const outcome = known ? "doubtful" : null;
+      const attempts = records.get(user) ?? new Map<string, RedeemAttempt>();
+      records.set(user, attempts.set(key, attempt));
+      await this.#save(records).catch(() => {
+        throw new BridgeCallError("server_error", "cannot record the attempt", outcome);
+      });
+      if (this.#currentUser() !== user) {
+        if (!known) {
+          attempts.delete(key);
+          await this.#save(records).catch(() => {});
+        }
+        throw new BridgeCallError("server_error", "the account changed", outcome);
+      }
+      return this.#send(user, request, attempt, known !== null);
+    });
+  }
+
+  /** What an earlier attempt has brought; null when it should be sent again. */
+  async #settle(
+    records: RedeemRecords,
+    user: string,
+    request: ExchangeRequest,
+    known: RedeemAttempt | null,
+  ): Promise<MemberReward | null> {
+    const answer = await this.#askServer(user, request);
+    if (answer.status === "done") {
+      this.#onExchanged();
+      return answer.claim.reward;
+    }
+    if (!known) throw new BridgeCallError("server_error", "the result of the earlier attempt is unknown", "doubtful");
+    const isRecent = !known.done && this.#clock.now() - known.at < RESEND_MS;
+    if (answer.status === "pending" || isRecent) return null;
+    if (!known.done) await this.#close(records, user, request.key, known);
+    const message = "the earlier attempt did not go through; nothing was charged";
+    throw new BridgeCallError("not_charged", message, "settled");
+  }
+
+  #newAttempt(records: RedeemRecords, user: string, { itemId, price }: ExchangeRequest): RedeemAttempt {
+    if (pendingKeysOf(records.get(user)).has(itemId)) {
+      throw new BridgeCallError("price_changed", "an earlier attempt is pending; ask again");
+    }
+    const items = this.#prices?.user === user ? this.#prices.items : [];
+    const shown = items.find(({ id }) => id === itemId);
+    if (!shown || shown.price !== price) {
+      throw new BridgeCallError("price_changed", "load the list again and confirm");
+    }
+    return { item: itemId, version: shown.priceVersion, at: this.#clock.now(), done: false };
+  }
+
+  async #askServer(user: string, { itemId, key }: ExchangeRequest): Promise<ExchangeStatus> {
+    this.#expectUser(user);
+    const answer = await this.#api.exchangeStatus(itemId, key).catch((error: unknown) => {
+      if (!(error instanceof ApiException)) throw error;
+      const code = bridgeErrorCode(error);
+      throw new BridgeCallError(code, code, "doubtful");
+    });
+    this.#expectUser(user);
+    return answer;
+  }
+
+  async #send(
+    user: string,
+    { itemId, key }: ExchangeRequest,
+    { version }: RedeemAttempt,
+    isRetry: boolean,
+  ): Promise<MemberReward> {
+    try {
+      const { reward } = await this.#api.exchange(itemId, key, version);
+      this.#onExchanged();
+      this.#expectUser(user);
+      return reward;
+    } catch (error) {
+      if (!(error instanceof ApiException) || outcomeUnknown(error)) throw error;
+      const code = bridgeErrorCode(error);
+      // Such a refusal says nothing of the attempt before.
+      if (isRetry && (code === "unauthenticated" || code === "rate_limited")) {
+        throw new BridgeCallError(code, code, "doubtful");
+      }
+      if (error.httpStatus === 404 && mentionsCode(error, "not_found")) {
+        throw new BridgeCallError("gone", "this item is no longer offered", "settled");
+      }
+      throw error;
+    }
+  }
+
+  /** Whoever is signed in now must not be told what somebody else has exchanged. */
+  #expectUser(user: string): void {
+    if (this.#currentUser() !== user) throw new BridgeCallError("server_error", "the account changed", "doubtful");
+  }
+
+  /** When that can't be written, the attempt stays open and is asked for again. */
+  async #close(records: RedeemRecords, user: string, key: string, attempt: RedeemAttempt): Promise<void> {
+    records.get(user)!.set(key, { ...attempt, done: true });
+    await this.#save(records).catch(() => {});
+  }
+
+  async #load(): Promise<RedeemRecords> {
+    const records = await this.#inTime(this.#records.load());
+    const now = this.#clock.now();
+    for (const attempts of records.values()) {
+      for (const [key, { at, done }] of attempts) if (now - at > (done ? 2 : 30) * DAY_MS) attempts.delete(key);
+    }
+    return records;
+  }
+
+  async #save(records: RedeemRecords): Promise<void> {
+    const writing = this.#records.save(records);
+    this.#lateSave = writing.catch(() => {});
+    await this.#inTime(writing);
+  }
+
+  /** No page waits longer for a disk. */
+  #inTime<T>(work: Promise<T>): Promise<T> {
+    const tooLate = delay(this.#clock, FILE_MS).then(() => {
+      throw new Error("the disk takes too long");
+    });
+    return Promise.race([work, tooLate]);
+  }
+
+  #inTurn<T>(operation: () => Promise<T>): Promise<T> {
+    const result = this.#lastOperation.then(() => this.#lateSave).then(operation);
+    this.#lastOperation = result.catch(() => {});
+    return result;
+  }
+}
+
+/** Of two for one item the older counts. */
+function pendingKeysOf(attempts: ReadonlyMap<string, RedeemAttempt> = new Map()): ReadonlyMap<string, string> {
+  const open = [...attempts].filter(([, { done }]) => !done).sort(([, a], [, b]) => b.at - a.at);
+  return new Map(open.map(([key, { item }]) => [item, key]));
+}

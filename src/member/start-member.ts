@@ -1,0 +1,64 @@
+import type { AccountManager } from "../account/account-manager.ts";
+import { fileInDir } from "../base/file-in-dir.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import type { Clock } from "../toolkit/clock.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
+import type { ActivityServices } from "./activity-bridge.ts";
+import { BenefitApi } from "./benefit-api.ts";
+import { MemberApi } from "./member-api.ts";
+import { MemberEventQueue } from "./member-event-queue.ts";
+import { PointsExchange } from "./points-exchange.ts";
+import { ActivityRedeemRecords } from "./redeem-records.ts";
+
+/** What lives as long as the app for a member's points. */
+export interface Member extends ActivityServices {
+  /** The signed-in member has something new. */
+  readonly entitlementChanges: EventStream<void>;
+  /** Null where the app has no files of its own. */
+  readonly events: Promise<MemberEventQueue | null>;
+}
+
+export function startMember(options: {
+  readonly platform: Pick<Platform, "files">;
+  readonly accounts: AccountManager;
+  readonly clock: Clock;
+  readonly lifecycle: AppLifecycle;
+  /** For the app's own files. */
+  readonly filesDir: string | null;
+}): Member {
+  const { platform, accounts, clock, lifecycle, filesDir } = options;
+  const { files } = platform;
+  const { client, currentUser } = accounts;
+  const api = new MemberApi(client);
+  const benefits = new BenefitApi(client);
+  const entitlementChanges = new BroadcastStream<void>();
+  const common = { api, benefits, clock, entitlementChanges };
+  if (filesDir === null) return { ...common, exchange: null, events: Promise.resolve(null) };
+  const records = new ActivityRedeemRecords(fileInDir(filesDir, "activity_redeem_records.json"), files);
+  const exchange = new PointsExchange({
+    ...{ api, records, clock },
+    currentUser: () => userKeyOf(accounts),
+    onExchanged: () => entitlementChanges.add(),
+  });
+  const send = (event: string, id: string) => api.postEvent(event, id);
+  const events = MemberEventQueue.open(fileInDir(filesDir, "member_events.json"), {
+    ...{ files, clock, lifecycle, currentUser, send },
+  }).then(
+    (queue) => {
+      queue.installInApp();
+      return queue;
+    },
+    (error: unknown) => {
+      debugPrint(`started without member events: ${errorText(error)}`);
+      return null;
+    },
+  );
+  return { ...common, exchange, events };
+}
+
+/** By what the app's own pages and records know an account; null while nobody is signed in. */
+export function userKeyOf({ currentUser }: Pick<AccountManager, "currentUser">): string | null {
+  return currentUser.value && String(currentUser.value.id);
+}
