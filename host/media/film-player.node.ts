@@ -194,11 +194,16 @@ export class FilmPlayer implements PlayerCalls {
     return this.#address.startsWith("/");
   }
 
-  /** When nothing more comes, the library may say that it has arrived at the end of the film. */
+  get #isHls(): boolean {
+    return this.mpv.get("file-format") === "hls";
+  }
+
+  /** When nothing more comes of a stream, the library may say that it has arrived at the end of the film. */
   get #position(): number {
+    const position = milliseconds(this.mpv.get("time-pos"));
+    if (!this.#isHls) return position;
     const came = this.mpv.get("demuxer-cache-time");
     if (came === null) return this.#target;
-    const position = milliseconds(this.mpv.get("time-pos"));
     return position > milliseconds(came) + LEAP_MS ? milliseconds(came) : position;
   }
 
@@ -223,7 +228,7 @@ export class FilmPlayer implements PlayerCalls {
   #startStream(): void {
     this.#openingSince = null;
     // The list of a live stream would have to be read again and again.
-    if (this.mpv.get("file-format") !== "hls" || this.mpv.get("seekable") !== "yes") return;
+    if (!this.#isHls || this.mpv.get("seekable") !== "yes") return;
     const run = this.#run;
     StreamTracks.read(this.#address, Number(this.mpv.get("demuxer-start-time") ?? 0)).then(
       (tracks) => {
@@ -324,7 +329,7 @@ export class FilmPlayer implements PlayerCalls {
   #isBroken(position: number): boolean {
     if (this.#isFile || milliseconds(this.mpv.get("duration")) - position < TAIL_MS) return false;
     // Some films are shorter than they say: all of this one has come.
-    const size = this.mpv.get("file-format") === "hls" ? 0 : Number(this.mpv.get("stream-end") ?? 0);
+    const size = this.#isHls ? 0 : Number(this.mpv.get("stream-end") ?? 0);
     if (size > 0) return Number(this.mpv.get("stream-pos") ?? 0) < size;
     // The library leaves out the pieces of a stream that it doesn't get.
     if (this.#log.some((line) => line.startsWith("hls: Failed to open segment"))) return true;

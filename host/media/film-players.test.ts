@@ -151,7 +151,7 @@ test("a film plays from where it shall to its end, and once more", async (t) => 
   await player.open(new PlaybackSource({ uri: `${site}/film` }), 9000);
   const { videoSize, duration, rate } = await begun;
   assert.deepEqual([videoSize, duration, rate], [{ width: 128, height: 72 }, 12_000, 3]);
-  await ended;
+  assert.ok((await ended).position > 11_000);
   const again = until(({ status, position }) => status === "playing" && position < 5000);
   await player.play();
   await again;
