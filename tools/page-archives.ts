@@ -5,6 +5,7 @@ import { build, type Plugin, type Rolldown } from "vite";
 import { packZip } from "../src/platform/zip-archive.node.ts";
 
 const root = path.dirname(import.meta.dirname);
+const brandFile = path.join(root, "assets", "brand", "brand.json");
 
 /** The files of an archive by their path in it, and what they were made of. */
 interface Pages {
@@ -37,7 +38,8 @@ export function builtPages(folder: string): () => Promise<Pages> {
       base: "./",
       publicDir: false,
       logLevel: "warn",
-      plugins: [react(), brandWithoutPictures],
+      plugins: [react()],
+      define: { "import.meta.env.NIMBREL_BRAND": JSON.stringify(await brandWithoutPictures()) },
       build: {
         write: false,
         target: "esnext",
@@ -50,18 +52,13 @@ export function builtPages(folder: string): () => Promise<Pages> {
     const modules = output.flatMap((file) => (file.type === "chunk" ? file.moduleIds : []));
     return {
       files: Object.fromEntries(output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source])),
-      sources: modules.map((id) => id.replace(/\?.*/s, "")).filter((id) => path.isAbsolute(id)),
+      sources: [brandFile, ...modules.map((id) => id.replace(/\?.*/s, "")).filter((id) => path.isAbsolute(id))],
     };
   };
 }
 
 /** Of the brand, pages need names, colours and switches; its pictures would be most of their code. */
-const brandWithoutPictures: Plugin = {
-  name: "brand-without-pictures",
-  enforce: "pre",
-  async load(id) {
-    if (!id.endsWith("/assets/brand/brand.json?raw")) return null;
-    const { logo: _, signed_out_avatar: __, ...brand } = JSON.parse(await readFile(id.replace("?raw", ""), "utf8"));
-    return `export default ${JSON.stringify(JSON.stringify(brand))};`;
-  },
-};
+async function brandWithoutPictures(): Promise<string> {
+  const { logo: _, signed_out_avatar: __, ...brand } = JSON.parse(await readFile(brandFile, "utf8"));
+  return JSON.stringify(brand);
+}

@@ -1,0 +1,46 @@
+import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { NActionButton } from "../../kit/content/action-button.tsx";
+import type { PressAction } from "../../kit/press.tsx";
+import styles from "./answer-sheet.module.css";
+
+/** The press that asked may have been a double one. */
+const PAUSE_MS = 400;
+
+interface SheetButton {
+  readonly label: string;
+  readonly onPressed: PressAction | null;
+}
+
+/**
+ * What a sheet shows from its question to the outcome: height and buttons stay where they are, and the words change.
+ * A new question or answer, told by its title, takes a moment before it can be pressed away.
+ */
+export function AnswerSheet(props: {
+  art: ReactNode;
+  title: string;
+  children: ReactNode;
+  primary: SheetButton;
+  secondary: SheetButton | null;
+}) {
+  const { art, title, children, primary, secondary } = props;
+  const shownAt = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another answer.
+  useLayoutEffect(() => {
+    shownAt.current = performance.now();
+  }, [title]);
+  const afterPause = (action: PressAction | null) =>
+    action && (() => (performance.now() - shownAt.current < PAUSE_MS ? undefined : action()));
+  return (
+    <div className={styles.sheet}>
+      <div className={styles.art}>{art}</div>
+      <div className={styles.texts} role="status">
+        <h2>{title}</h2>
+        {children}
+      </div>
+      <NActionButton filled label={primary.label} onPressed={afterPause(primary.onPressed)} />
+      <div className={styles.secondary}>
+        {secondary && <NActionButton textOnly label={secondary.label} onPressed={secondary.onPressed} />}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,104 @@
+import { useEffect, useRef } from "react";
+import { formatDateTime } from "../../base/format-time.ts";
+import { pagesLocalizationsOf } from "../../base/localizations.ts";
+import { parseIsoDate } from "../../formats/dates.ts";
+import { NInfoRow } from "../../kit/content/info-row.tsx";
+import { NListFooter } from "../../kit/content/list-footer.tsx";
+import { NListGroup } from "../../kit/content/list-group.tsx";
+import { PagedListController } from "../../kit/content/paged-list-controller.ts";
+import { glyphs } from "../../kit/glyphs.ts";
+import { NStatusPanel } from "../../kit/shells/status-panel.tsx";
+import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
+import type { ActivityParts } from "./activity-parts.ts";
+import type { BridgeClient } from "./bridge-client.ts";
+import styles from "./claims.module.css";
+import { failureText } from "./failure-text.ts";
+import { pointsText, rewardLook } from "./rewards.ts";
+
+/** What points were exchanged for. */
+export function Claims({ center }: ActivityParts) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const { loggedIn } = useNotifier(center.welfare).value!;
+  if (loggedIn) return <ClaimsList client={center.client} />;
+  return (
+    <NStatusPanel
+      icon={glyphs.receipt}
+      message={texts.pick(
+        "登录后能看到兑换记录。",
+        "登入後能看到兌換記錄。",
+        "Sign in to see what you have exchanged.",
+      )}
+      primaryLabel={texts.pick("登录", "登入", "Sign in")}
+      onPrimary={() => center.signIn()}
+    />
+  );
+}
+
+function ClaimsList({ client }: { client: BridgeClient }) {
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const list = useNotifier(useOwned(() => claimsOf(client)));
+  const { items, hasLoaded, hasMore, isLoading, error } = list;
+  useEffect(() => appLifecycle.onResume(() => list.refresh()), [list]);
+
+  const end = useRef<HTMLDivElement>(null);
+  // Anew with each page: its end may be in sight as well.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  useEffect(() => {
+    const observer = new IntersectionObserver(([entry]) => entry!.isIntersecting && void list.loadMore());
+    observer.observe(end.current!);
+    return () => observer.disconnect();
+  }, [list, items]);
+
+  return (
+    <>
+      {items.length > 0 && (
+        <div className={styles.list}>
+          <NListGroup>
+            {items.map(({ id, reward, cost, at }) => {
+              const { icon, hue } = rewardLook(reward);
+              return (
+                <NInfoRow
+                  key={id}
+                  icon={icon}
+                  hue={hue}
+                  title={reward.label}
+                  subtitle={formatDateTime(context, at === null ? null : parseIsoDate(at))}
+                  trailing={<span className={styles.price}>{pointsText(texts, cost)}</span>}
+                />
+              );
+            })}
+          </NListGroup>
+        </div>
+      )}
+      {hasLoaded && items.length === 0 && (
+        <NStatusPanel
+          icon={glyphs.receipt}
+          message={texts.pick("还没有兑换过", "還沒有兌換過", "Nothing exchanged yet")}
+        />
+      )}
+      <div ref={end}>
+        {error !== null ? (
+          <NListFooter
+            message={failureText(texts, error)}
+            retryLabel={texts.pick("重试", "重試", "Try again")}
+            onRetry={() => list.retry()}
+          />
+        ) : (
+          isLoading && hasMore && <NListFooter busy />
+        )}
+      </div>
+    </>
+  );
+}
+
+function claimsOf(client: BridgeClient) {
+  let next: string | null = null;
+  return new PagedListController(async (page) => {
+    const { items, nextCursor } = await client.call("getWelfareClaims", page === 1 ? null : next);
+    next = nextCursor;
+    return { items, hasMore: nextCursor !== null };
+  });
+}

@@ -1,0 +1,81 @@
+import { pagesLocalizationsOf } from "../../base/localizations.ts";
+import { BrandPack } from "../../brand/brand-pack.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
+import { FeatureFlags } from "../../brand/feature-flags.ts";
+import { NInfoRow } from "../../kit/content/info-row.tsx";
+import { NListGroup } from "../../kit/content/list-group.tsx";
+import { type Glyph, glyphs } from "../../kit/glyphs.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useNotifier } from "../../toolkit/use-value.ts";
+import { activitySectionTitle } from "../activity-sections.ts";
+import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
+import { type Hub, sentencesOf } from "./bridge-methods.ts";
+import { MonthCard } from "./month-card.tsx";
+import { SmallPrint } from "./small-print.tsx";
+import { TaskList } from "./task-list.tsx";
+
+/** The month, what else there is to earn, and the ways to the other sections. */
+export function HubSection({ center, open }: ActivityParts) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const hub = useNotifier(center.hub).value!;
+  const { activityCheckin, activityTasks } = FeatureFlags;
+  const { daily, grow, new: first } = hub.tasks;
+  const begins = <TaskList center={center} title={texts.pick("刚开始", "剛開始", "To begin with")} tasks={first} />;
+  // Done, it makes room for what comes back every day.
+  const hasBegun = first.every(({ state }) => state === "claimed");
+  return (
+    <>
+      {BrandPack.current.isFeatureEnabled(activityCheckin) && <MonthCard center={center} hub={hub} />}
+      {BrandPack.current.isFeatureEnabled(activityTasks) && (
+        <>
+          {!hasBegun && begins}
+          <TaskList center={center} title={texts.pick("每天", "每天", "Every day")} tasks={daily} />
+          <TaskList center={center} title={texts.pick("慢慢来", "慢慢來", "Take your time")} tasks={grow} />
+          {hasBegun && begins}
+        </>
+      )}
+      <NListGroup>
+        {ways.map(([section, icon, hue]) => {
+          const hasSomething =
+            section !== "ai" || [...daily, ...grow, ...first].some(({ feature }) => feature === "ai");
+          return (
+            isSectionOn(section) &&
+            hasSomething && (
+              <NInfoRow
+                key={section}
+                title={activitySectionTitle(texts, section)}
+                icon={icon}
+                hue={hue}
+                chevron
+                onTap={() => open(section)}
+              />
+            )
+          );
+        })}
+        {hub.level !== null && <LevelRow hub={hub} />}
+      </NListGroup>
+      <SmallPrint sentences={[...sentencesOf(hub.rules, "checkin"), ...sentencesOf(hub.rules, "tasks")]} />
+    </>
+  );
+}
+
+const ways: readonly [section: "welfare" | "claims" | "invite" | "ai", icon: Glyph, hue: NHue][] = [
+  ["welfare", glyphs.gift, "pink"],
+  ["claims", glyphs.receipt, "purple"],
+  ["invite", glyphs.userPlus, "cyan"],
+  ["ai", glyphs.stars, "blue"],
+];
+
+function LevelRow({ hub: { level, tier, rights } }: { hub: Hub }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const { vipDays: days } = rights;
+  const vip = days ? texts.pick(`VIP 还有 ${days} 天`, `VIP 還有 ${days} 天`, `VIP, ${days} more days`) : "VIP";
+  return (
+    <NInfoRow
+      title={texts.pick(`等级 ${level}`, `等級 ${level}`, `Level ${level}`)}
+      subtitle={tier === "vip" ? vip : null}
+      icon={glyphs.star}
+      hue="blue"
+    />
+  );
+}

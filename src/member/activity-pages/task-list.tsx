@@ -1,0 +1,98 @@
+import { pagesLocalizationsOf } from "../../base/localizations.ts";
+import type { NHue } from "../../brand/brand-palette.ts";
+import { NActionButton } from "../../kit/content/action-button.tsx";
+import { NBadge } from "../../kit/content/badges.tsx";
+import { NIconTile } from "../../kit/content/icon-tile.tsx";
+import { NInfoRow } from "../../kit/content/info-row.tsx";
+import { NListGroup } from "../../kit/content/list-group.tsx";
+import { NProgressRow } from "../../kit/content/progress-row.tsx";
+import { type Glyph, glyphs } from "../../kit/glyphs.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useNotifier } from "../../toolkit/use-value.ts";
+import type { ActivityCenter } from "./activity-center.ts";
+import type { ActivityParts } from "./activity-parts.ts";
+import { sentencesOf, type Task } from "./bridge-methods.ts";
+import { hasPoints } from "./rewards.ts";
+import { SmallPrint } from "./small-print.tsx";
+
+interface TaskListProps {
+  readonly center: ActivityCenter;
+  readonly title: string | null;
+  readonly tasks: readonly Task[];
+}
+
+export function TaskList({ center, title, tasks }: TaskListProps) {
+  if (tasks.length === 0) return null;
+  return (
+    <NListGroup title={title}>
+      {tasks.map((task) => (
+        <TaskRow key={task.id} center={center} task={task} />
+      ))}
+    </NListGroup>
+  );
+}
+
+const looks: Readonly<Record<string, readonly [Glyph, NHue]>> = {
+  search: [glyphs.search, "blue"],
+  drive: [glyphs.cloud, "blue"],
+  player: [glyphs.play, "purple"],
+  account: [glyphs.mail, "purple"],
+  invite: [glyphs.userPlus, "cyan"],
+  ai: [glyphs.stars, "cyan"],
+};
+
+function TaskRow({ center, task }: { center: ActivityCenter; task: Task }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const { id, title, desc, reward, feature, state, progress } = task;
+  const [icon, hue] = Object.hasOwn(looks, feature) ? looks[feature]! : [glyphs.star, "pink" as const];
+  const isClaimed = state === "claimed";
+  // How far it has come says nothing where one step is all.
+  const steps = progress && progress.total > 1 && state === "todo" ? progress : null;
+  const showsReward = !isClaimed && reward.kind !== "none" && (reward.kind !== "points" || hasPoints());
+  return (
+    <NProgressRow
+      leading={<NIconTile icon={icon} hue={hue} />}
+      title={title}
+      subtitle={desc}
+      caption={showsReward ? reward.label : null}
+      progress={steps && steps.now / steps.total}
+      progressText={steps && `${Math.min(Math.max(steps.now, 0), steps.total)}/${steps.total}`}
+      trailing={
+        state === "claimable" ? (
+          <NActionButton
+            label={texts.pick("领取", "領取", "Claim")}
+            size="compact"
+            onPressed={() => center.claim(id)}
+          />
+        ) : (
+          isClaimed && <NBadge text={texts.pick("已领取", "已領取", "Claimed")} tone="neutral" />
+        )
+      }
+    />
+  );
+}
+
+/** The tasks of one kind, with the rules about them. */
+export function TasksOf({ center, feature }: ActivityParts & { feature: "invite" | "ai" }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const { tasks, rules } = useNotifier(center.hub).value!;
+  const all = [...tasks.new, ...tasks.daily, ...tasks.grow];
+  const own = all.filter((task) => task.feature === feature);
+  return (
+    <>
+      {feature === "invite" && (
+        <NListGroup>
+          <NInfoRow
+            icon={glyphs.userPlus}
+            hue="cyan"
+            title={texts.pick("你的邀请码", "你的邀請碼", "Your invite code")}
+            subtitle={texts.pick("账号 → 邀请好友", "帳號 → 邀請好友", "Account → Invite friends")}
+          />
+        </NListGroup>
+      )}
+      <TaskList center={center} title={texts.pick("任务", "任務", "Tasks")} tasks={own} />
+      {own.length === 0 && <SmallPrint sentences={[texts.pick("暂无任务", "暫無任務", "No tasks yet")]} />}
+      <SmallPrint sentences={sentencesOf(rules, feature)} />
+    </>
+  );
+}
