@@ -1,8 +1,12 @@
 import type { Browser } from "./browser.node.ts";
 import type { CdpEvent, CdpSession } from "./cdp-connection.node.ts";
+import { isHung, silence } from "./endless-scripts.node.ts";
 
 const workerKinds = ["worker", "shared_worker", "service_worker"] as const;
 export type WorkerKind = (typeof workerKinds)[number];
+
+/** A page that is closed may still finish what it does, for the sake of those that share its process. */
+const CLOSE_MS = 500;
 
 /**
  * A living page of Chromium, from before its first script until it has gone.
@@ -111,6 +115,13 @@ export class PageTarget {
 
   /** Ends the page without asking it. */
   async close(): Promise<void> {
+    // While it waits for a server, it can't be asked whether it hangs.
+    this.session.send("Page.stopLoading").catch(() => {});
+    // An endless script would outlive its page, and hold up those that Chromium puts into the same process.
+    const freed = [...this.#sessions].map(async (session) => {
+      if (await isHung(session, CLOSE_MS)) silence(session);
+    });
+    await Promise.all(freed);
     // It may have closed itself by then.
     await this.browser.session.send("Target.closeTarget", { targetId: this.id }).catch(() => {});
   }

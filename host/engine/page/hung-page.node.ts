@@ -1,7 +1,13 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { endSilence, isHung, silence } from "../chromium/endless-scripts.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 
 /** No page works that long without a pause, unless it never ends. */
 const HUNG_MS = 1500;
+/** What still comes from workers and servers begins the next endless script within moments. */
+const PAUSE_MS = 100;
+const AGAIN_MS = 400;
+const CRASH_MS = 2000;
 
 /**
  * Ends scripts that never end by themselves: a page that runs one can't even make room for the next one.
@@ -11,6 +17,7 @@ const HUNG_MS = 1500;
 export class HungPage {
   readonly #target: PageTarget;
   #hasProcess = true;
+  #isEnding = false;
 
   constructor(target: PageTarget) {
     this.#target = target;
@@ -22,17 +29,29 @@ export class HungPage {
     });
   }
 
+  /** Its process ends because the page is left: nothing was lost. */
+  get isEnding(): boolean {
+    return this.#isEnding;
+  }
+
   async free(): Promise<void> {
-    if (!this.#hasProcess) return;
     const { session } = this.#target;
-    const isHung = await new Promise<boolean>((resolve) => {
-      const limit = setTimeout(() => resolve(true), HUNG_MS);
-      const end = () => {
-        clearTimeout(limit);
-        resolve(false);
-      };
-      session.send("Runtime.evaluate", { expression: "0" }).then(end, end);
-    });
-    if (isHung) session.send("Runtime.terminateExecution").catch(() => {});
+    if (!this.#hasProcess || !(await isHung(session, HUNG_MS))) return;
+    silence(session);
+    await endSilence(session, AGAIN_MS);
+    await sleep(PAUSE_MS);
+    if (await isHung(session, AGAIN_MS)) await this.#endProcess();
+  }
+
+  async #endProcess(): Promise<void> {
+    const { session } = this.#target;
+    this.#isEnding = true;
+    const crashed = Promise.withResolvers<void>();
+    const stopListening = session.on("Inspector.targetCrashed", () => crashed.resolve());
+    // This is never answered.
+    session.send("Page.crash").catch(() => {});
+    await Promise.race([crashed.promise, sleep(CRASH_MS)]);
+    stopListening();
+    this.#isEnding = false;
   }
 }

@@ -155,6 +155,14 @@ export class PageNavigation {
     this.#target.session.post("Page.stopLoading");
   }
 
+  /** Ends the load that isn't answered yet: the page may hang behind it, and can be asked again. */
+  drop(): void {
+    // What Chromium shows by itself never hangs.
+    if (!this.#awaited || this.#failure || this.#document.url === "") return;
+    this.stop();
+    this.#failed(null);
+  }
+
   /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
   abandon(): void {
     if (this.#awaited) this.#failed(null);

@@ -76,7 +76,8 @@ export class TabPage {
         if (disposition === "newTab" || disposition === "newWindow") opens(url);
       });
       session.on("Inspector.targetCrashed", () => {
-        if (session === target.session) void tab.then(({ id, engineEvents }) => engineEvents.onTabCrashed(id));
+        if (session === target.session && !this.#hang.isEnding)
+          void tab.then(({ id, engineEvents }) => engineEvents.onTabCrashed(id));
       });
     });
   }
@@ -89,7 +90,8 @@ export class TabPage {
   /** To be awaited before the person's wish sends the page elsewhere. */
   async prepareToLeave(): Promise<void> {
     this.questions.startAnew();
-    // A page that waits for a server can't be asked, and was before.
+    this.navigation.drop();
+    // What still waits has no page behind it that could hang.
     if (!this.navigation.isWaiting) await this.#hang.free();
   }
 

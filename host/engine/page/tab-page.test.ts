@@ -36,6 +36,10 @@ const site = await servePages({
       onfetch = (event) => event.respondWith(fetch(event.request).catch(() => new Response("you are offline")));
     `);
   },
+  "/ticks.js": (_, response) => {
+    response.writeHead(200, { "content-type": "text/javascript" }).end("setInterval(() => postMessage(0), 20)");
+  },
+  "/never": () => {},
   "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
   "/icon.png": (_, response) => response.writeHead(200, { "content-type": "image/png" }).end(icon, "base64"),
 });
@@ -64,6 +68,7 @@ before(async () => {
 
 beforeEach(async () => {
   questions.length = 0;
+  site.requests.length = 0;
   tab = await app.openTab();
   await app.api.showTab(tab.id);
 });
@@ -245,11 +250,46 @@ test("a page goes on when it asks for what Chromium has windows for", async () =
   assert.equal(tab.state.title, "Sign in first");
 });
 
-test("a page whose script never ends can be left", async () => {
-  await tab.load(`${site.origin}/`);
-  tab.run("for (;;);").catch(() => {});
-  await tab.load(`${site.origin}/find`);
-  assert.equal(tab.state.title, "Find");
+/** Tells the server in time, then nobody any more. */
+const hang = `hang = () => {
+  const request = new XMLHttpRequest();
+  request.open("GET", "/hangs", false);
+  request.send();
+  for (;;);
+}`;
+async function untilHung() {
+  while (!site.requests.includes("/hangs")) await new Promise(setImmediate);
+}
+
+const traps: [what: string, script: string][] = [
+  ["a script that never ends", "hang()"],
+  ["a thousand of them", "for (let i = 0; i < 1000; i++) setTimeout(hang)"],
+  ["one with every message", "new Worker('/ticks.js').onmessage = hang"],
+  ["one behind a page that never comes", "location = '/never'; setTimeout(hang, 50)"],
+];
+for (const [what, script] of traps) {
+  test(`${what} keeps nobody on a page`, async () => {
+    await tab.load(`${site.origin}/`);
+    tab.run(`${hang}; ${script}; 0`).catch(() => {});
+    await untilHung();
+    await tab.api.loadUrl(`${site.origin}/find`);
+    await tab.until(() => tab.state.title === "Find");
+  });
+}
+
+test("a page that hangs leaves nothing behind when it is closed, and its opener as it was", async () => {
+  await tab.load(`${site.otherOrigin}/asks`);
+  await tab.run("typed = 'a letter'; ask = () => { ask = () => {}; open('/'); }; 0");
+  app.tap(100, 300);
+  const [, address] = await app.next("onNewTabRequested");
+  const hung = await app.openTab(address);
+  await hung.until(() => hung.state.title === "Start");
+  hung.run(`${hang}; hang()`).catch(() => {});
+  await untilHung();
+  await app.api.closeTab(hung.id);
+  assert.equal(await tab.run("typed"), "a letter");
+  // Its frames are of the same site.
+  await (await app.openTab()).load(`${site.origin}/find`);
 });
 
 test("a PDF document is as wide as the view", async () => {

@@ -1,0 +1,52 @@
+import type { Protocol } from "devtools-protocol";
+import type { CdpSession } from "./cdp-connection.node.ts";
+
+/** Whether a process is so busy with one thing that nothing else gets its turn. */
+export async function isHung(session: CdpSession, patienceMs: number): Promise<boolean> {
+  return !(await settlesWithin(session.send("Runtime.evaluate", { expression: "0" }), patienceMs));
+}
+
+/**
+ * Ends the script that runs and lets no other of the page begin.
+ *
+ * The process itself stays: other tabs of the site may share it, with what a person has typed there.
+ */
+export function silence(session: CdpSession): void {
+  session.send("Emulation.setScriptExecutionDisabled", { value: true }).catch(() => {});
+  session.send("Runtime.terminateExecution").catch(() => {});
+  // A script that waits for an answer ends only when it has one.
+  session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+}
+
+/** Lets scripts run again in a page that was silenced, but none that its documents had planned. */
+export async function endSilence(session: CdpSession, patienceMs: number): Promise<void> {
+  await settlesWithin(dropTimers(session), patienceMs);
+  session.send("Emulation.setScriptExecutionDisabled", { value: false }).catch(() => {});
+}
+
+async function dropTimers(session: CdpSession): Promise<void> {
+  const framesOf = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): string[] => [
+    frame.id,
+    ...childFrames.flatMap(framesOf),
+  ];
+  const { frameTree } = await session.send("Page.getFrameTree");
+  const dropped = framesOf(frameTree).map(async (frameId) => {
+    // The page may have replaced the functions in its own world.
+    const { executionContextId: contextId } = await session.send("Page.createIsolatedWorld", { frameId });
+    const expression = "for (let id = setTimeout(() => {}); id > 0; id--) clearTimeout(id)";
+    await session.send("Runtime.evaluate", { expression, contextId });
+  });
+  await Promise.allSettled(dropped);
+}
+
+/** That it fails is an end, too. */
+function settlesWithin(work: Promise<unknown>, patienceMs: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const limit = setTimeout(() => resolve(false), patienceMs);
+    const end = () => {
+      clearTimeout(limit);
+      resolve(true);
+    };
+    work.then(end, end);
+  });
+}
