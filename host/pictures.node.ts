@@ -1,6 +1,7 @@
-import { open, realpath } from "node:fs/promises";
+import { realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { openFile } from "../src/platform/open-file.node.ts";
 import { isInside } from "./is-inside.node.ts";
 import { pictureTypeOf } from "./picture-type.ts";
 
@@ -20,7 +21,7 @@ export async function sendPicture(
   const path = await realpath(query.get("path") ?? "").catch(() => null);
   const forPicture = wanted === undefined || wanted === "image" || wanted === "empty";
   if (!path || !forPicture || !folders.some((folder) => isInside(folder, path))) return refuse(response);
-  await using file = await open(path).catch(() => null);
+  await using file = await openFile(path).catch(() => null);
   const info = await file?.stat();
   if (!file || !info?.isFile()) return refuse(response);
   const start = new Uint8Array(1024);

@@ -1,6 +1,7 @@
-import { type FileHandle, open } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
 import type { NodeHttpClient } from "../platform/http.node.ts";
 import type { HttpHeaders, HttpResponse } from "../platform/http.ts";
+import { openFile } from "../platform/open-file.node.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
 import type { FileRange } from "./upload-calls.ts";
 import { UploadException } from "./upload-exception.ts";
@@ -45,7 +46,7 @@ export async function sendFileRange(
     throw fail(error instanceof UploadException ? error : new UploadException("localFile", errorText(error)));
   };
   try {
-    await using file = await open(range.path).catch(failLocally);
+    await using file = await openFile(range.path).catch(failLocally);
     const length = await lengthOf(file, range).catch(failLocally);
     let told = 0;
     const pieces = readPieces(file, range.offset, length, (sent) => {

@@ -1,20 +1,8 @@
 import type { StatsBase } from "node:fs";
-import {
-  link,
-  lstat,
-  mkdir,
-  open,
-  readdir,
-  readFile,
-  realpath,
-  rename,
-  rm,
-  stat,
-  statfs,
-  utimes,
-} from "node:fs/promises";
+import { link, lstat, mkdir, open, readdir, realpath, rename, rm, stat, statfs, utimes } from "node:fs/promises";
 import path from "node:path";
 import type { DirectoryEntry, FileInfo, Files } from "./files.ts";
+import { openFile } from "./open-file.node.ts";
 import { hasCode, PlatformCallError } from "./platform-call-error.ts";
 
 /**
@@ -39,12 +27,15 @@ export class NodeFiles implements Files {
   }
 
   read(file: string): Promise<Uint8Array> {
-    return this.#use(file, async () => plainBytes(await readFile(file)));
+    return this.#use(file, async () => {
+      await using handle = await openFile(file);
+      return plainBytes(await handle.readFile());
+    });
   }
 
   readRange(file: string, start: number, length: number): Promise<Uint8Array> {
     return this.#use(file, async () => {
-      await using handle = await open(file);
+      await using handle = await openFile(file);
       const { size } = await handle.stat();
       const bytes = new Uint8Array(Math.max(0, Math.min(length, size - start)));
       let filled = 0;
@@ -166,7 +157,7 @@ export class NodeFiles implements Files {
   #append(file: string, content: Uint8Array | string, isDurable: boolean): Promise<void> {
     return this.#change([file], async () => {
       await mkdir(path.dirname(file), { recursive: true });
-      await using handle = await open(file, "a");
+      await using handle = await openFile(file, "a");
       const { size } = await handle.stat();
       try {
         await handle.writeFile(content);
@@ -245,7 +236,7 @@ async function realPathOf(file: string): Promise<string> {
 }
 
 async function writeFlushed(file: string, content: Uint8Array | string): Promise<void> {
-  await using handle = await open(file, "w");
+  await using handle = await openFile(file, "w");
   await handle.writeFile(content);
   await handle.datasync();
 }

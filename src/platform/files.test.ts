@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import {
   linkSync,
@@ -123,6 +123,11 @@ test("failures are told apart, and a failed write leaves the old file and no res
   await files.writeAtomic(join(folder, "full", "file"), "");
   await assert.rejects(files.writeAtomic(join(folder, "full"), "text"), { code: "failed" });
   assert.deepEqual(readdirSync(folder), ["full"]);
+  const pipe = join(folder, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  // Nobody may come to its other end.
+  await assert.rejects(files.read(pipe), { code: "failed" });
+  await assert.rejects(files.append(pipe, "text"), { code: "failed" });
   // A device that is always full.
   await assert.rejects(files.appendDurable("/dev/full", "text"), { code: "noSpace" });
 });
