@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer, type ServerResponse } from "node:http";
@@ -182,6 +182,7 @@ test("only the app's own page gets anything, and foreign bytes only as pictures"
   const page = path.join(folder, "page.png");
   await writeFile(picture, Buffer.from("\x89PNG\r\n\x1a\n and more", "latin1"));
   await writeFile(page, "<html><script>alert(1)</script>");
+  execFileSync("mkfifo", [path.join(folder, "pipe")]);
   await writeFile(path.join(folder, "icon"), '<?xml version="1.0"?><svg xmlns="http://www.w3.org/2000/svg"/>');
   const own = { Host: host, "Sec-Fetch-Site": "same-origin", "Sec-Fetch-Dest": "image", "Sec-Fetch-Mode": "no-cors" };
   const pictureAddress = (file: string) => platform.pictureAddress(file, 1).slice(origin.length);
@@ -190,6 +191,7 @@ test("only the app's own page gets anything, and foreign bytes only as pictures"
     ["its picture, whatever its name", pictureAddress(picture), own, "image/png"],
     ["an SVG icon", pictureAddress(path.join(folder, "icon")), own, "image/svg+xml"],
     ["no page that calls itself a picture", pictureAddress(page), own, 404],
+    ["no named pipe, which may never answer", pictureAddress(path.join(folder, "pipe")), own, 404],
     ["no picture from elsewhere", pictureAddress("/usr/share/pixmaps/debian-logo.png"), own, 404],
     ["no picture as a page", pictureAddress(picture), { ...own, "Sec-Fetch-Dest": "document" }, 404],
     ["nothing for another site", pictureAddress(picture), { ...own, "Sec-Fetch-Site": "cross-site" }, 404],
