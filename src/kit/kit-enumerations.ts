@@ -35,10 +35,3 @@ export type NEntryArt = "sparkle" | "gift" | "download" | "history" | "star" | "
 export type NDayState = "done" | "today" | "upcoming";
 
 export type NQuotaLevel = "normal" | "nearFull" | "full";
-
-export type NArmorLook = "off" | "real" | "std" | "strict";
-
-export type NArmorCrop = "bust" | "full";
-
-/** The parts of the armor figure that belong to no protected item. */
-export type ArmorFixedPart = "housing" | "abs";

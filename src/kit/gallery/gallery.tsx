@@ -1,22 +1,4 @@
-import { type ReactNode, StrictMode } from "react";
-import { createRoot } from "react-dom/client";
-import { appLocale } from "../../base/localizations.ts";
-import { BrandPack } from "../../brand/brand-pack.ts";
-import { parseBrandPack } from "../../brand/brand-pack-reader.ts";
-import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
-import { ThemeProvider } from "../../theme/theme-provider.tsx";
-import { deviceFacts, type TargetPlatform, updateDeviceFacts } from "../../toolkit/device-facts.ts";
-import { NavigatorView } from "../../toolkit/navigator.tsx";
-import { installPageDevice } from "../../toolkit/page-device.tsx";
-import { Provide, useUiContext } from "../../toolkit/ui-context.tsx";
-import { useValue } from "../../toolkit/use-value.ts";
-import { NInfoRow } from "../content/info-row.tsx";
-import { NListGroup } from "../content/list-group.tsx";
-import "./gallery.css";
-
-interface DemoFile {
-  readonly demos: Readonly<Record<string, () => ReactNode>>;
-}
+import { type Demos, startGallery } from "./start-gallery.tsx";
 
 /**
  * Opened with `npx vite src/kit/gallery`.
@@ -24,48 +6,5 @@ interface DemoFile {
  * Every component of the kit in its states, from all files named `…-demos.tsx`. The address chooses what is
  * shown and how: `?demo=Buttons&skin=gold&dark&locale=zh&platform=windows`.
  */
-const demos: DemoFile["demos"] = Object.assign(
-  {},
-  ...Object.values(import.meta.glob<DemoFile>("./*-demos.tsx", { eager: true })).map((file) => file.demos),
-);
-
-const query = new URLSearchParams(location.search);
-
-function Gallery() {
-  const { brightness } = useValue(deviceFacts);
-  const skin = query.get("skin") ?? "nebula";
-  const dark = query.has("dark") || brightness === "dark";
-  const chosen = demos[query.get("demo") ?? ""];
-  return (
-    <ThemeProvider theme={dark ? darkThemeFor(undefined, skin) : lightThemeFor(undefined, skin)}>
-      <Provide of={appLocale} value={new Intl.Locale(query.get("locale") ?? "en")}>
-        <NavigatorView home={chosen ? chosen() : <Contents />} />
-      </Provide>
-    </ThemeProvider>
-  );
-}
-
-function Contents() {
-  const { navigator } = useUiContext();
-  return (
-    <main className="page">
-      <h1>Kit</h1>
-      <NListGroup>
-        {Object.entries(demos).map(([name, build]) => (
-          <NInfoRow key={name} title={name} chevron onTap={() => void navigator.push({ name, build })} />
-        ))}
-      </NListGroup>
-    </main>
-  );
-}
-
-installPageDevice();
-const platform = query.get("platform");
-if (platform) updateDeviceFacts({ platform: platform as TargetPlatform });
-const brand = await fetch(new URL("../../../assets/brand/brand.json", import.meta.url));
-BrandPack.install(parseBrandPack(await brand.text()));
-createRoot(document.getElementById("root")!).render(
-  <StrictMode>
-    <Gallery />
-  </StrictMode>,
-);
+const files = Object.values(import.meta.glob<{ readonly demos: Demos }>("./*-demos.tsx", { eager: true }));
+void startGallery("Kit", Object.assign({}, ...files.map((file) => file.demos)));

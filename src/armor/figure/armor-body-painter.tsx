@@ -1,0 +1,286 @@
+import { black, type Color, white } from "../../base/color.ts";
+import { Painter } from "../../toolkit/painter.tsx";
+import type { FpItem } from "../armor-vocabulary.ts";
+import {
+  type ArmorFixedPart,
+  armorFigureGeometry,
+  type PartShape,
+  type PlatePiece,
+  type PlateShape,
+  plateOrder,
+} from "./armor-figure-geometry.ts";
+import type { ArmorFigureModel } from "./armor-figure-model.ts";
+import { haloColors, mixByWeights, translucent } from "./figure-colors.ts";
+import type { ArmorFigureLayout } from "./figure-layout.ts";
+import {
+  at,
+  drawSoft,
+  enterFigure,
+  fill,
+  fillGradient,
+  grown,
+  linearGradient,
+  type Pen,
+  pathOf,
+  radialGradient,
+  stroke,
+  unitRectMatrix,
+} from "./figure-pen.tsx";
+import { type FigurePictures, type Picture, picturesFor } from "./figure-pictures.tsx";
+import { armorTier, type FigurePose, poseBlend } from "./figure-pose.ts";
+import { platePlacement } from "./figure-timing.ts";
+import type { Bounds, Point } from "./outline.ts";
+import { shieldPaintsFor } from "./shield-paints.tsx";
+
+/**
+ * The lowest layer: the body, the sockets in it, the plates, and the air and the ground around them.
+ *
+ * Each part is drawn once as it is worn and once as it hovers over the real device; on the way from one to the other
+ * the two pictures are mixed.
+ */
+export function ArmorBodyPainter({ model, layout }: { model: ArmorFigureModel; layout: ArmorFigureLayout }) {
+  return <Painter inputs={[model, layout]} repaint={model.baseRepaint} paint={(pen) => paint(pen, model, layout)} />;
+}
+
+/** From the back to the front. */
+const stack: readonly (FpItem | ArmorFixedPart)[] = [
+  ...(["media", "ua", "hints", "webgl", "screen", "housing", "abs"] as const),
+  ...(["fonts", "hw", "tz", "lang", "rtc", "canvas", "audio"] as const),
+];
+
+function paint(pen: Pen, model: ArmorFigureModel, layout: ArmorFigureLayout): void {
+  const pictures = picturesFor(model, enterFigure(pen, layout));
+  const pose = model.currentPose;
+  const { real } = pose;
+  const { bodyGlowTint } = shieldPaintsFor(model.accent);
+  const glow = poseBlend(pose, 0.28, 0.55, 0.06, 0.28);
+  pictures.drawBetween(pen, bodyGlow(bodyGlowTint), bodyGlow(0xff9db0e0), real, glow);
+  pictures.drawBetween(pen, bodyPicture(0), bodyPicture(1), real);
+
+  const parts = stack.map((part) => ({ part, ...placementOf(part, model, pose) })).filter((p) => p.presence > 0.004);
+  for (const { part, offset, presence } of parts) {
+    const shadow = 0.8 * presence * (1 - 0.74 * real);
+    at(pen, [offset[0] + 1.4, offset[1] + 2.6], () => pictures.draw(pen, shadowPicture(part), shadow));
+  }
+  const tier = armorTier(pose);
+  for (const { part, offset, presence } of parts) {
+    at(pen, offset, () => {
+      pictures.drawBetween(pen, partPicture(part, tier, 0), partPicture(part, 0, 1), real, presence);
+      if (part !== "housing" && part !== "abs") tint(pen, pose, part, presence);
+    });
+  }
+  if (!layout.isBust) fadeLegs(pen);
+  paintSurroundings(pen, pictures, model.accent, poseBlend(pose, 0.8, 1, 0.18, 0.35));
+}
+
+function placementOf(part: FpItem | ArmorFixedPart, model: ArmorFigureModel, pose: FigurePose) {
+  if (part === "housing" || part === "abs") return { offset: [0, 0] as Point, presence: 1 };
+  return platePlacement(model, pose, part, false);
+}
+
+/** A breath of the colour that says how the plate's item is handled. */
+function tint(pen: Pen, pose: FigurePose, item: FpItem, presence: number): void {
+  const color = mixByWeights(pose.plates[item], haloColors);
+  const strength = 0.03 * (1 - pose.off - pose.real) * presence;
+  fill(pen, pathOf(armorFigureGeometry().plates[item].outline), color, (strength * (color >>> 24)) / 255);
+}
+
+/** The legs end in the dark. */
+function fadeLegs(pen: Pen): void {
+  pen.save();
+  pen.beginPath();
+  pen.rect(-1000, 398, 3000, 1000);
+  pen.clip();
+  pen.globalCompositeOperation = "destination-in";
+  pen.fillStyle = legFade;
+  pen.fillRect(-1000, 398, 3000, 1000);
+  pen.restore();
+}
+
+const legFade = linearGradient(0, 398, 0, 448, [
+  [0, black],
+  [1, 0x00000000],
+]);
+
+/** The figure is there already, so this goes behind it: what lies in front comes first. */
+function paintSurroundings(pen: Pen, pictures: FigurePictures, accent: Color, strength: number): void {
+  const { aura, floor, floorLine } = shieldPaintsFor(accent);
+  const ellipse = (pen: Pen, bounds: Bounds, gradient: CanvasGradient) => {
+    const [width, , , height, left, top] = unitRectMatrix(bounds);
+    pen.save();
+    pen.transform(width / 2, 0, 0, height / 2, left + width / 2, top + height / 2);
+    pen.fillStyle = gradient;
+    pen.fillRect(-1, -1, 2, 2);
+    pen.restore();
+  };
+  const ground = { left: -15, top: 424, right: 415, bottom: 456 };
+  const air = { left: -15, top: -10, right: 415, bottom: 440 };
+  pen.globalCompositeOperation = "destination-over";
+  pictures.draw(pen, {
+    name: `ground ${accent}`,
+    bounds: ground,
+    draw(pen) {
+      ellipse(pen, ground, floor);
+      pen.strokeStyle = floorLine;
+      pen.lineWidth = 0.8;
+      pen.stroke(new Path2D("M30,440 L370,440"));
+    },
+  });
+  const name = `air ${accent}`;
+  pictures.draw(pen, { name, bounds: air, draw: (pen) => ellipse(pen, air, aura) }, strength);
+  pen.globalCompositeOperation = "source-over";
+}
+
+function bodyGlow(color: Color): Picture {
+  const { body, bodyBounds } = armorFigureGeometry();
+  return {
+    name: `body glow ${color}`,
+    bounds: grown(bodyBounds, 18),
+    draw: (pen) => drawSoft(pen, bodyBounds, 5, (pen) => stroke(pen, pathOf(body), 4, color)),
+  };
+}
+
+/** The body with its sockets. `real` is 1 for the real device, which shows through the armor. */
+function bodyPicture(real: 0 | 1): Picture {
+  const { body, bodyBounds, ribs, plates } = armorFigureGeometry();
+  return {
+    name: `body ${real}`,
+    bounds: grown(bodyBounds, 2),
+    draw(pen) {
+      pen.lineJoin = "miter";
+      const path = pathOf(body);
+      if (real) fill(pen, path, 0xff586a93);
+      else {
+        pen.save();
+        pen.clip(path);
+        pen.transform(...unitRectMatrix(bodyBounds));
+        pen.fillStyle = bodyGradient;
+        pen.fillRect(0, 0, 1, 1);
+        pen.restore();
+      }
+      pen.imageSmoothingQuality = "medium";
+      pen.globalAlpha = real ? 0.22 : 1;
+      pen.fillStyle = latticeShader;
+      pen.fill(path);
+      pen.globalAlpha = 1;
+      stroke(pen, path, real ? 1.2 : 0.8, real ? translucent(0xb7c6ea, 140) : translucent(0x8fa6ff, 41));
+      if (!real) stroke(pen, pathOf(ribs), 1.1, 0xff030508);
+      pen.lineJoin = "round";
+      for (const item of plateOrder) drawSocket(pen, plates[item], real);
+    },
+  };
+}
+
+const bodyGradient = radialGradient(0.38, 0.22, 0.9, [
+  [0, 0xff1f2738],
+  [0.55, 0xff0e121b],
+  [1, 0xff07090d],
+]);
+
+/** The honeycomb on the body. */
+const latticeShader = (() => {
+  const tile = new OffscreenCanvas(35, 60);
+  const pen = tile.getContext("2d")!;
+  pen.scale(35 / 3.464, 10);
+  const cell = "M0,1 L1.732,0 L3.464,1 M1.732,4 L0,3 M1.732,4 L3.464,3 M0,1 L0,3 M3.464,1 L3.464,3 M1.732,4 L1.732,6";
+  stroke(pen, new Path2D(cell), 0.5, 0xff2c374d);
+  const pattern = pen.createPattern(tile, "repeat")!;
+  pattern.setTransform(new DOMMatrix().scale(0.11381714285714284, 0.115));
+  return pattern;
+})();
+
+function drawSocket(pen: Pen, { outline, glow, perimeterMarks }: PlateShape, real: 0 | 1): void {
+  const path = pathOf(outline);
+  fill(pen, path, translucent(0x010204, real ? 20 : 153));
+  stroke(pen, path, 0.8, real ? translucent(0x6f80a8, 51) : 0xff2a3242);
+  pen.save();
+  pen.clip(path);
+  if (!real) at(pen, [0.9, 1.2], () => stroke(pen, path, 3.2, translucent(black, 217)));
+  at(pen, [-0.8, -1], () => stroke(pen, path, 1.2, 0xff5b6780, (89 / 255) * (real ? 0.15 : 1)));
+  pen.restore();
+  if (real) return;
+  stroke(pen, pathOf(glow), 2.4, 0xff020305);
+  stroke(pen, pathOf(glow), 0.7, 0xff1a202b);
+  const clip = new Path2D();
+  clip.roundRect(-3, -1.2, 6, 2.4, 0.6);
+  for (const mark of perimeterMarks) {
+    at(pen, mark.at, () => {
+      pen.rotate(mark.angle);
+      fill(pen, clip, 0xff141924);
+      stroke(pen, clip, 0.6, 0xff2e3748);
+    });
+  }
+}
+
+function shadowPicture(part: FpItem | ArmorFixedPart): Picture {
+  const { outline, bounds } = shapeOf(part);
+  return {
+    name: `shadow ${part}`,
+    bounds: grown(bounds, 7),
+    draw: (pen) => drawSoft(pen, bounds, 2.2, (pen) => fill(pen, pathOf(outline), black)),
+  };
+}
+
+type Tier = ReturnType<typeof armorTier>;
+
+const metals: Readonly<Record<Tier, { readonly colors: readonly [Color, Color, Color]; readonly highlight: Color }>> = {
+  0: { colors: [0xff7a8394, 0xff3d434e, 0xff181b22], highlight: 0xffe4ecfa },
+  1: { colors: [0xff808a9c, 0xff3d434e, 0xff181b22], highlight: 0xfff2f6ff },
+  2: { colors: [0xff4c525d, 0xff2c3038, 0xff15171c], highlight: 0xff6a717e },
+};
+
+/** A plate in its metal. With `real` it is a ghost, through which one sees the device. */
+function partPicture(part: FpItem | ArmorFixedPart, tier: Tier, real: 0 | 1): Picture {
+  const { pieces, outline, bounds, shade } = shapeOf(part);
+  return {
+    name: `${part} ${tier} ${real}`,
+    bounds: grown(bounds, 2),
+    draw(pen) {
+      for (const piece of pieces) drawPiece(pen, piece, tier, real);
+      if (!real) {
+        fill(pen, pathOf(shade), 0xff03050a, 92 / 255);
+        if (part !== "housing" && part !== "abs") engrave(pen, armorFigureGeometry().plates[part]);
+      }
+      stroke(pen, pathOf(outline), real ? 1 : 0.6, real ? translucent(0xb4c2e0, 97) : translucent(0x04060a, 191));
+    },
+  };
+}
+
+function shapeOf(part: FpItem | ArmorFixedPart): PartShape {
+  const { plates, fixedParts } = armorFigureGeometry();
+  return part === "housing" || part === "abs" ? fixedParts[part] : plates[part];
+}
+
+function engrave(pen: Pen, { rim, details }: PlateShape): void {
+  if (rim) fill(pen, pathOf(rim), 0xff020306);
+  if (!details) return;
+  stroke(pen, pathOf(details), 0.9, 0xff07090d);
+  at(pen, [0.6, 0.8], () => stroke(pen, pathOf(details), 0.7, translucent(white, 18)));
+}
+
+function drawPiece(pen: Pen, { outline, bounds, lit, halfLit, shadowed }: PlatePiece, tier: Tier, real: 0 | 1): void {
+  const { colors, highlight } = metals[tier];
+  const path = pathOf(outline);
+  const { left, top, right, bottom } = bounds;
+  const x = (share: number) => left + share * (right - left);
+  const metal = linearGradient(x(0.2), top, x(0.45), bottom, [
+    [0, colors[0]],
+    [0.42, colors[1]],
+    [1, colors[2]],
+  ]);
+  fillGradient(pen, path, metal, real ? 0.26 : 1);
+  const strength = real ? 0.35 : 1;
+  const shade = (89 / 255) * strength;
+  pen.save();
+  pen.clip(path);
+  drawSoft(pen, bounds, 1.6, (pen) => stroke(pen, path, 4.4, black, 0.7 * shade));
+  drawSoft(pen, bounds, 2.2, (pen) => stroke(pen, pathOf(shadowed), 6, black, shade));
+  at(pen, [0.8, 0.9], () =>
+    drawSoft(pen, bounds, 0.9, (pen) => {
+      stroke(pen, pathOf(lit), 2.4, highlight, 0.9 * strength);
+      stroke(pen, pathOf(halfLit), 2.2, highlight, 0.5 * strength);
+    }),
+  );
+  stroke(pen, pathOf(lit), 0.9, highlight, 0.425 * strength);
+  pen.restore();
+}

@@ -1,0 +1,64 @@
+import { Patch, type Pen } from "./figure-pen.tsx";
+import type { Bounds } from "./outline.ts";
+
+/** One picture of a part: a name that no other has, the part's box, and how it is drawn. */
+export interface Picture {
+  readonly name: string;
+  readonly bounds: Bounds;
+  draw(pen: Pen): void;
+}
+
+/**
+ * What takes long to draw, drawn once for each size that figures have on screen. Moving a plate is then nothing but
+ * copying its picture.
+ */
+export class FigurePictures {
+  readonly pixelsPerUnit: number;
+  readonly #patches = new Map<string, Patch>();
+
+  constructor(pixelsPerUnit: number) {
+    this.pixelsPerUnit = pixelsPerUnit;
+  }
+
+  draw(pen: Pen, picture: Picture, opacity = 1): void {
+    if (opacity > 0) this.#patchOf(picture).drawTo(pen, opacity);
+  }
+
+  /** Draws what lies between two pictures of the same box: at 0 the first one, at 1 the second. */
+  drawBetween(pen: Pen, from: Picture, to: Picture, t: number, opacity = 1): void {
+    if (t <= 0 || t >= 1) {
+      this.draw(pen, t <= 0 ? from : to, opacity);
+      return;
+    }
+    // One over the other would let through what lies behind both.
+    const mix = new Patch(from.bounds, this.pixelsPerUnit);
+    this.draw(mix.pen, from, 1 - t);
+    mix.pen.globalCompositeOperation = "lighter";
+    this.draw(mix.pen, to, t);
+    mix.drawTo(pen, opacity);
+  }
+
+  #patchOf({ name, bounds, draw }: Picture): Patch {
+    let patch = this.#patches.get(name);
+    if (!patch) {
+      patch = new Patch(bounds, this.pixelsPerUnit);
+      draw(patch.pen);
+      this.#patches.set(name, patch);
+    }
+    return patch;
+  }
+}
+
+const shared = new Map<number, WeakRef<FigurePictures>>();
+const ofFigures = new WeakMap<object, FigurePictures>();
+
+/** The pictures for a figure's size, kept as long as one of that size is there. */
+export function picturesFor(figure: object, pixelsPerUnit: number): FigurePictures {
+  const own = ofFigures.get(figure);
+  if (own?.pixelsPerUnit === pixelsPerUnit) return own;
+  const pictures = shared.get(pixelsPerUnit)?.deref() ?? new FigurePictures(pixelsPerUnit);
+  for (const [size, reference] of shared) if (!reference.deref()) shared.delete(size);
+  shared.set(pixelsPerUnit, new WeakRef(pictures));
+  ofFigures.set(figure, pictures);
+  return pictures;
+}
