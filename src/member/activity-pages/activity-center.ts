@@ -89,7 +89,7 @@ export class ActivityCenter {
       return { kind: "done", key, reward };
     } catch (error) {
       if (!(error instanceof BridgeError)) throw error;
-      if (error.isDoubtful) return this.#findAttempt(offer, key, error);
+      if (error.isDoubtful) return this.#findAttempt(offer, key);
       if (error.code === "price_changed") return this.#findOffer(offer, key);
       return { kind: "notCharged", key, code: error.code };
     }
@@ -144,12 +144,11 @@ export class ActivityCenter {
     });
   }
 
-  async #findAttempt({ id }: WelfareOffer, key: string, error: BridgeError): Promise<ExchangeOutcome> {
+  async #findAttempt({ id }: WelfareOffer, key: string): Promise<ExchangeOutcome> {
     try {
       const open = await this.client.call("getPendingRedeem", id);
-      if (open) return { kind: "unknown", key: open.key };
-      // The app writes down each attempt before it sends it: this one has never reached it.
-      return error.code === "timeout" ? { kind: "notCharged", key, code: "timeout" } : { kind: "elsewhere" };
+      // The app writes down each attempt before it sends it, for the account that makes it.
+      return open ? { kind: "unknown", key: open.key } : { kind: "elsewhere" };
     } catch (failure) {
       return (failure as BridgeError).code === "unauthenticated" ? { kind: "elsewhere" } : { kind: "unknown", key };
     }

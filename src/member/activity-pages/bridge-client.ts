@@ -19,9 +19,9 @@ export class BridgeError extends Error {
 interface Call {
   readonly request: { readonly id: string; readonly method: string; readonly args: readonly unknown[] };
   readonly answer: PromiseWithResolvers<unknown>;
-  readonly deadline: Timer | null;
   /** How often it was sent. */
   times: number;
+  deadline: Timer | null;
 }
 
 /** So many calls the app lets through at a time. */
@@ -37,7 +37,7 @@ export class BridgeClient {
   readonly #send: (request: Call["request"]) => void;
   readonly #clock: Clock;
   readonly #underway = new Map<string, Call>();
-  #waiting: Call[] = [];
+  readonly #waiting: Call[] = [];
 
   constructor(send: (request: object) => void, clock: Clock) {
     this.#send = send;
@@ -48,16 +48,10 @@ export class BridgeClient {
     method: M,
     ...args: Parameters<BridgeMethods[M]>
   ): Promise<ReturnType<BridgeMethods[M]>> {
-    // Signing in takes as long as the person takes.
-    const isPatient = method === "login";
-    const call: Call = {
-      request: { id: newRequestId(), method, args },
-      answer: Promise.withResolvers(),
-      deadline: isPatient ? null : this.#clock.after(PATIENCE_MS, () => this.#giveUp(call)),
-      times: 0,
-    };
-    if (isPatient) this.#post(call);
-    else this.#waiting.push(call);
+    const request = { id: newRequestId(), method, args };
+    const call: Call = { request, answer: Promise.withResolvers(), times: 0, deadline: null };
+    if (takesPlace(call)) this.#waiting.push(call);
+    else this.#post(call);
     this.#sendNext();
     return call.answer.promise as Promise<ReturnType<BridgeMethods[M]>>;
   }
@@ -77,25 +71,30 @@ export class BridgeClient {
   }
 
   #sendNext(): void {
-    const busy = [...this.#underway.values()].filter(({ deadline }) => deadline !== null).length;
+    const busy = [...this.#underway.values()].filter(takesPlace).length;
     for (const call of this.#waiting.splice(0, PLACES - busy)) this.#post(call);
   }
 
   #post(call: Call): void {
     call.times++;
     this.#underway.set(call.request.id, call);
+    if (takesPlace(call)) call.deadline ??= this.#clock.after(PATIENCE_MS, () => this.#giveUp(call));
     this.#send(call.request);
   }
 
   #giveUp(call: Call): void {
     this.#end(call);
-    call.answer.reject(new BridgeError("timeout", "the app doesn't answer", call.times > 0));
+    call.answer.reject(new BridgeError("timeout", "the app doesn't answer", true));
   }
 
   #end(call: Call): void {
     call.deadline?.cancel();
     this.#underway.delete(call.request.id);
-    this.#waiting = this.#waiting.filter((other) => other !== call);
     this.#sendNext();
   }
+}
+
+/** Signing in takes as long as the person takes, and keeps nobody waiting. */
+function takesPlace({ request }: Call): boolean {
+  return request.method !== "login";
 }

@@ -35,7 +35,7 @@ function ExchangeSheet(
   const { center, open, close } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
-  const balance = useValue(center.balance) ?? 0;
+  const balance = useValue(center.balance) ?? null;
   const [{ offer, outcome }, setState] = useState(() => stateOf(props.offer, props.outcome));
   useEffect(() => {
     // What has been read is closed. Everything else is offered in the list.
@@ -55,7 +55,7 @@ function ExchangeSheet(
 
   if (outcome === null) {
     const { icon, hue } = rewardLook(offer.reward);
-    const rest = balance - offer.cost;
+    const rest = (balance ?? 0) - offer.cost;
     return (
       <AnswerSheet
         art={<NIconTile icon={icon} hue={hue} size={72} />}
@@ -68,7 +68,7 @@ function ExchangeSheet(
       >
         <dl className={styles.sums}>
           <dt>{texts.pick("你的积分", "你的積分", "Your points")}</dt>
-          <dd>{balance}</dd>
+          <dd>{balance ?? 0}</dd>
           <dt>{texts.pick("兑换后", "兌換後", "Afterwards")}</dt>
           <dd>{rest < 0 ? missingText(texts, -rest) : rest}</dd>
         </dl>
@@ -95,30 +95,34 @@ function ExchangeSheet(
         </AnswerSheet>
       );
     case "notCharged": {
+      const reason = reasonText(texts, outcome.code);
+      const retry =
+        outcome.code === "unauthenticated"
+          ? // It may be somebody else who signs in: the list asks anew.
+            { label: texts.pick("登录", "登入", "Sign in"), onPressed: () => center.signIn().then(close) }
+          : { label: texts.pick("再试一次", "再試一次", "Try again"), onPressed: () => exchange(null) };
       const isFinal = ["insufficient_points", "limit_reached", "sold_out", "gone"].includes(outcome.code);
-      const retry = async () => {
-        // Whoever signs in now is asked again: it may be somebody else.
-        if (outcome.code !== "unauthenticated") await exchange(null);
-        else if (await center.signIn()) close();
-      };
       return (
         <AnswerSheet
           art={<Face mood="normal" icon={glyphs.info} />}
           title={texts.pick("没有扣积分", "沒有扣積分", "Nothing was charged")}
-          primary={isFinal ? ok : { label: texts.pick("再试一次", "再試一次", "Try again"), onPressed: retry }}
+          primary={isFinal ? ok : retry}
           secondary={isFinal ? null : later}
         >
           <p>
-            {reasonText(texts, outcome.code) ??
-              texts.pick("兑换没有成功。", "兌換沒有成功。", "The exchange didn't go through.")}
+            {reason === null
+              ? texts.pick("兑换没有成功。", "兌換沒有成功。", "The exchange didn't go through.")
+              : reason + texts.pick("。", "。", ".")}
           </p>
-          <p>
-            {texts.pick(
-              `你的 ${pointsText(texts, balance)}都还在。`,
-              `你的 ${pointsText(texts, balance)}都還在。`,
-              `You still have all ${pointsText(texts, balance)}.`,
-            )}
-          </p>
+          {balance !== null && (
+            <p>
+              {texts.pick(
+                `你的 ${pointsText(texts, balance)}都还在。`,
+                `你的 ${pointsText(texts, balance)}都還在。`,
+                `You still have all ${pointsText(texts, balance)}.`,
+              )}
+            </p>
+          )}
         </AnswerSheet>
       );
     }
