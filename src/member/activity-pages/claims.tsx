@@ -6,8 +6,6 @@ import { NInfoRow } from "../../kit/content/info-row.tsx";
 import { NListFooter } from "../../kit/content/list-footer.tsx";
 import { NListGroup } from "../../kit/content/list-group.tsx";
 import { PagedListController } from "../../kit/content/paged-list-controller.ts";
-import { glyphs } from "../../kit/glyphs.ts";
-import { NStatusPanel } from "../../kit/shells/status-panel.tsx";
 import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
@@ -15,6 +13,7 @@ import type { ActivityParts } from "./activity-parts.ts";
 import type { BridgeClient } from "./bridge-client.ts";
 import styles from "./claims.module.css";
 import { failureText } from "./failure-text.ts";
+import { HeldGroup, NoteCard } from "./held-card.tsx";
 import { pointsText, rewardLook } from "./rewards.ts";
 
 /** What points were exchanged for. */
@@ -23,15 +22,9 @@ export function Claims({ center }: ActivityParts) {
   const { loggedIn } = useNotifier(center.welfare).value!;
   if (loggedIn) return <ClaimsList client={center.client} />;
   return (
-    <NStatusPanel
-      icon={glyphs.receipt}
-      message={texts.pick(
-        "登录后能看到兑换记录。",
-        "登入後能看到兌換記錄。",
-        "Sign in to see what you have exchanged.",
-      )}
-      primaryLabel={texts.pick("登录", "登入", "Sign in")}
-      onPrimary={() => center.signIn()}
+    <NoteCard
+      text={texts.pick("登录后能看到兑换记录。", "登入後能看到兌換記錄。", "Sign in to see what you have exchanged.")}
+      button={{ label: texts.pick("登录", "登入", "Sign in"), onPressed: () => center.signIn() }}
     />
   );
 }
@@ -55,7 +48,7 @@ function ClaimsList({ client }: { client: BridgeClient }) {
   return (
     <>
       {items.length > 0 && (
-        <div className={styles.list}>
+        <HeldGroup>
           <NListGroup>
             {items.map(({ id, reward, cost, at }) => {
               const { icon, hue } = rewardLook(reward);
@@ -71,13 +64,10 @@ function ClaimsList({ client }: { client: BridgeClient }) {
               );
             })}
           </NListGroup>
-        </div>
+        </HeldGroup>
       )}
       {hasLoaded && items.length === 0 && (
-        <NStatusPanel
-          icon={glyphs.receipt}
-          message={texts.pick("还没有兑换过", "還沒有兌換過", "Nothing exchanged yet")}
-        />
+        <NoteCard text={texts.pick("还没有兑换过", "還沒有兌換過", "Nothing exchanged yet")} />
       )}
       <div ref={end}>
         {error !== null ? (

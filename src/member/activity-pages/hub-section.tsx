@@ -12,7 +12,7 @@ import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
 import { type Hub, sentencesOf } from "./bridge-methods.ts";
 import { MonthCard } from "./month-card.tsx";
 import { SmallPrint } from "./small-print.tsx";
-import { TaskList } from "./task-list.tsx";
+import { TaskList, tasksOf } from "./task-list.tsx";
 
 /** The month, what else there is to earn, and the ways to the other sections. */
 export function HubSection({ center, open }: ActivityParts) {
@@ -36,8 +36,7 @@ export function HubSection({ center, open }: ActivityParts) {
       )}
       <NListGroup>
         {ways.map(([section, icon, hue]) => {
-          const hasSomething =
-            section !== "ai" || [...daily, ...grow, ...first].some(({ feature }) => feature === "ai");
+          const hasSomething = section !== "ai" || tasksOf(hub, "ai").length > 0;
           return (
             isSectionOn(section) &&
             hasSomething && (

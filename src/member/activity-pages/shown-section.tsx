@@ -4,7 +4,6 @@ import { failureNotice } from "../../base/failure-notice.ts";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { showToastInFront } from "../../kit/overlays/toasts.tsx";
-import { NLoadStateView } from "../../kit/shells/load-state-view.tsx";
 import { NPageBackdrop } from "../../kit/shells/page-backdrop.tsx";
 import { NStatusPanel } from "../../kit/shells/status-panel.tsx";
 import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
@@ -17,9 +16,10 @@ import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
 import { BalanceHead } from "./balance-head.tsx";
 import { Claims } from "./claims.tsx";
 import { failureText } from "./failure-text.ts";
+import { LoadingCard, NoteCard } from "./held-card.tsx";
 import { HubSection } from "./hub-section.tsx";
 import styles from "./shown-section.module.css";
-import { TasksOf } from "./task-list.tsx";
+import { AiSection, InviteSection } from "./task-list.tsx";
 import { WelfareOffers } from "./welfare-offers.tsx";
 
 /** The section that the address names, below a head that stays from one to the next. */
@@ -60,7 +60,8 @@ export function ShownSection({ center, address }: { center: ActivityCenter; addr
             {section === "hub" && <HubSection {...parts} />}
             {section === "welfare" && <WelfareOffers {...parts} />}
             {section === "claims" && <Claims {...parts} />}
-            {(section === "invite" || section === "ai") && <TasksOf {...parts} feature={section} />}
+            {section === "invite" && <InviteSection {...parts} />}
+            {section === "ai" && <AiSection {...parts} />}
           </Loaded>
         </main>
       </div>
@@ -69,28 +70,16 @@ export function ShownSection({ center, address }: { center: ActivityCenter; addr
 }
 
 /** What is known stays in sight whatever comes of the next question. */
-function Loaded({
-  answer,
-  children,
-}: {
-  answer: ActivityCenter["hub"] | ActivityCenter["welfare"];
-  children: ReactNode;
-}) {
+function Loaded(props: { answer: ActivityCenter["hub"] | ActivityCenter["welfare"]; children: ReactNode }) {
+  const { answer, children } = props;
   const { value, hasFailed } = useNotifier(answer);
   const texts = pagesLocalizationsOf(useUiContext());
   if (value) return children;
+  if (!hasFailed) return <LoadingCard />;
   return (
-    <NLoadStateView
-      loading={!hasFailed}
-      padded
-      error={texts.pick("加载失败", "載入失敗", "Couldn't load")}
-      errorIcon={glyphs.cloudOff}
-      retryHint={texts.pick("点击重试", "點選重試", "Tap to retry")}
-      onRetry={() => answer.load()}
-      empty={false}
-      emptyIcon={glyphs.gift}
-      emptyText=""
-      builder={() => null}
+    <NoteCard
+      text={texts.pick("加载失败", "載入失敗", "Couldn't load")}
+      button={{ label: texts.pick("重试", "重試", "Try again"), onPressed: () => answer.load() }}
     />
   );
 }

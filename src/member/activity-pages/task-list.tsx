@@ -11,7 +11,8 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";
 import type { ActivityCenter } from "./activity-center.ts";
 import type { ActivityParts } from "./activity-parts.ts";
-import { sentencesOf, type Task } from "./bridge-methods.ts";
+import { type Hub, sentencesOf, type Task } from "./bridge-methods.ts";
+import { HeldGroup, NoteCard } from "./held-card.tsx";
 import { hasPoints } from "./rewards.ts";
 import { SmallPrint } from "./small-print.tsx";
 
@@ -72,15 +73,13 @@ function TaskRow({ center, task }: { center: ActivityCenter; task: Task }) {
   );
 }
 
-/** The tasks of one kind, with the rules about them. */
-export function TasksOf({ center, feature }: ActivityParts & { feature: "invite" | "ai" }) {
+/** How inviting works. The code itself is for the app's own page. */
+export function InviteSection({ center }: ActivityParts) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const { tasks, rules } = useNotifier(center.hub).value!;
-  const all = [...tasks.new, ...tasks.daily, ...tasks.grow];
-  const own = all.filter((task) => task.feature === feature);
+  const hub = useNotifier(center.hub).value!;
   return (
     <>
-      {feature === "invite" && (
+      <HeldGroup>
         <NListGroup>
           <NInfoRow
             icon={glyphs.userPlus}
@@ -89,10 +88,24 @@ export function TasksOf({ center, feature }: ActivityParts & { feature: "invite"
             subtitle={texts.pick("账号 → 邀请好友", "帳號 → 邀請好友", "Account → Invite friends")}
           />
         </NListGroup>
-      )}
-      <TaskList center={center} title={texts.pick("任务", "任務", "Tasks")} tasks={own} />
-      {own.length === 0 && <SmallPrint sentences={[texts.pick("暂无任务", "暫無任務", "No tasks yet")]} />}
-      <SmallPrint sentences={sentencesOf(rules, feature)} />
+      </HeldGroup>
+      <TaskList center={center} title={texts.pick("任务", "任務", "Tasks")} tasks={tasksOf(hub, "invite")} />
+      <SmallPrint sentences={sentencesOf(hub.rules, "invite")} />
     </>
   );
+}
+
+export function AiSection({ center }: ActivityParts) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const tasks = tasksOf(useNotifier(center.hub).value!, "ai");
+  if (tasks.length === 0) return <NoteCard text={texts.pick("暂无任务", "暫無任務", "No tasks yet")} />;
+  return (
+    <HeldGroup>
+      <TaskList center={center} title={null} tasks={tasks} />
+    </HeldGroup>
+  );
+}
+
+export function tasksOf({ tasks }: Hub, feature: string): Task[] {
+  return [...tasks.new, ...tasks.daily, ...tasks.grow].filter((task) => task.feature === feature);
 }

@@ -7,6 +7,7 @@ import { useNotifier } from "../../toolkit/use-value.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import { sentencesOf, type WelfareOffer } from "./bridge-methods.ts";
 import { showExchange } from "./exchange-sheet.tsx";
+import { NoteCard } from "./held-card.tsx";
 import { missingText, pointsText, rewardLook } from "./rewards.ts";
 import { SmallPrint } from "./small-print.tsx";
 import styles from "./welfare-offers.module.css";
@@ -23,9 +24,7 @@ export function WelfareOffers(parts: ActivityParts) {
         ))}
       </div>
       {items.length === 0 && (
-        <SmallPrint
-          sentences={[texts.pick("现在没有可兑换的", "現在沒有可兌換的", "Nothing to exchange for right now")]}
-        />
+        <NoteCard text={texts.pick("现在没有可兑换的", "現在沒有可兌換的", "Nothing to exchange for right now")} />
       )}
       <SmallPrint sentences={sentencesOf(rules, "welfare")} />
     </>
