@@ -56,7 +56,7 @@ export const adPlacements: Subject = (cloud) => ({
     if (!Object.hasOwn(ads, slot) || !Number.isInteger(count) || count < 1) throw new CloudError("bad_request");
     return {
       requestId: `${slot} ${cloud.now()}`,
-      slot: { code: slot, page: slot.split(".")[0], name: slot },
+      slot: { code: slot, page: slot === "content.player" ? "player" : "new_tab", name: slot },
       items: ads[slot]!.slice(0, count).map(({ page, picture, ...ad }) => ({
         ...ad,
         imageUrl: picture && cloud.mediaAddress(`/media/${picture}`),

@@ -12,6 +12,7 @@ import {
 import { reportError } from "../src/toolkit/error-reporter.ts";
 import { Entitlements } from "./accounts/entitlements.node.ts";
 import { Sessions } from "./accounts/sessions.node.ts";
+import { reportKeysOf } from "./analytics/report-keys.node.ts";
 import { CloudDatabase } from "./cloud-database.node.ts";
 import { CloudServer, type CloudServerOptions } from "./cloud-server.node.ts";
 import type { CloudServices } from "./subject.node.ts";
@@ -54,7 +55,9 @@ export class Cloud implements CloudServices {
     await rm(addressFileIn(folder), { force: true });
     const certificate = selfSignedCertificate([...services, ...media]);
     const cloud = new Cloud(folder, database, { services, media: media[0]! }, certificate, options);
-    await announceCloud(folder, { port: await cloud.#server.listen(), certificate: certificate.cert });
+    const { appId, configKey } = reportKeysOf(database);
+    const port = await cloud.#server.listen();
+    await announceCloud(folder, { port, certificate: certificate.cert, reports: { appId, configKey } });
     return cloud;
   }
 

@@ -1,5 +1,6 @@
 import { accounts } from "./accounts/account-routes.node.ts";
 import { adPlacements } from "./ads.node.ts";
+import { reports } from "./analytics/reports.node.ts";
 import { drive } from "./drive/drive.node.ts";
 import { feed } from "./feed.node.ts";
 import { homeConfig } from "./home-config.node.ts";
@@ -15,5 +16,5 @@ import { webPages } from "./web-pages.node.ts";
 export const subjects: readonly Subject[] = [
   ...[accounts, bookmarks, openTabs, settings],
   ...[homeConfig, feed, hotSearches, adPlacements, webPages],
-  ...[drive, member],
+  ...[drive, member, reports],
 ];

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { announceCloud, type CloudPlace, cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
+import { announceCloud, type CloudPlace, cloudPlaceIn, findCloud } from "../src/platform/cloud-place.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { Cloud } from "./cloud.node.ts";
 import { Lifeline } from "./lifeline.node.ts";
@@ -110,6 +110,14 @@ export class TestCloud {
     return codes.at(-1)!;
   }
 
+  /** The events that apps have reported, in the order in which they came. */
+  // biome-ignore lint/suspicious/noExplicitAny: a test looks for what it expects.
+  reportedEvents(): any[] {
+    if (!this.#cloud) throw new Error("the cloud doesn't run");
+    const rows = this.#cloud.database.all<{ event: string }>`SELECT event FROM reports ORDER BY rowid`;
+    return rows.map(({ event }) => JSON.parse(event));
+  }
+
   /** Has requests of a path fail, the next `times` of them; null ends that. */
   fail(path: string | RegExp, fault: Fault | null, times = Number.POSITIVE_INFINITY): void {
     if (fault) this.#faults.set(path, { fault, left: times });
@@ -121,9 +129,10 @@ export class TestCloud {
     const cloud = this.#cloud;
     this.#cloud = null;
     if (!cloud) return;
+    const address = await findCloud(this.place);
     await cloud.stop();
     // Whoever looks for it is turned away at once.
-    await announceCloud(this.place.folder, { port: 1, certificate: "" });
+    await announceCloud(this.place.folder, { ...address, port: 1 });
   }
 
   async dispose(): Promise<void> {

@@ -54,8 +54,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["留在你设备上的", "What stays on your device"],
         [
-          "浏览记录、下载、快捷入口、观看进度和最近搜索。清除浏览数据时, 浏览记录和最近搜索会被删掉。",
-          "Your history, downloads, shortcuts, how far you have watched, and your last searches. Clearing your browsing data deletes the history and the last searches.",
+          "浏览记录、下载和快捷入口, 以及继续观看和最近搜索的列表。清除浏览数据时, 浏览记录和最近搜索会被删掉。",
+          "Your history, downloads and shortcuts, and the lists of what you were watching and have searched for. Clearing your browsing data deletes the history and the last searches.",
         ],
       ],
       [
@@ -77,6 +77,13 @@ const pages: Readonly<Record<string, WebPage>> = {
         [
           "在主页搜索框里输入的文字, 用来找相关影片; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
           "What you type into the search box of the home page, to find films that match; the titles that you see and open; requests for ads. Incognito tabs send nothing of this.",
+        ],
+      ],
+      [
+        ["应用会报告的使用情况", "What the app reports of its use"],
+        [
+          "同意之后才会开始: 你打开和点按了应用里的什么、在什么时候; 你搜索的文字, 包括在地址栏里输入的; 你播放了什么、看了多久; 你看到和点开的广告。每条报告带有这台设备的一个随机编号; 登录后还有你的账号编号。应用也会报告设备的屏幕、语言、时区、网络和电量, 以及使用时它有没有移动。网址、网页标题和网页内容不在其中。无痕标签里只报告登录和应用自身的状态。报告最多保留 30 天。",
+          "Only once you have agreed: what you open and tap in the app, and when; the words that you search for, also in the address bar; what you play, and for how long; the ads that you see and open. Each report names a random number of this device and, while you are signed in, that of your account. The app also tells of the device's screen, language, time zone, network and battery, and whether it moves while you use it. Addresses, titles and content of web pages are no part of it. In incognito only sign-ins and the app's own state are reported. We delete the reports after 30 days.",
         ],
       ],
       [

@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { type AnalyticsKeys, readAnalyticsKeys } from "../src/platform/analytics-settings.node.ts";
 import { cloudPlaceIn } from "../src/platform/cloud-place.node.ts";
 import type { NodeHttpOptions } from "../src/platform/http.node.ts";
+import { errorText } from "../src/toolkit/error-reporter.ts";
 import { hasDisplay } from "./app-shell/system-opener.node.ts";
 
 /** Everything that can be set from outside, so that several copies run side by side. */
@@ -17,13 +19,16 @@ export interface HostSettings {
   readonly engineProfile: string;
   /** Where names lead and who vouches for servers, beside what this machine knows. */
   readonly http: NodeHttpOptions;
+  /** For whom the app reports; null leaves that to the cloud. */
+  readonly analytics: AnalyticsKeys | null;
   /** Whether the app opens in a window of its own. */
   readonly window: boolean;
 }
 
 /**
  * Reads NIMBREL_PORT, NIMBREL_DATA, NIMBREL_KEYS, NIMBREL_ENGINE_PROFILE, NIMBREL_WINDOW ("off"),
- * NIMBREL_CLOUD (a folder or "off"), NIMBREL_NAMES ("api.test=127.0.0.1:8000,…") and NIMBREL_CERTIFICATES (a PEM file).
+ * NIMBREL_CLOUD (a folder or "off"), NIMBREL_ANALYTICS (a JSON file), NIMBREL_NAMES ("api.test=127.0.0.1:8000,…") and
+ * NIMBREL_CERTIFICATES (a PEM file).
  */
 export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
   const port = environment.NIMBREL_PORT ? Number(environment.NIMBREL_PORT) : null;
@@ -47,8 +52,17 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
         : [],
       cloud: environment.NIMBREL_CLOUD === "off" ? null : cloudPlaceIn(cloudFolder),
     },
+    analytics: environment.NIMBREL_ANALYTICS ? readAnalyticsFile(environment.NIMBREL_ANALYTICS) : null,
     window: environment.NIMBREL_WINDOW !== "off" && hasDisplay(environment),
   };
+}
+
+function readAnalyticsFile(file: string): AnalyticsKeys {
+  try {
+    return readAnalyticsKeys(readFileSync(file, "utf8"));
+  } catch (error) {
+    throw new Error(`NIMBREL_ANALYTICS must name a file of settings: ${errorText(error)}`);
+  }
 }
 
 function readName(entry: string): [name: string, address: string] {

@@ -1,4 +1,7 @@
+import { type AnalyticsKeys, NodeAnalyticsSettings } from "../src/platform/analytics-settings.node.ts";
+import type { AnalyticsSettings } from "../src/platform/analytics-settings.ts";
 import { NodeBackgroundWorkers, type WorkerModules } from "../src/platform/background-workers.node.ts";
+import { findCloud } from "../src/platform/cloud-place.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
 import type { Files } from "../src/platform/files.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../src/platform/http.node.ts";
@@ -18,14 +21,27 @@ export class PlatformServices implements HostPart {
   readonly #workers: WorkerModules;
   readonly #httpOptions: NodeHttpOptions;
   readonly #http: NodeHttpClient;
+  readonly #analytics: AnalyticsSettings;
 
   /** `files` reaches only what belongs to the app. */
-  constructor(options: { files: Files; secureStore: SecureStore; workers: WorkerModules; http?: NodeHttpOptions }) {
+  constructor(options: {
+    files: Files;
+    secureStore: SecureStore;
+    workers: WorkerModules;
+    http?: NodeHttpOptions;
+    analytics?: AnalyticsKeys | null;
+  }) {
     this.#files = options.files;
     this.#secureStore = options.secureStore;
     this.#workers = options.workers;
     this.#httpOptions = options.http ?? {};
     this.#http = new NodeHttpClient(options.http);
+    const { analytics = null, http } = options;
+    this.#analytics = new NodeAnalyticsSettings(async () => {
+      if (analytics || !http?.cloud) return analytics;
+      const { reports } = await findCloud(http.cloud);
+      return reports ? { ...reports, fallback: null } : null;
+    });
   }
 
   attach(session: PageSession): void {
@@ -37,6 +53,7 @@ export class PlatformServices implements HostPart {
     serveService<HttpRelay>(messenger, "http", http);
     serveService<WorkerRelay>(messenger, "workers", workers);
     serveService<SecureStore>(messenger, "secureStore", this.#secureStore);
+    serveService<AnalyticsSettings>(messenger, "analytics", this.#analytics);
     serveService(messenger, "assets", { read: readAsset, list: listAssets });
     session.onEnd(() => http.endAll());
     session.onEnd(() => workers.stopAll());

@@ -8,7 +8,7 @@ import type { SecureStore } from "../../src/platform/secure-store.ts";
 import { StandardCodec } from "../../src/platform/standard-codec.ts";
 import { downloadsFolderIn } from "../downloads-folder.node.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
-import { onNetworkChange } from "./network-watch.node.ts";
+import { connectionKinds, onNetworkChange } from "./network-watch.node.ts";
 import { openDownloadedFile, openFolder, openNetworkSettings, writeMail } from "./system-opener.node.ts";
 
 type Methods = Record<string, (argument: Record<string, unknown>) => unknown>;
@@ -91,6 +91,7 @@ export class AppShell implements HostPart {
     deviceInfo: () => ({ name: hostname(), type: "android" }),
     takeLaunchUrl: () => this.#launchUrls.shift() ?? null,
     freeBytes: async () => BigInt(await new NodeFiles().freeBytes(this.#filesDirectory)),
+    connectionKinds,
     openNetworkSettings,
     openDownloads: () => openFolder(this.#downloads),
     openFile: ({ path: file }) => openDownloadedFile(this.#downloads, String(file)),

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { networkInterfaces } from "node:os";
 
 /** Nothing tells of a change by itself, and looking takes no time. */
@@ -23,4 +24,29 @@ export function currentAddresses(): string {
     .map(({ address }) => address)
     .sort()
     .join(" ");
+}
+
+/** What Linux calls the kinds of networks; plain cables have no name. */
+const kinds: Readonly<Record<string, string>> = {
+  wlan: "wifi",
+  wwan: "mobile",
+  bluetooth: "bluetooth",
+  wireguard: "vpn",
+};
+const ETHERNET = "1";
+
+/** How this machine is connected; null on systems that don't tell. */
+export async function connectionKinds(): Promise<string[] | null> {
+  if (process.platform !== "linux") return null;
+  const names = Object.entries(networkInterfaces()).flatMap(([name, addresses]) =>
+    addresses?.some((address) => !address.internal) ? name : [],
+  );
+  const read = (name: string, file: string) => readFile(`/sys/class/net/${name}/${file}`, "utf8").catch(() => "");
+  return Promise.all(
+    names.map(async (name) => {
+      const kind = /^DEVTYPE=(.+)$/m.exec(await read(name, "uevent"))?.[1];
+      if (kind) return kinds[kind] ?? "other";
+      return (await read(name, "type")).trim() === ETHERNET ? "ethernet" : "other";
+    }),
+  );
 }

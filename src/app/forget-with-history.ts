@@ -9,7 +9,10 @@ import type { AppParts } from "./start-up.ts";
  * All that tells where somebody has been, and goes with the history when they clear it. Whatever remembers pages,
  * searches or films joins this list: the app promises it.
  */
-export function forgetWithHistory({ database, platform, sniffer }: AppParts, { tabs }: BrowserPageLink): () => void {
+export function forgetWithHistory(
+  { database, platform, sniffer, analytics }: AppParts,
+  { tabs }: BrowserPageLink,
+): () => void {
   const forgetters: readonly (() => Promise<unknown>)[] = [
     () => openEngineVisits(platform.messenger).forget(),
     async () => appServices()?.favicons?.clear(),
@@ -17,6 +20,7 @@ export function forgetWithHistory({ database, platform, sniffer }: AppParts, { t
     async () => sniffer?.recent.clear(),
     () => WatchProgressStore.instance.forgetPages(),
     () => RecentSearchStore.instance.clear(),
+    () => analytics.forgetSearches(),
   ];
   const releases = forgetters.map((forget) => database.onHistoryCleared.install(forget));
   return () => {

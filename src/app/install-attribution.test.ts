@@ -20,23 +20,25 @@ function openInstall({ asksForCode = false } = {}) {
     setSetting: async (key: string, value: string) => void rows.set(key, value),
   };
   const events: unknown[] = [];
-  const takeReports = () => cleanUp.push(BrandEventSink.install(({ type, extra }) => events.push([type, extra])));
+  cleanUp.push(BrandEventSink.install(({ type, extra }) => events.push([type, extra])));
   const [page, shell] = linkedMessengers();
   new MethodChannel(shell, "app_shell", new StandardCodec()).setHandler(() => "code 7");
   connectAppShell(page);
   BrandPack.install(new BrandPack({ channel: "shop", features: new Map([["install_clipboard", asksForCode]]) }));
-  return { rows, table, events, takeReports };
+  return { rows, table, events };
 }
 
-test("the first start is reported once, with the code that the landing page left, when somebody takes it", async () => {
-  const { rows, table, events, takeReports } = openInstall({ asksForCode: true });
+test("the first start is reported once, with the code that the landing page left, when reports are taken", async () => {
+  const { rows, table, events } = openInstall({ asksForCode: true });
   // As the first run has left it, in which nobody took reports.
   rows.set("brand_install_reported", "0");
-  const reporting = reportInstallOnce(table, true);
+  const { promise: reportsAreTaken, resolve: takeReports } = Promise.withResolvers<void>();
+  const reporting = reportInstallOnce(table, true, reportsAreTaken);
   await new Promise(setImmediate);
+  assert.deepEqual([events, rows.get("brand_install_reported")], [[], "0"]);
   takeReports();
   await reporting;
-  await reportInstallOnce(table, true);
+  await reportInstallOnce(table, true, reportsAreTaken);
   assert.deepEqual(events, [["appInstall", { traceId: "code 7", incognito: false }]]);
   assert.equal(rows.get("brand_install_reported"), "1");
   assert.deepEqual(await firstTouchAttribution(table, null), { channel: "shop", installId: null, traceId: "code 7" });
@@ -44,11 +46,9 @@ test("the first start is reported once, with the code that the landing page left
 
 test("a brand that asks for no code sends none, and an update is no installation", async () => {
   const fresh = openInstall();
-  fresh.takeReports();
-  await reportInstallOnce(fresh.table, false);
+  await reportInstallOnce(fresh.table, false, Promise.resolve());
   assert.deepEqual(fresh.events, [["appInstall", { incognito: false }]]);
   const updated = openInstall();
-  updated.takeReports();
-  await reportInstallOnce(updated.table, true);
+  await reportInstallOnce(updated.table, true, Promise.resolve());
   assert.deepEqual([updated.events, [...updated.rows.keys()]], [[], ["brand_install_reported"]]);
 });

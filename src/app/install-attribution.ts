@@ -1,7 +1,7 @@
 import type { FirstTouchAttribution } from "../account/first-touch.ts";
 import { BrandPack, featureSwitchOr } from "../brand/brand-pack.ts";
 import { takeInstallCode } from "../platform/app-shell.ts";
-import { BrandEventSink, trackInstallAttribution } from "../reporting/brand-events.ts";
+import { trackInstallAttribution } from "../reporting/brand-events.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 
@@ -9,15 +9,19 @@ const NOTED = "0";
 const REPORTED = "1";
 
 /**
- * Reports the first start after the installation, once for all time: as soon as somebody takes reports, also when
- * that is only in a later run. Whoever has been through the first run without a note of it comes from an older
+ * Reports the first start after the installation, once for all time: as soon as reports are taken, also when that is
+ * only in a later run. Whoever has been through the first run without a note of it comes from an older
  * version: that is no new installation.
  */
-export async function reportInstallOnce(table: SettingsTable, onboardingDone: boolean): Promise<void> {
+export async function reportInstallOnce(
+  table: SettingsTable,
+  onboardingDone: boolean,
+  reportsAreTaken: Promise<unknown>,
+): Promise<void> {
   const known = await table.getSetting("brand_install_reported");
   if (known === null) await table.setSetting("brand_install_reported", onboardingDone ? REPORTED : NOTED);
   if (known === null ? onboardingDone : known !== NOTED) return;
-  await BrandEventSink.whenInstalled();
+  await reportsAreTaken;
   await table.setSetting("brand_install_reported", REPORTED);
   const asksForCode = featureSwitchOr(BrandPack.current, "install_clipboard", false);
   const code = asksForCode ? await takeInstallCode().catch(() => null) : null;

@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { AccountScope } from "../account/account-scope.tsx";
+import { pageDeviceFacilities } from "../analytics/page-device-facilities.tsx";
 import { AccountHomePane } from "../member/account-home-pane.tsx";
 import { connectPageView } from "../platform/engine/view/view-link.ts";
 import { connectToHost } from "../platform/host-connection.ts";
@@ -41,6 +42,7 @@ try {
     apiEnvironment: import.meta.env.NIMBREL_API_ENV ?? "prod",
     partnerAds: import.meta.env.NIMBREL_PARTNER_ADS ?? "",
     isIcon: (bytes) => isPictureWithin(MAX_ICON_PIXELS, bytes),
+    device: pageDeviceFacilities,
   });
   if (!hasEnded) {
     root.render(

@@ -16,16 +16,25 @@ import { SlidePager } from "./slide-pager.tsx";
 const PAGE = "onboarding";
 
 /** Shows the browser to those who have been through the first run, and the first run to everybody else. */
-export function OnboardingGate(props: { settings: SettingsStore; onLeave: () => void; children: ReactNode }) {
-  const { settings, onLeave, children } = props;
+export function OnboardingGate(props: {
+  settings: SettingsStore;
+  /** The person has read what happens to their data, and wants to go on. */
+  onAgree: () => void;
+  onLeave: () => void;
+  children: ReactNode;
+}) {
+  const { settings, onAgree, onLeave, children } = props;
   const done = useSelected(settings, () => settings.onboardingDone);
-  return done ? children : <OnboardingFlow onDone={() => settings.markOnboardingDone()} onLeave={onLeave} />;
+  if (done) return children;
+  return <OnboardingFlow onDone={() => settings.markOnboardingDone()} onAgree={onAgree} onLeave={onLeave} />;
 }
 
 /** First what happens to the person's data, then what the app is about. */
-function OnboardingFlow({ onDone, onLeave }: { onDone: PressAction; onLeave: () => void }) {
+function OnboardingFlow(props: { onDone: PressAction; onAgree: () => void; onLeave: () => void }) {
+  const { onDone, onAgree, onLeave } = props;
   const [step, setStep] = useState<"consent" | "slides">("consent");
   const agree = () => {
+    onAgree();
     setStep("slides");
     trackImpression(PAGE, "step", 0);
   };

@@ -71,7 +71,7 @@ export function RootApp({ parts }: { parts: AppParts }) {
     return (
       <>
         <FailureToasts />
-        <OnboardingGate settings={parts.settings} onLeave={leaveApp}>
+        <OnboardingGate settings={parts.settings} onAgree={() => parts.analytics.start()} onLeave={leaveApp}>
           <AccountEventsListener>
             <BrowserPage services={services} />
           </AccountEventsListener>

@@ -1,6 +1,8 @@
 import { AccountManager } from "../account/account-manager.ts";
 import { AgeGate, loadAgeGate } from "../account/age-gate.ts";
 import { SecureAccountStore } from "../account/secure-account-store.ts";
+import { type AnalyticsBridge, startAnalyticsBridge } from "../analytics/analytics-bridge.ts";
+import type { DeviceFacilities } from "../analytics/device-facilities.ts";
 import { resolveApiEndpoint } from "../backend/api-endpoint.ts";
 import { BackendClient } from "../backend/backend-client.ts";
 import { publishAppForeground } from "../base/app-foreground.ts";
@@ -59,6 +61,7 @@ export interface AppParts {
   readonly routes: RouteStack;
   readonly home: HomeParts;
   readonly member: Member;
+  readonly analytics: AnalyticsBridge;
   /** When the app's own web pages can be shown. */
   readonly pageHosts: PageHosts;
   readonly drive: DriveUploadManager;
@@ -74,6 +77,7 @@ export interface StartUpOptions {
   readonly partnerAds: string;
   /** Whether bytes from the web are a picture that the app may show as an icon. */
   readonly isIcon: (bytes: Uint8Array) => Promise<boolean>;
+  readonly device: DeviceFacilities;
 }
 
 /** Without this part the app can't run. */
@@ -95,7 +99,7 @@ export class StartUpError extends Error {
  */
 export async function startUp(
   platform: Platform,
-  { apiEnvironment, partnerAds, isIcon }: StartUpOptions,
+  { apiEnvironment, partnerAds, isIcon, device }: StartUpOptions,
 ): Promise<AppParts> {
   publishAppForeground(appLifecycle);
   connectAppShell(platform.messenger);
@@ -126,6 +130,10 @@ export async function startUp(
     firstTouchSource: async () => firstTouchAttribution(database, (await member.events)?.installId ?? null),
     clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
   });
+  const analytics = startAnalyticsBridge({
+    ...{ platform, clock: systemClock, lifecycle: appLifecycle },
+    ...{ network: engine, device, baseUri: endpoint.baseUri },
+  });
   const session = accounts.restoreSession();
   const filesDir = await optional("files directory", appFilesDir);
   const member = startMember({ platform, accounts, clock: systemClock, lifecycle: appLifecycle, filesDir });
@@ -143,7 +151,8 @@ export async function startUp(
   const feeds = feed && new HomeFeeds(feed, systemClock);
   const openingHome = startHome({ ...common, database, settings, accounts, member, feeds, partnerAds });
   const openingSniffer = openSniffer(platform, filesDir, engine, settings);
-  logFailure(reportInstallOnce(database, settings.onboardingDone), "install attribution: ");
+  if (settings.onboardingDone) analytics.start();
+  logFailure(reportInstallOnce(database, settings.onboardingDone, analytics.ready), "install attribution: ");
   await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock });
@@ -155,10 +164,11 @@ export async function startUp(
   const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const sync = await timed("sync", () => startSync({ accounts, database, settings, clock: systemClock }));
-  const routes = new RouteStack();
+  const routes = new RouteStack({ homeName: "main" });
+  routes.addObserver(analytics.pages);
   return {
     ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
-    ...{ sniffer, home, member, pageHosts, drive },
+    ...{ sniffer, home, member, analytics, pageHosts, drive },
   };
 }
 

@@ -4,22 +4,15 @@
  */
 export class HookSlot<F extends (...args: never[]) => unknown> {
   #hook: F | null = null;
-  readonly #waiting: ((hook: F) => void)[] = [];
 
   /** Null until an owner has installed it. */
   get current(): F | null {
     return this.#hook;
   }
 
-  /** Settles with the first hook that is installed, at once when there is one. */
-  whenInstalled(): Promise<F> {
-    return this.#hook ? Promise.resolve(this.#hook) : new Promise((resolve) => this.#waiting.push(resolve));
-  }
-
   /** The newest one counts. The returned function removes it again, unless another has replaced it. */
   install(hook: F): () => void {
     this.#hook = hook;
-    for (const resolve of this.#waiting.splice(0)) resolve(hook);
     return () => {
       if (this.#hook === hook) this.#hook = null;
     };

@@ -224,12 +224,13 @@ export class ChannelFeedController extends ChangeNotifier {
     if (this.#reportedImpressions.has(key)) return;
     this.#reportedImpressions.add(key);
     this.#client.report({ event: "shown", channel, id: item.id });
-    emitBrandEvent(() => ({ type: "feedImpression", ...eventOf(item, position) }));
+    emitBrandEvent(() => ({ type: "feedImpression", ...eventOf(item, position, channel) }));
   }
 
   reportOpened(item: FeedItem, position: number): void {
-    this.#client.report({ event: "clicked", channel: this.currentChannel?.id ?? "", id: item.id });
-    emitBrandEvent(() => ({ type: "feedClick", ...eventOf(item, position) }));
+    const channel = this.currentChannel?.id ?? "";
+    this.#client.report({ event: "clicked", channel, id: item.id });
+    emitBrandEvent(() => ({ type: "feedClick", ...eventOf(item, position, channel) }));
   }
 
   override notify(): void {
@@ -396,6 +397,6 @@ export class ChannelFeedController extends ChangeNotifier {
   }
 }
 
-function eventOf(item: FeedItem, position: number) {
-  return { page: REPORTED_PAGE, contentId: item.id, contentType: item.kind, title: item.title, position };
+function eventOf({ id, kind, title }: FeedItem, position: number, channel: string) {
+  return { page: REPORTED_PAGE, contentId: id, contentType: kind, title, position, extra: { channel } };
 }

@@ -9,6 +9,7 @@ import { hostOrSelf, isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showActionSheet } from "../kit/overlays/action-sheet.tsx";
 import { promptForText, promptForTexts } from "../kit/overlays/prompts.tsx";
+import { trackAction, trackImpression } from "../reporting/brand-events.ts";
 import { resolveOmniboxInput } from "../search/omnibox-input.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
@@ -38,6 +39,8 @@ export function ShortcutsSection(
   const texts = pagesLocalizationsOf(context);
   useEffect(() => shortcuts.watchSites(), [shortcuts]);
   const { entries } = useEntries(shortcuts, sections);
+  const { incognito } = tab;
+  useReportedEntries(entries, incognito);
   const sponsored = ads?.itemsFor("newtab.sites").slice(0, sponsoredTileCount(entries)) ?? [];
   return (
     <div className={styles.section}>
@@ -52,7 +55,10 @@ export function ShortcutsSection(
         onOpen={onOpen}
         isEditing={isEditing}
         onEdit={onEdit}
-        onAdd={() => addSite(context, shortcuts)}
+        onAdd={() => {
+          trackAction("new_tab", "site_add", { itemType: "site", incognito });
+          return addSite(context, shortcuts);
+        }}
         onMoved={(from, to) => {
           const moved = entries[from]!;
           return shortcuts.arrange(entries.toSpliced(from, 1).toSpliced(to, 0, moved), moved);
@@ -64,11 +70,24 @@ export function ShortcutsSection(
         onSponsoredShown={(item) => ads?.scheduleImpression(item)}
         onSponsoredTap={(item) => ads?.clickAd(item)}
         onSponsoredHeld={(item) => ads && showSponsoredTileMenu(context, ads, item)}
-        downloads={useDownloads(tab.incognito)}
+        downloads={useDownloads(incognito)}
         iconOfPage={(id) => sections.find((section) => section.id === id)?.icon ?? glyphs.globe}
       />
     </div>
   );
+}
+
+/** Reports once that each is there: as a page or a site, whichever it may be. */
+function useReportedEntries(entries: readonly HomeEntry[], incognito: boolean): void {
+  const [reported] = useState(() => new Set<string>());
+  useEffect(() => {
+    for (const [index, { id, target }] of entries.entries()) {
+      if (reported.has(id)) continue;
+      reported.add(id);
+      const kind = target.startsWith("page:") ? "page" : "site";
+      trackImpression("new_tab", kind, index, { itemType: kind, incognito });
+    }
+  }, [entries, reported, incognito]);
 }
 
 /** What can be shown here and now, and what could come back. */

@@ -84,6 +84,12 @@ export async function watchNetwork(onChange: () => unknown): Promise<void> {
   await invoke("watchNetwork", true).catch(() => null);
 }
 
+/** How the device is connected: "wifi", "ethernet", "mobile", "vpn", "bluetooth" or "other"; null when nobody knows. */
+export async function connectionKinds(): Promise<readonly string[] | null> {
+  const answer = await callOr("connectionKinds", null, null);
+  return Array.isArray(answer) && answer.length > 0 ? answer.map(String) : null;
+}
+
 export async function openNetworkSettings(): Promise<void> {
   await callOr("openNetworkSettings", null, null);
 }

@@ -21,6 +21,8 @@ export interface CloudAddress {
   readonly port: number;
   /** It vouches for the cloud's names, and nothing else does. */
   readonly certificate: string;
+  /** For whom apps report, and what opens their configuration. Older clouds don't say. */
+  readonly reports?: { readonly appId: string; readonly configKey: string };
 }
 
 /** How long a request waits for a cloud that is still starting. */

@@ -1,0 +1,165 @@
+import { fileInDir } from "../base/file-in-dir.ts";
+import { encodeUtf8 } from "../formats/utf8.ts";
+import type { Files } from "../platform/files.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
+import { errorText } from "../toolkit/error-reporter.ts";
+import { analyticsLog } from "./analytics-log.ts";
+import { type QueuedEvent, readQueuedEvent } from "./queued-event.ts";
+
+const FLUSH_AT = 10;
+const FLUSH_AFTER_MS = 5_000;
+const MAX_BYTES = 2 * 1024 * 1024;
+const COMPACT_AT = 200;
+const MAX_RESTORED = 2_000;
+
+/**
+ * Keeps the events on disk until the server has them: one a line, and the ids of those that it has taken in a file
+ * beside, which from time to time are taken out.
+ *
+ * Whatever is appended is sent to the host at once, which writes it even when the app has gone by then. So appending
+ * never waits for a turn, and a file that is being written anew gets what has come meanwhile.
+ */
+export class EventCacheStore {
+  readonly #files: Files;
+  readonly #clock: Clock;
+  readonly #cache: string;
+  readonly #tombstones: string;
+  #pending: QueuedEvent[] = [];
+  #flushTimer: Timer | null = null;
+  /** A line that was cut off, now or in an earlier run, costs only itself. */
+  #mayBeTorn = true;
+  /** What was appended since the file was read that is to be written anew; null while none is. */
+  #meanwhile: string[] | null = null;
+  #turn: Promise<unknown> = Promise.resolve();
+
+  constructor(files: Files, clock: Clock, directory: string) {
+    this.#files = files;
+    this.#clock = clock;
+    this.#cache = fileInDir(directory, "vexel_events_cache.jsonl");
+    this.#tombstones = fileInDir(directory, "vexel_events_tombstone.txt");
+  }
+
+  /** Writes the event soon, together with its neighbours. */
+  append(event: QueuedEvent): void {
+    this.#pending.push(event);
+    if (this.#pending.length >= FLUSH_AT) void this.flush();
+    else this.#flushTimer ??= this.#clock.after(FLUSH_AFTER_MS, () => void this.flush());
+  }
+
+  /** Writes the event at once: it is on its way before this returns. */
+  async appendSync(event: QueuedEvent): Promise<void> {
+    await this.#write([event], (text) => this.#files.appendDurable(this.#cache, text));
+  }
+
+  /** Writes what still waits. Settles, always without an error, when it is on the disk. */
+  async flush(): Promise<void> {
+    this.#flushTimer?.cancel();
+    this.#flushTimer = null;
+    const events = this.#pending.splice(0);
+    if (events.length === 0) return;
+    await this.#write(events, (text) => this.#files.append(this.#cache, text));
+    await this.#trim();
+  }
+
+  async #write(events: readonly QueuedEvent[], append: (text: string) => Promise<void>): Promise<void> {
+    const text = events.map((event) => `${event.text}\n`).join("");
+    this.#meanwhile?.push(text);
+    const start = this.#mayBeTorn ? "\n" : "";
+    this.#mayBeTorn = false;
+    try {
+      await append(start + text);
+    } catch (error) {
+      this.#mayBeTorn = true;
+      analyticsLog(`批量缓存写入失败: ${errorText(error)}`);
+    }
+  }
+
+  /** Remembers which events the server has. */
+  async addTombstones(ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
+    await this.#inTurn(async () => {
+      await this.#files.append(this.#tombstones, `${ids.join("\n")}\n`);
+      const known = await this.#readTombstones();
+      if (known.size < COMPACT_AT) return;
+      await this.#rewrite((lines) => lines.filter((line) => !known.has(fieldOf(line, "event_id"))));
+      await this.#files.remove(this.#tombstones);
+    }).catch((error) => analyticsLog(`tombstone 写入失败: ${errorText(error)}`));
+  }
+
+  /** The events of earlier runs that the server doesn't have yet, the oldest first. */
+  async load(isEnabled: (name: string) => boolean): Promise<readonly QueuedEvent[]> {
+    try {
+      return await this.#inTurn(async () => {
+        const [text, sent] = await Promise.all([this.#files.readText(this.#cache), this.#readTombstones()]);
+        const events = new Map<string, QueuedEvent>();
+        for (const line of linesOf(text).slice(-MAX_RESTORED)) {
+          const event = readQueuedEvent(line);
+          if (event && !sent.has(event.id) && isEnabled(event.name)) events.set(event.id, event);
+        }
+        return [...events.values()];
+      });
+    } catch (error) {
+      // What can't be read now may well be later.
+      analyticsLog(`缓存加载失败: ${errorText(error)}`);
+      return [];
+    }
+  }
+
+  /** Takes out all events of these names, sent ones included; fails when they may still be there. */
+  async forget(names: ReadonlySet<string>): Promise<void> {
+    this.#pending = this.#pending.filter(({ name }) => !names.has(name));
+    await this.#inTurn(() => this.#rewrite((lines) => lines.filter((line) => !names.has(fieldOf(line, "event")))));
+  }
+
+  /** Drops the oldest events of a file that has become too long. */
+  async #trim(): Promise<void> {
+    await this.#inTurn(async () => {
+      const info = await this.#files.info(this.#cache);
+      if (info && info.size > MAX_BYTES) await this.#rewrite((lines) => newestOf(lines));
+    }).catch((error) => analyticsLog(`缓存文件裁剪失败: ${errorText(error)}`));
+  }
+
+  async #rewrite(choose: (lines: string[]) => string[]): Promise<void> {
+    this.#meanwhile = [];
+    try {
+      const lines = linesOf(await this.#files.readText(this.#cache));
+      const chosen = choose(lines);
+      if (chosen.length === lines.length) return;
+      // What came after the file was read may be in it as well.
+      const late = new Set(this.#meanwhile.flatMap(linesOf));
+      const text = [...chosen.filter((line) => !late.has(line)), ...late].map((line) => `${line}\n`).join("");
+      await (text === "" ? this.#files.remove(this.#cache) : this.#files.writeAtomic(this.#cache, text));
+    } finally {
+      this.#meanwhile = null;
+    }
+  }
+
+  async #readTombstones(): Promise<ReadonlySet<string>> {
+    return new Set(linesOf(await this.#files.readText(this.#tombstones)));
+  }
+
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    const turn = this.#turn.then(work);
+    this.#turn = turn.catch(() => {});
+    return turn;
+  }
+}
+
+function linesOf(text: string | null): string[] {
+  return (text ?? "").split("\n").filter((line) => line.trim() !== "");
+}
+
+/** One that stands before the payload; reading thousands of whole events would be felt. */
+function fieldOf(line: string, key: "event" | "event_id"): string {
+  const start = line.indexOf(`"${key}":"`) + key.length + 4;
+  return line.slice(start, line.indexOf('"', start));
+}
+
+function newestOf(lines: readonly string[]): string[] {
+  let bytes = 0;
+  const first = lines.findLastIndex((line) => {
+    bytes += encodeUtf8(line).length + 1;
+    return bytes > MAX_BYTES;
+  });
+  return lines.slice(first + 1);
+}

@@ -1,0 +1,183 @@
+import type { HttpClient } from "../platform/http.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
+import { errorText } from "../toolkit/error-reporter.ts";
+import { analyticsLog } from "./analytics-log.ts";
+import type { EventCacheStore } from "./event-cache-store.ts";
+import type { EnvelopeIdentity } from "./event-envelope.ts";
+import type { EventTypeFilter } from "./event-type-filter.ts";
+import type { EventJson, EventObserver } from "./library-event.ts";
+import { type QueuedEvent, queuedEventOf } from "./queued-event.ts";
+
+const MAX_QUEUED = 5_000;
+const UPLOAD_AT = 10;
+const UPLOAD_EVERY_MS = 5_000;
+const BATCH = 500;
+const MAX_EVENT_BYTES = 300 * 1024;
+const MAX_BODY_BYTES = 5 * 1024 * 1024;
+const ANSWER_LIMIT_MS = 50_000;
+const SAME_ID_MS = 1_100;
+const [FIRST_RETRY_MS, LAST_RETRY_MS, MAX_RETRY_STEPS] = [2_000, 60_000, 5];
+
+export interface EventReporterOptions {
+  readonly http: Pick<HttpClient, "send">;
+  readonly clock: Clock;
+  readonly identity: EnvelopeIdentity;
+  readonly store: EventCacheStore;
+  readonly filter: EventTypeFilter;
+  /** They hear of each event that is taken, in this order. */
+  readonly observers: readonly EventObserver[];
+}
+
+/**
+ * Brings events to the server, in batches and in their order, and each until the server has said that it has it.
+ *
+ * The queue holds what is still to be sent; the store has the same on disk.
+ */
+export class EventReporter {
+  /** Where events go; null until a server has been chosen. */
+  reportUrl: string | null = null;
+  readonly #options: EventReporterOptions;
+  #queue: QueuedEvent[] = [];
+  /** By id: when an event was taken. The oldest stand first. */
+  readonly #recentIds = new Map<string, number>();
+  #running: Promise<void> = Promise.resolve();
+  #next: Promise<void> | null = null;
+  #batchSize = BATCH;
+  #retries = 0;
+  #retryTimer: Timer | null = null;
+
+  constructor(options: EventReporterOptions) {
+    this.#options = options;
+  }
+
+  get queueLength(): number {
+    return this.#queue.length;
+  }
+
+  /** Takes an event that has passed its checks; false when it is dropped. */
+  enqueue(json: EventJson): boolean {
+    const { clock, store, filter, observers } = this.#options;
+    const event = queuedEventOf(json);
+    if (event.bytes > MAX_EVENT_BYTES) return dropped(event, `事件过大 (${event.bytes})，丢弃`);
+    if (!filter.isEnabled(event.name)) return dropped(event, "未在配置中启用，跳过上报");
+    if (this.#queue.length >= MAX_QUEUED) {
+      void this.uploadPending();
+      return dropped(event, "事件队列已满");
+    }
+    const now = clock.elapsed();
+    for (const [id, takenAt] of this.#recentIds) {
+      if (now - takenAt <= SAME_ID_MS) break;
+      this.#recentIds.delete(id);
+    }
+    if (this.#recentIds.has(event.id)) return dropped(event, "event_id 防抖，已丢弃");
+    this.#recentIds.set(event.id, now);
+    this.#queue.push(event);
+    for (const observer of observers) observer.observeEvent(json);
+    // It is made when a session ends, and nobody could make it again.
+    if (event.name === "app_session_summary") void store.appendSync(event);
+    else store.append(event);
+    this.#uploadWhenMany();
+    return true;
+  }
+
+  /** Goes on with what earlier runs have left. */
+  async restoreFromCache(): Promise<void> {
+    const { store, filter } = this.#options;
+    const events = await store.load((name) => filter.isEnabled(name));
+    const queued = new Set(this.#queue.map(({ id }) => id));
+    const missing = events.filter(({ id }) => !queued.has(id));
+    this.#queue.push(...missing.slice(0, MAX_QUEUED - this.#queue.length));
+    this.#uploadWhenMany();
+  }
+
+  startUploadTimer(): void {
+    this.#options.clock.every(UPLOAD_EVERY_MS, () => void this.uploadPending());
+  }
+
+  /** Sends the oldest events. One upload runs at a time, and all who ask for another meanwhile share it. */
+  uploadPending(): Promise<void> {
+    if (this.#queue.length === 0 || this.reportUrl === null) return Promise.resolve();
+    this.#next ??= this.#running.then(() => {
+      this.#next = null;
+      this.#running = this.#upload().catch((error) => analyticsLog(`上报异常: ${errorText(error)}`));
+      return this.#running;
+    });
+    return this.#next;
+  }
+
+  /** Takes events out that aren't to be sent any more, from the disk as well. */
+  async forget(names: ReadonlySet<string>): Promise<void> {
+    this.#queue = this.#queue.filter(({ name }) => !names.has(name));
+    await this.#options.store.forget(names);
+  }
+
+  #uploadWhenMany(): void {
+    if (this.#queue.length >= UPLOAD_AT) void this.uploadPending();
+  }
+
+  async #upload(): Promise<void> {
+    const { store } = this.#options;
+    const batch = this.#nextBatch();
+    if (batch.length === 0 || this.reportUrl === null) return;
+    try {
+      await store.flush();
+      const status = await this.#send(this.reportUrl, `[${batch.map(({ text }) => text).join(",")}]`);
+      if (status !== 200) throw new Error(`状态码: ${status}`);
+    } catch (error) {
+      analyticsLog(`上报失败: ${errorText(error)}`);
+      this.#retryLater();
+      return;
+    }
+    const ids = new Set(batch.map(({ id }) => id));
+    this.#queue = this.#queue.filter(({ id }) => !ids.has(id));
+    this.#batchSize = BATCH;
+    this.#retries = 0;
+    this.#retryTimer?.cancel();
+    await store.addTombstones([...ids]);
+  }
+
+  /** As many of the oldest events as one request may carry. */
+  #nextBatch(): readonly QueuedEvent[] {
+    this.#signMissing();
+    for (;;) {
+      const batch = this.#queue.slice(0, this.#batchSize);
+      const bytes = batch.reduce((sum, event) => sum + event.bytes + 1, 1);
+      if (bytes <= MAX_BODY_BYTES) return batch;
+      this.#batchSize = Math.ceil(batch.length / 2);
+    }
+  }
+
+  /** Events from before there was a key get their signature now. */
+  #signMissing(): void {
+    const { identity } = this.#options;
+    if (identity.signingKey === "") return;
+    for (const [place, event] of this.#queue.slice(0, this.#batchSize).entries()) {
+      if (!event.isSigned) this.#queue[place] = queuedEventOf(identity.prepareEnvelope(JSON.parse(event.text)));
+    }
+  }
+
+  async #send(url: string, body: string): Promise<number> {
+    const response = await this.#options.http.send({
+      method: "POST",
+      url,
+      headers: [["Content-Type", "application/json; charset=utf-8"]],
+      body,
+      headTimeoutMs: ANSWER_LIMIT_MS,
+    });
+    // What it says beside its status is nothing to the app, and an open answer would keep its connection.
+    response.close();
+    return response.status;
+  }
+
+  #retryLater(): void {
+    this.#retries = Math.min(this.#retries + 1, MAX_RETRY_STEPS);
+    this.#retryTimer?.cancel();
+    const delay = Math.min(FIRST_RETRY_MS * 2 ** this.#retries, LAST_RETRY_MS);
+    this.#retryTimer = this.#options.clock.after(delay, () => void this.uploadPending());
+  }
+}
+
+function dropped({ name }: QueuedEvent, why: string): false {
+  analyticsLog(`${why}: ${name}`);
+  return false;
+}
