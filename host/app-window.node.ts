@@ -1,23 +1,68 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import path from "node:path";
-import { debugPrint } from "../src/toolkit/error-reporter.ts";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { debugPrint, logFailure } from "../src/toolkit/error-reporter.ts";
+import { CdpConnection } from "./engine/chromium/cdp-connection.node.ts";
 
-/** The app in a window of its own, as large as a phone's screen. */
+/** By then it is certain whether another page has the app. */
+const CLOSED_AFTER_MS = 1_000;
+
+interface OpenWindow {
+  readonly child: ChildProcess;
+  readonly connection: CdpConnection;
+}
+
+/** The app in a window of its own, at first as large as a phone's screen. */
 export class AppWindow {
   readonly #profile: string;
-  readonly #windows = new Set<ChildProcess>();
+  readonly #onClosed: () => void;
+  #window: OpenWindow | null = null;
 
-  /** `dataFolder` keeps what the browser remembers of its window, apart from every other browser here. */
-  constructor(dataFolder: string) {
+  /**
+   * `dataFolder` keeps what the browser remembers of its window, apart from every other browser here. `onClosed` runs a
+   * moment after the person has closed it.
+   */
+  constructor(dataFolder: string, onClosed: () => void) {
     this.#profile = path.join(dataFolder, "window");
+    this.#onClosed = onClosed;
   }
 
+  /** Opens the app's page at this address, in the window that is there or in a new one. */
   open(address: string): void {
+    logFailure(this.#open(address), "The window couldn't be opened: ");
+  }
+
+  /** Brings the window to the front, also one that was minimised. */
+  show(): void {
+    if (this.#window) logFailure(showPage(this.#window), "The window couldn't be shown: ");
+  }
+
+  close(): void {
+    this.#window?.connection.browser.send("Browser.close").catch(() => {});
+  }
+
+  async #open(address: string): Promise<void> {
+    const old = this.#window;
+    if (old) {
+      if (await showPage(old, address).catch(() => false)) return;
+      // It is closing: two can't share their profile.
+      old.child.kill();
+      if (this.#window === old) await once(old.child, "exit");
+    }
+    this.#start(address);
+  }
+
+  #start(address: string): void {
     const program = process.env.NIMBREL_CHROMIUM || "chromium";
     const flags = [
       `--app=${address}`,
-      "--window-size=412,900",
+      ...this.#lastPlace(address),
       `--user-data-dir=${this.#profile}`,
+      "--remote-debugging-pipe",
+      "--enable-features=OverlayScrollbar",
       "--no-first-run",
       "--no-default-browser-check",
       "--disable-sync",
@@ -26,13 +71,55 @@ export class AppWindow {
       // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
       ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
     ];
-    const child = spawn(program, flags, { stdio: "ignore" });
-    this.#windows.add(child);
-    child.once("error", (error) => debugPrint(`The window couldn't be opened: ${error.message}`));
-    child.once("exit", () => this.#windows.delete(child));
+    // Detached, since Ctrl+C is for the host alone: it lets the page save first.
+    const child = spawn(program, flags, { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true });
+    const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
+    const window: OpenWindow = { child, connection: new CdpConnection(input, output) };
+    this.#window = window;
+    const forget = () => {
+      if (this.#window === window) this.#window = null;
+    };
+    child.once("error", (error) => {
+      forget();
+      debugPrint(`The window couldn't be opened: ${error.message}`);
+    });
+    child.once("exit", async (code) => {
+      forget();
+      if (code !== 0) return debugPrint("The window has failed. The app still runs: open its address in a browser");
+      await sleep(CLOSED_AFTER_MS);
+      if (!this.#window) this.#onClosed();
+    });
   }
 
-  close(): void {
-    for (const child of this.#windows) child.kill();
+  /**
+   * Where the window was when it was closed. Chromium notes that by the address, taken apart at its points, and then
+   * doesn't find it again by itself.
+   */
+  #lastPlace(address: string): string[] {
+    const { hostname, pathname } = new URL(address);
+    try {
+      const { browser } = JSON.parse(readFileSync(path.join(this.#profile, "Default", "Preferences"), "utf8"));
+      const names = `${hostname}_${pathname}`.split(".");
+      const place = names.reduce((places, name) => places[name], browser.app_window_placement);
+      const { left, top, right, bottom } = place;
+      return [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
+    } catch {
+      // There was none yet.
+      return ["--window-size=412,900"];
+    }
   }
+}
+
+/** Shows the window's page, at another address if there is one; false when it has none any more. */
+async function showPage({ connection }: OpenWindow, address?: string): Promise<boolean> {
+  const { targetInfos } = await connection.browser.send("Target.getTargets");
+  const page = targetInfos.find(({ type }) => type === "page");
+  if (!page) return false;
+  const { targetId } = page;
+  if (address !== undefined) {
+    const { sessionId } = await connection.browser.send("Target.attachToTarget", { targetId, flatten: true });
+    await connection.session(sessionId).send("Page.navigate", { url: address });
+  }
+  await connection.browser.send("Target.activateTarget", { targetId });
+  return true;
 }

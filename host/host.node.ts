@@ -23,11 +23,13 @@ export type ControlRequest =
   | { readonly type: "pretendNetwork"; readonly state: PretendedNetwork | null };
 
 export interface Host {
-  /** Hands addresses to the app, shows it when no page has it open, and answers where it is. */
+  /** Hands addresses to the app, shows it, and answers where it is. */
   open(urls: readonly string[]): string;
   answer(request: ControlRequest): unknown;
   /** Settles only when the page engine couldn't start, with the reason. */
   readonly engineFailure: Promise<unknown>;
+  /** Settles when the person has closed the app's window, and no other page has the app open. */
+  readonly closed: Promise<void>;
   /** Lets the page save, then ends everything in good order. */
   stop(): Promise<void>;
 }
@@ -62,11 +64,16 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
 
   const sessions = new PageSessions(parts, directories);
   const server = await PageServer.start({ port: settings.port, sessions, pictureFolders: appFolders, films });
-  const window = settings.window ? new AppWindow(settings.dataFolder) : null;
+  const closed = Promise.withResolvers<void>();
+  const onWindowClosed = () => {
+    if (!sessions.hasPage) closed.resolve();
+  };
+  const window = settings.window ? new AppWindow(settings.dataFolder, onWindowClosed) : null;
 
   function open(urls: readonly string[]): string {
     for (const url of urls) shell.handOver(url);
-    if (!sessions.hasPage) window?.open(server.createTicket());
+    if (sessions.hasPage) window?.show();
+    else window?.open(server.createTicket());
     return server.address;
   }
 
@@ -79,6 +86,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
       return shell.takeCalls();
     },
     engineFailure: new Promise((resolve) => engine.catch(resolve)),
+    closed: closed.promise,
     async stop() {
       await sessions.stop();
       server.stop();

@@ -1,5 +1,6 @@
 import { mkdir } from "node:fs/promises";
 import { appWorkers } from "../src/app/workers.node.ts";
+import { webAddressOf } from "../src/formats/web-addresses.ts";
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 import { keepCloud } from "./cloud-link.node.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
@@ -11,7 +12,12 @@ import { readHostSettings } from "./host-settings.node.ts";
 const STOP_LIMIT_MS = 20_000;
 
 /** Runs the host until it is told to end. The program's arguments are addresses for the app to open. */
-async function main(urls: readonly string[]): Promise<void> {
+async function main(args: readonly string[]): Promise<void> {
+  const urls = args.flatMap((text) => {
+    const url = webAddressOf(text);
+    if (url === null) console.error(`"${text}" is no web address`);
+    return url ?? [];
+  });
   const settings = readHostSettings(process.env);
   await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 });
   let lock = lockFolder(settings.dataFolder);
@@ -51,6 +57,7 @@ async function main(urls: readonly string[]): Promise<void> {
   };
   // The last one comes when the terminal is closed.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
+  void host.closed.then(end);
 }
 
 function giveUp(error: unknown): never {

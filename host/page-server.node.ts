@@ -65,9 +65,10 @@ export class PageServer {
 
   /** An address that opens the app once: others can read a program's command line, so the secret isn't for it. */
   createTicket(): string {
-    const ticket = randomBytes(24).toString("base64url");
+    // The window's browser remembers size and place by the path, which is always the same.
+    const ticket = `/?${randomBytes(24).toString("base64url")}`;
     this.#tickets.add(ticket);
-    return `http://127.0.0.1:${this.#port}/${ticket}`;
+    return `http://127.0.0.1:${this.#port}${ticket}`;
   }
 
   /** Another name that leads here is how a web page would make this server one of its own. */
@@ -100,7 +101,7 @@ export class PageServer {
     response.setHeader("X-Content-Type-Options", "nosniff");
     response.setHeader("Referrer-Policy", "no-referrer");
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
-    if (this.isOwnHost(request.headers.host) && this.#tickets.delete(request.url?.slice(1) ?? "")) {
+    if (this.isOwnHost(request.headers.host) && this.#tickets.delete(request.url ?? "")) {
       response.writeHead(302, { Location: `/${this.#secret}/` }).end();
       return;
     }

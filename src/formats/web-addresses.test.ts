@@ -1,7 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { parseUri } from "./uri.ts";
-import { decodeUrlComponentSafe, isHttpUrlWithHost, lastPathSegment, originOfUrl } from "./web-addresses.ts";
+import {
+  decodeUrlComponentSafe,
+  isHttpUrlWithHost,
+  lastPathSegment,
+  originOfUrl,
+  webAddressOf,
+} from "./web-addresses.ts";
 
 test("origins always carry their port", () => {
   const cases = {
@@ -17,6 +23,22 @@ test("origins always carry their port", () => {
 test("web addresses are told from other texts", () => {
   assert.equal(isHttpUrlWithHost(" HTTP://a "), true);
   for (const other of [null, "", "a", "file:///a", "http://"]) assert.equal(isHttpUrlWithHost(other), false);
+});
+
+test("a web address may lack its scheme", () => {
+  const cases = {
+    "https://a.example/x": "https://a.example/x",
+    "127.0.0.1:8765": "http://127.0.0.1:8765",
+    "localhost:8080/x": "http://localhost:8080/x",
+    "a.example?to=https://b.example": "http://a.example?to=https://b.example",
+    "javascript:alert(1)": null,
+    "file:///etc/hosts": null,
+    "/etc/hosts": null,
+    "two words": null,
+    "localhost:99999": null,
+    "": null,
+  };
+  for (const [text, address] of Object.entries(cases)) assert.equal(webAddressOf(text), address, text);
 });
 
 test("file names are read from the path", () => {

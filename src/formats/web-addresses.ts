@@ -24,6 +24,14 @@ export function isHttpUrlWithHost(url: string | null | undefined): boolean {
   return parseOrigin(url?.trim() ?? "") !== null;
 }
 
+/** The web address that somebody means who may leave out its "http://"; null for anything else. */
+export function webAddressOf(text: string): string | null {
+  // "localhost:8080" only looks as if it had a scheme.
+  const hasScheme = /^[a-z][a-z0-9+.-]*:(?!\d+(?:[/?#]|$))/i.test(text);
+  const address = hasScheme ? text : `http://${text}`;
+  return isHttpUrlWithHost(address) && URL.canParse(address) ? address : null;
+}
+
 /** What to show of where something comes from: the host, or the whole text when it isn't an address. */
 export function hostOrSelf(url: string): string {
   return parseUri(url)?.host ?? url;
