@@ -8,7 +8,7 @@ import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
-import { applyIdentity } from "./identity/page-identity.node.ts";
+import { applyIdentity, tabOriginOf } from "./identity/page-identity.node.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { CloudPages } from "./packages/cloud-pages.node.ts";
@@ -156,6 +156,7 @@ export class PageEngine implements HostPart {
   }
 
   async endIncognito(): Promise<void> {
+    this.identity.endIncognito();
     await (await this.#browser)?.endIncognito();
   }
 
@@ -168,7 +169,10 @@ export class PageEngine implements HostPart {
     const options = { profile, program, flags: [...own, ...flags] };
     // Two processes can't share the profile, and a crashed one may take a moment to go.
     const opening = this.#lastEnd.then(async () => {
-      const browser = await Browser.start(options, (target) => this.#prepare(target));
+      const browser = await Browser.start(options, {
+        page: (target) => this.#prepare(target),
+        ownerOf: (worker) => this.#ownerOf(worker),
+      });
       await this.downloads.receiveFrom(browser);
       return browser;
     });
@@ -201,6 +205,16 @@ export class PageEngine implements HostPart {
     page.settings.apply(opener.settings.current);
     void page.bridges.offer(opener.bridges.current);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
+  }
+
+  /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */
+  #ownerOf({ url, browserContextId }: { url: string; browserContextId?: string }): PageTarget | null {
+    const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
+    const origin = URL.parse(url)?.origin;
+    const owner =
+      pages.find((page) => tabOriginOf(page) === origin) ??
+      pages.find(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
+    return (owner ?? pages.at(-1))?.target ?? null;
   }
 
   #openerOf({ openerId, contextId }: PageTarget): TabPage | null {

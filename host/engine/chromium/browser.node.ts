@@ -3,25 +3,34 @@ import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
 import { PageTarget } from "./page-target.node.ts";
 
+/** What Chromium reports to the browser's own session, and not to that of a page. */
+const targetFilter = ["page", "shared_worker"].map((type) => ({ type }));
+
+export interface BrowserListener {
+  /** Sees each page before its first script, those that pages open themselves included. */
+  page(target: PageTarget): void;
+  /** Answers the page that a worker belongs to, which several pages may share; null when it has none. */
+  ownerOf(worker: CdpEvent<"Target.attachedToTarget">["targetInfo"]): PageTarget | null;
+}
+
 /** Chromium as the place where pages are opened. */
 export class Browser {
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
-  readonly #prepare: (target: PageTarget) => void;
+  readonly #listener: BrowserListener;
   #opening: Promise<unknown> = Promise.resolve();
   /** The storage that all incognito pages share, while there is one. */
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
   #downloads: string | null = null;
 
-  private constructor(process: ChromiumProcess, prepare: (target: PageTarget) => void) {
+  private constructor(process: ChromiumProcess, listener: BrowserListener) {
     this.#process = process;
-    this.#prepare = prepare;
+    this.#listener = listener;
   }
 
-  /** `prepare` sees each page before its first script, those that pages open themselves included. */
-  static async start(options: ChromiumOptions, prepare: (target: PageTarget) => void): Promise<Browser> {
-    const browser = new Browser(await ChromiumProcess.start(options), prepare);
+  static async start(options: ChromiumOptions, listener: BrowserListener): Promise<Browser> {
+    const browser = new Browser(await ChromiumProcess.start(options), listener);
     browser.session.on("Target.attachedToTarget", (attached) => browser.#attached(attached));
     browser.session.on("Target.targetInfoChanged", ({ targetInfo }) => {
       browser.#pages.get(targetInfo.targetId)?.infoChanged();
@@ -31,7 +40,7 @@ export class Browser {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "page" }],
+      filter: targetFilter,
     });
     return browser;
   }
@@ -109,13 +118,20 @@ export class Browser {
   }
 
   #attached(attached: CdpEvent<"Target.attachedToTarget">): void {
-    const { targetId, browserContextId } = attached.targetInfo;
+    const { targetId, browserContextId, type } = attached.targetInfo;
+    if (type === "shared_worker") {
+      const worker = this.connection.session(attached.sessionId);
+      const owner = this.#listener.ownerOf(attached.targetInfo);
+      if (owner) owner.addWorker(worker, type);
+      else worker.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+      return;
+    }
     // A further session with a page that is known.
     if (this.#pages.has(targetId)) return;
     const target = new PageTarget(this, attached, browserContextId === this.#incognitoId);
     this.#pages.set(targetId, target);
     target.session.onEnd(() => this.#pages.delete(targetId));
-    this.#prepare(target);
+    this.#listener.page(target);
     target.begin();
   }
 

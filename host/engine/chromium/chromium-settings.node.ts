@@ -41,6 +41,11 @@ export const chromiumFlags: readonly string[] = [
     ...["OptimizationHints", "OptimizationGuideModelDownloading", "NetworkTimeServiceQuerying"],
     // Chromium asks for a payment in a window that nobody sees.
     "WebPayments",
+    // Sandboxed frames would begin before anybody could tell them which device they see.
+    "IsolateSandboxedIframes",
+    // What sites ask for in an old way, and Chromium answers with this machine's own.
+    ...["ClientHintsDeviceMemory_DEPRECATED", "ClientHintsDPR_DEPRECATED"],
+    ...["ClientHintsResourceWidth_DEPRECATED", "ClientHintsViewportWidth_DEPRECATED"],
   ].join()}`,
   `--disable-blink-features=${[
     // Else pages see that they are driven, and some refuse to work.

@@ -146,12 +146,15 @@ export class PageTarget {
     });
   }
 
-  /** Workers may have workers of their own. */
-  #addWorker(worker: CdpSession, kind: WorkerKind): void {
+  /**
+   * Lets a worker begin, once everything that concerns it listens. It may have workers of its own. To be called for those
+   * that Chromium doesn't report to the page.
+   */
+  addWorker(worker: CdpSession, kind: WorkerKind): void {
     this.#workers.set(worker, kind);
     worker.onEnd(() => this.#workers.delete(worker));
     worker.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
-      this.#addWorker(this.browser.connection.session(sessionId), targetInfo.type as WorkerKind),
+      this.addWorker(this.browser.connection.session(sessionId), targetInfo.type as WorkerKind),
     );
     this.#attachRelated(worker);
     for (const setUp of this.#workerSetUps) setUp(worker, kind);
@@ -164,7 +167,7 @@ export class PageTarget {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const attached = this.browser.connection.session(sessionId);
       if (targetInfo.type === "iframe") void this.#add(attached);
-      else this.#addWorker(attached, targetInfo.type as WorkerKind);
+      else this.addWorker(attached, targetInfo.type as WorkerKind);
     });
     this.#attachRelated(session);
     // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.

@@ -1,6 +1,14 @@
-import { type Identity, parseIdentity } from "./identity-document.ts";
+import { randomInt } from "node:crypto";
+import { type Disguise, type Identity, noDisguise, parseIdentity } from "./identity-document.ts";
+import { siteOf } from "./site-of.ts";
 
 const BATCH_MS = 1000;
+
+/** What is told of reads. Whatever else comes from a page is its own invention. */
+const surfaces = new Set([
+  ...["canvas_readback", "webgl_vendor", "webgl_params", "webgpu_adapter", "audio", "fonts", "hardware_concurrency"],
+  ...["device_memory", "ua_high_entropy", "screen", "timezone", "languages", "webrtc", "media_devices"],
+]);
 
 /** Which device the engine shows to pages, and what pages read of it. One for all tabs. */
 export class EngineIdentity {
@@ -8,19 +16,42 @@ export class EngineIdentity {
   readonly #reads = new Map<string, { surface: string; top_origin: string; last_ms: number }>();
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
+  /** The sites that see the real device, in ordinary tabs and in incognito ones. */
+  readonly #allowed: Record<"ordinary" | "incognito", readonly string[]> = { ordinary: [], incognito: [] };
+  /** Noise that a site could know again would tell it who comes: so it lasts no longer than the host, or the tabs. */
+  readonly #runSalt = newSalt();
+  #incognitoSalt = newSalt();
   #report: ((batch: string) => void) | null = null;
   #timer: NodeJS.Timeout | null = null;
 
-  get current(): Identity | null {
-    return this.#identity;
+  /** What a tab is shown while it is at this address; null for the real device. */
+  shownAt(address: string, incognito: boolean): Identity | null {
+    const site = siteOf(address);
+    return site === null || this.allowed(incognito).includes(site) ? null : this.#identity;
   }
 
-  /** In which pages are asked for, the favourite first. */
-  get languages(): readonly string[] {
-    return this.#identity?.languages ?? this.#languages;
+  /** The part of it that the pages of all other sites wear. */
+  disguise(incognito: boolean): Disguise {
+    if (!this.#identity) return noDisguise;
+    const { isAutomatic, disguise } = this.#identity;
+    const salt = (isAutomatic ? this.#runSalt : 0) ^ (incognito ? this.#incognitoSalt : 0);
+    const salted = (seed: number | null) => (seed === null ? null : seed ^ salt);
+    return { ...disguise, canvas: salted(disguise.canvas), audio: salted(disguise.audio) };
+  }
+
+  allowed(incognito: boolean): readonly string[] {
+    return this.#allowed[incognito ? "incognito" : "ordinary"];
+  }
+
+  get isShown(): boolean {
+    return this.#identity !== null;
   }
 
   /** The person's own languages. */
+  get languages(): readonly string[] {
+    return this.#languages;
+  }
+
   speak(languages: readonly string[]): void {
     this.#languages = languages;
     this.#changed();
@@ -36,9 +67,21 @@ export class EngineIdentity {
     this.#changed();
   }
 
+  /** Shows the real device to these sites alone, named as `siteOf` does it. */
+  allow(sites: readonly string[], incognito: boolean): void {
+    this.#allowed[incognito ? "incognito" : "ordinary"] = sites;
+    this.#changed();
+  }
+
   /** From now on batches of reads go to `report`; null ends that. */
   watch(report: ((batch: string) => void) | null): void {
     this.#report = report;
+    this.#changed();
+  }
+
+  /** The last incognito tab has gone: nobody shall know the next one by what this one has read. */
+  endIncognito(): void {
+    this.#incognitoSalt = newSalt();
     this.#changed();
   }
 
@@ -48,9 +91,9 @@ export class EngineIdentity {
     return () => this.#listeners.delete(listener);
   }
 
-  /** A page has read something that tells devices apart. */
+  /** A page has read something that tells devices apart. `topOrigin` is what the browser says of its tab. */
   addRead(surface: string, topOrigin: string): void {
-    if (!this.#report) return;
+    if (!this.#report || !surfaces.has(surface) || !siteOf(topOrigin)) return;
     this.#reads.set(`${surface} ${topOrigin}`, { surface, top_origin: topOrigin, last_ms: Date.now() });
     this.#timer ??= setTimeout(() => this.#send(), BATCH_MS).unref();
   }
@@ -64,4 +107,8 @@ export class EngineIdentity {
   #changed(): void {
     for (const listener of [...this.#listeners]) listener();
   }
+}
+
+function newSalt(): number {
+  return randomInt(2 ** 32);
 }

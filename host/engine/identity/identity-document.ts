@@ -1,5 +1,7 @@
 /** What pages are told of this device instead of the truth. What is null stays as it is. */
 export interface Identity {
+  /** Nobody has chosen it: its noise is another one with every start. */
+  readonly isAutomatic: boolean;
   readonly timezone: string | null;
   readonly languages: readonly string[] | null;
   readonly hints: { readonly platform: string; readonly platformVersion: string } | null;
@@ -8,11 +10,9 @@ export interface Identity {
 
 /** The part that only a script in the page itself can bring about. */
 export interface Disguise {
-  readonly languages: readonly string[] | null;
   /** Seeds of noise, the same for the same identity. */
   readonly canvas: number | null;
   readonly audio: number | null;
-  readonly mediaDevices: number | null;
   readonly webgl: { readonly vendor: string; readonly renderer: string } | null;
   readonly screen: {
     readonly width: number;
@@ -23,36 +23,29 @@ export interface Disguise {
   readonly hardware: { readonly concurrency: number; readonly deviceMemoryGb: number } | null;
 }
 
-export const noDisguise: Disguise = {
-  languages: null,
-  canvas: null,
-  audio: null,
-  mediaDevices: null,
-  webgl: null,
-  screen: null,
-  hardware: null,
-};
+export const noDisguise: Disguise = { canvas: null, audio: null, webgl: null, screen: null, hardware: null };
 
 /** Reads the app's document. Entries of the wrong shape are left out; null or a broken text is no identity. */
 export function parseIdentity(document: string | null): Identity | null {
   const root = document === null ? null : record(tryParse(document));
   if (!root) return null;
-  const { timezone, languages } = root;
-  const { canvas, audio, mediaDevices, webGL, screen, hardware, uach } = record(root.fingerprint) ?? {};
-  const seed = (value: unknown, enabled: string, key: string) => {
+  const { id, timezone, languages } = root;
+  // Cameras and microphones keep their ids: Chromium makes up others for each site, and sites remember them.
+  const { canvas, audio, webGL, screen, hardware, uach } = record(root.fingerprint) ?? {};
+  const seed = (value: unknown) => {
     const entry = record(value);
-    return entry?.[enabled] === true && typeof entry[key] === "number" ? entry[key] : null;
+    return entry?.noiseEnabled === true && typeof entry.noiseSeed === "number" ? entry.noiseSeed : null;
   };
-  const tags = Array.isArray(languages) && languages.every((tag) => typeof tag === "string") ? languages : null;
+  const hints = fields(uach, { platform: "string", platformVersion: "string" });
+  const device = fields(hardware, { concurrency: "number", deviceMemoryGb: "number" });
   return {
+    isAutomatic: id === "auto",
     timezone: typeof timezone === "string" ? timezone : null,
-    languages: tags,
-    hints: fields(uach, { platform: "string", platformVersion: "string" }),
+    languages: Array.isArray(languages) && languages.every((tag) => typeof tag === "string") ? languages : null,
+    hints: hints && { ...hints, platformVersion: toldVersion(hints.platformVersion) },
     disguise: {
-      languages: tags,
-      canvas: seed(canvas, "noiseEnabled", "noiseSeed"),
-      audio: seed(audio, "noiseEnabled", "noiseSeed"),
-      mediaDevices: seed(mediaDevices, "idRandomizationEnabled", "idSeed"),
+      canvas: seed(canvas),
+      audio: seed(audio),
       webgl: fields(webGL, { vendor: "string", renderer: "string" }),
       screen: fields(screen, {
         width: "number",
@@ -60,9 +53,20 @@ export function parseIdentity(document: string | null): Identity | null {
         colorDepth: "number",
         devicePixelRatio: "number",
       }),
-      hardware: fields(hardware, { concurrency: "number", deviceMemoryGb: "number" }),
+      hardware: device && { ...device, deviceMemoryGb: toldMemory(device.deviceMemoryGb) },
     },
   };
+}
+
+/** Browsers tell three numbers. */
+function toldVersion(version: string): string {
+  return [...version.split("."), "0", "0"].slice(0, 3).join(".");
+}
+
+/** Phones tell the nearest power of two, 8 at the most. */
+function toldMemory(gigabytes: number): number {
+  const lower = 2 ** Math.floor(Math.log2(gigabytes));
+  return Math.min(gigabytes > lower * 1.5 ? lower * 2 : lower, 8);
 }
 
 function tryParse(text: string): unknown {

@@ -3,89 +3,140 @@ import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
-import { noDisguise } from "./identity-document.ts";
-import { wearDisguise } from "./wear-disguise.ts";
+import { openPictureNoise } from "./picture-noise.ts";
+import { setForProcess } from "./process-settings.node.ts";
+import { siteOf } from "./site-of.ts";
+import { openStandIns } from "./stand-ins.ts";
+import { type Costume, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
 const SIGNAL = `identity-${randomUUID()}`;
 /** The same for documents in which the page's own scripts have run before, and may have learned it. */
 const LATE_SIGNAL = `identity-${randomUUID()}`;
+/** By this the documents of a site find each other. */
+const SHARE = `identity-${randomUUID()}`;
+/** What workers report reads with, until their own scripts begin. */
+const REPORT = `identity-${randomUUID()}`;
+
+/** Where each page's tab is. */
+const origins = new WeakMap<TabPage, string>();
+
+export function tabOriginOf(page: TabPage): string {
+  return origins.get(page) ?? "";
+}
 
 /** Shows the engine's identity to all documents and workers of a page, those that are open already included. */
 export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
-  const dressed = new Set<CdpSession>();
-  const timezones = new Map<CdpSession, string>();
+  const { target } = page;
+  const { incognito } = target;
+  /** The script that dresses the documents to come, in each session of the page. */
+  const scripts = new Map<CdpSession, Promise<{ identifier: string } | null>>();
   /** Each worker's function that changes its costume, by the id that Chromium has for it. */
   const workers = new Map<CdpSession, Promise<string | null>>();
   let endCostume = () => {};
+  let view: Costume["view"] = null;
+  /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
+  let origin = page.opener ? tabOriginOf(page.opener) : "";
+  let destination = origin;
+  origins.set(page, origin);
 
-  page.frames.addAgent(
-    "reads",
-    passReads,
-    (surface) => {
-      const { top } = page.frames;
-      if (top && !page.target.incognito) identity.addRead(surface, top.origin);
-    },
-    SIGNAL,
-    LATE_SIGNAL,
-  );
-
-  const costume = () => ({
-    disguise: identity.current?.disguise ?? noDisguise,
-    watched: identity.isWatched && !page.target.incognito,
+  const addRead = (surface: string) => {
+    if (!incognito) identity.addRead(surface, origin);
+  };
+  page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
+  page.frames.addAgent("view", passView, (text) => {
+    const [width = 0, height = 0] = text.split(" ").map(Number);
+    if (width === view?.width && height === view.height) return;
+    view = { width, height };
+    update();
   });
-  const isNeeded = () => identity.current !== null || costume().watched;
 
-  function applyTimezone(session: CdpSession): void {
-    const timezoneId = identity.current?.timezone ?? "";
-    if (timezoneId === (timezones.get(session) ?? "")) return;
-    timezones.set(session, timezoneId);
-    // Frames that share a process share the clock too, and only the first may set it.
-    session.send("Emulation.setTimezoneOverride", { timezoneId }).catch(() => {});
+  const costume = (): Costume => ({
+    disguise: identity.disguise(incognito),
+    allowed: identity.allowed(incognito),
+    watched: identity.isWatched && !incognito,
+    view,
+  });
+  const isNeeded = () => identity.isShown || costume().watched;
+  const languages = () => identity.shownAt(destination, incognito)?.languages ?? identity.languages;
+
+  function applyToProcess(session: CdpSession): void {
+    const timezoneId = identity.shownAt(destination, incognito)?.timezone ?? "";
+    setForProcess(session, { timezoneId, locale: languages()[0] ?? "" });
   }
 
-  /** Once for each session: later changes come through the agents. */
-  async function dress(session: CdpSession, isNew: boolean): Promise<void> {
-    if (dressed.has(session) || !isNeeded()) return;
-    dressed.add(session);
+  /** What Chromium itself tells, each server included. */
+  function showAt(address: string): void {
+    destination = address;
+    page.settings.setIdentity(identity.shownAt(address, incognito), languages());
+    for (const session of target.sessions) applyToProcess(session);
+  }
+
+  target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+    const isElsewhere = frameId === target.id && !/sameDocument$/i.test(navigationType);
+    if (isElsewhere && siteOf(url) !== "") showAt(url);
+  });
+  target.session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id !== target.id) return;
+    // An empty document belongs to the one that has opened it.
+    if (siteOf(frame.securityOrigin) !== "" || frame.url !== "about:blank") origin = frame.securityOrigin;
+    origins.set(page, origin);
+    showAt(origin);
+  });
+  // It may have gone nowhere.
+  target.session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    if (frameId === target.id) showAt(origin);
+  });
+
+  function dress(session: CdpSession, isNew: boolean): void {
+    const old = scripts.get(session);
+    if (!old && !isNeeded()) return;
     const add = (signal: string, runImmediately: boolean) => {
-      const source = pageScript(signal, wearDisguise, costume());
+      const source = scriptOf(signal, costume(), null);
       return session.send("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately }).catch(() => null);
     };
-    void add(SIGNAL, isNew);
-    const late = isNew ? null : await add(LATE_SIGNAL, true);
-    if (late) session.send("Page.removeScriptToEvaluateOnNewDocument", late).catch(() => {});
+    const remove = async (adding: Promise<{ identifier: string } | null>) => {
+      const script = await adding;
+      if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
+    };
+    scripts.set(session, add(SIGNAL, isNew));
+    if (old) void remove(old);
+    else if (!isNew) void remove(add(LATE_SIGNAL, true));
   }
 
-  page.target.onSession((session) => {
-    applyTimezone(session);
-    void dress(session, true);
-    session.onEnd(() => {
-      dressed.delete(session);
-      timezones.delete(session);
-    });
+  target.onSession((session) => {
+    applyToProcess(session);
+    dress(session, true);
+    session.onEnd(() => scripts.delete(session));
   });
-  page.target.onWorker((worker) => {
-    if (!isNeeded()) return;
+  target.onWorker((worker) => {
+    const { userAgent } = page.settings;
+    worker.send("Emulation.setUserAgentOverride", userAgent).catch(() => {});
+    worker.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === REPORT) addRead(payload);
+    });
+    worker.send("Runtime.addBinding", { name: REPORT }).catch(() => {});
+    const facts = { origin, platform: userAgent.platform!, report: REPORT };
     const wearing = worker
-      .send("Runtime.evaluate", { expression: pageScript(SIGNAL, wearDisguise, costume()) })
+      .send("Runtime.evaluate", { expression: scriptOf(SIGNAL, costume(), facts) })
       .then(({ result }) => result.objectId ?? null)
       .catch(() => null);
+    // Another tab may have dressed it before, and then nobody has taken this.
+    worker.send("Runtime.evaluate", { expression: `delete globalThis["${REPORT}"]` }).catch(() => {});
     workers.set(worker, wearing);
     worker.onEnd(() => workers.delete(worker));
   });
 
   function update(): void {
-    page.settings.setIdentity(identity.current, identity.languages);
-    for (const session of page.target.sessions) {
-      applyTimezone(session);
-      void dress(session, false);
-    }
-    if (dressed.size === 0) return;
+    showAt(destination);
+    for (const session of target.sessions) dress(session, false);
     const value = JSON.stringify(costume());
-    endCostume();
-    endCostume = page.frames.runEverywhere(`reads.change(${JSON.stringify(value)})`);
+    if (scripts.size > 0) {
+      endCostume();
+      endCostume = page.frames.runEverywhere(`reads.change(${JSON.stringify(value)})`);
+    }
     for (const [worker, wearing] of workers) {
+      worker.send("Emulation.setUserAgentOverride", page.settings.userAgent).catch(() => {});
       void wearing.then((objectId) => {
         if (!objectId) return;
         const functionDeclaration = "function (news) { this(news); }";
@@ -96,7 +147,20 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
     }
   }
   update();
-  page.target.session.onEnd(identity.onChange(update));
+  target.session.onEnd(identity.onChange(update));
+}
+
+function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
+  const share = signal === SIGNAL && !worker ? SHARE : null;
+  return pageScript(signal, wearDisguise, costume, worker, siteOf, openStandIns, share, openPictureNoise);
+}
+
+/** Runs beside the page. Only there does Chromium tell the size of the app's view, and not in frames of other sites. */
+function passView(tell: (text: string) => void) {
+  if (top !== window) return;
+  const pass = () => tell(`${screen.width} ${screen.height}`);
+  pass();
+  addEventListener("resize", pass);
 }
 
 /** Runs beside the page. */

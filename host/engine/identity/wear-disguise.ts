@@ -1,96 +1,50 @@
 import type { PageLink } from "../page/page-script.ts";
 import type { Disguise } from "./identity-document.ts";
+import type { openPictureNoise } from "./picture-noise.ts";
+import type { siteOf as siteOfAddress } from "./site-of.ts";
+import type { openStandIns } from "./stand-ins.ts";
 
 /** What the script in a page is given. */
 export interface Costume {
   readonly disguise: Disguise;
+  /** The sites that see the real device instead. */
+  readonly allowed: readonly string[];
   /** Whether the page's reads are to be reported. */
   readonly watched: boolean;
+  /** The size of the app's view; null while nobody knows it. */
+  readonly view: { readonly width: number; readonly height: number } | null;
+}
+
+/** What workers can't find out by themselves, or only of this machine. */
+export interface WorkerFacts {
+  /** Of the tab. */
+  readonly origin: string;
+  readonly platform: string;
+  /** The global function that reports reads. */
+  readonly report: string;
 }
 
 /**
  * Runs in pages and workers before their own scripts; see `pageScript`. Answers what changes the costume later: with
  * nothing to hide, all values are the real ones.
- *
- * Every function that it stands before is still the native one, behind a proxy: it prints and behaves like it. Pages
- * that want to see through it put functions of their own in the place of those that it might call. So whatever holds
- * a secret or is given one is fetched here, at the start.
  */
-export function wearDisguise(link: PageLink, costume: Costume): (news: string) => void {
+export function wearDisguise(
+  link: PageLink,
+  costume: Costume,
+  worker: WorkerFacts | null,
+  siteOf: typeof siteOfAddress,
+  openStands: typeof openStandIns,
+  share: string | null,
+  openNoise: typeof openPictureNoise,
+): (news: string) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, construct, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
-  const { imul } = Math;
+  const { apply, getOwnPropertyDescriptor, defineProperty } = Reflect;
+  const { imul, max, min, trunc } = Math;
   const { parse } = JSON;
   const now = performance.now.bind(performance);
-
-  let { disguise, watched } = costume;
-  const change = (news: string) => {
-    ({ disguise, watched } = parse(news) as Costume);
-  };
-  link.hear(change);
-
-  /** Lets it keep its methods, whatever the page makes of those of all others. */
-  function own<T extends object>(thing: T): T {
-    const methods = getPrototypeOf(thing)!;
-    for (const name of ownKeys(methods)) defineProperty(thing, name, getOwnPropertyDescriptor(methods, name)!);
-    return thing;
-  }
-  /** What reads a native value, also when the page has put something else in its place. */
-  function reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
-    const get = owner && getOwnPropertyDescriptor(owner, name)?.get;
-    return (self) => apply(get!, self, []);
-  }
-  const typedArray = getPrototypeOf(Uint8Array.prototype)!;
-  const lengthOf = reader(typedArray, "length") as (array: unknown) => number;
-  const kindOf = reader(typedArray, Symbol.toStringTag);
-
-  const told = own(new Map<string, number>());
-  /** Each kind of read is told once a second at most. */
-  function tell(surface: string): void {
-    if (!watched || !realm.document) return;
-    const time = now();
-    if (time - (told.get(surface) ?? Number.NEGATIVE_INFINITY) < 1000) return;
-    told.set(surface, time);
-    link.tell(surface);
-  }
-
-  /** A proxy without a hidden hook: what it doesn't handle would be looked up where the page can add something. */
-  function stand<T extends object>(before: T, handler: ProxyHandler<T>): T {
-    const proxy = new Proxy(before, { __proto__: null, ...handler } as ProxyHandler<T>);
-    originals.set(proxy, before);
-    return proxy;
-  }
-  /** A proxy prints without its name, so the text is always that of the function behind it. */
-  const originals = own(new WeakMap<object, object>());
-  const { toString: print } = Function.prototype;
-  defineProperty(Function.prototype, "toString", {
-    ...getOwnPropertyDescriptor(Function.prototype, "toString"),
-    value: stand(print, {
-      apply: (native, self, args) => apply(native, originals.get(self as object) ?? self, args),
-    }),
-  });
-
-  type Native = (...args: unknown[]) => unknown;
-  type Handler = (native: () => unknown, self: unknown, args: unknown[]) => unknown;
-
-  function method(owner: object | undefined, name: string, handle: Handler): void {
-    const descriptor = owner && getOwnPropertyDescriptor(owner, name);
-    if (typeof descriptor?.value !== "function") return;
-    const value = stand(descriptor.value as Native, {
-      apply: (native, self, args) => handle(() => apply(native, self, args), self, args),
-    });
-    defineProperty(owner!, name, { ...descriptor, value });
-  }
-
-  function getter(owner: object | undefined, name: string, handle: (native: () => unknown) => unknown): void {
-    const descriptor = owner && getOwnPropertyDescriptor(owner, name);
-    if (!descriptor?.get) return;
-    const get = stand(descriptor.get, {
-      apply: (native, self, args) => handle(() => apply(native, self, args)),
-    });
-    defineProperty(owner!, name, { ...descriptor, get });
-  }
+  const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
+  const { own, stand, method, getter, reader, keepName } = openStands(share);
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
@@ -99,247 +53,302 @@ export function wearDisguise(link: PageLink, costume: Costume): (news: string) =
     return (value ^ (value >>> 13)) >>> 0;
   }
 
-  // Pictures: a few pixels differ by one step. Clear, black and white ones stay, so that masks still work.
-  function disturb(pixels: Uint8Array | Uint8ClampedArray): void {
-    const seed = disguise.canvas;
-    if (seed === null) return;
-    const length = lengthOf(pixels);
-    for (let at = 0; at + 3 < length; at += 4) {
-      const value = noise(seed, at);
-      if ((value & 7) !== 0 || pixels[at + 3] === 0) continue;
-      const channel = at + ((value >>> 3) % 3);
-      const old = pixels[channel]!;
-      if (old > 0 && old < 255) pixels[channel] = old + ((value >>> 8) & 1 ? 1 : -1);
-    }
+  // All frames and workers of a tab show what its own site is shown, and no two sites the same noise.
+  const ancestors: readonly string[] = worker ? [] : [...realm.location.ancestorOrigins];
+  const site = siteOf(worker ? worker.origin : (ancestors.at(-1) ?? realm.origin));
+  let siteSeed = 0;
+  for (let at = 0; at < (site ?? "").length; at++) siteSeed = noise(siteSeed, site!.charCodeAt(at) + 1);
+
+  let shown: Disguise;
+  let watched: boolean;
+  let view: Costume["view"];
+  function wear({ disguise, allowed, watched: isWatched, view: newView }: Costume): void {
+    view = newView;
+    let isReal = site === null;
+    for (let at = 0; at < allowed.length; at++) if (allowed[at] === site) isReal = true;
+    const seedOf = (seed: number | null) => (seed === null ? null : noise(seed, siteSeed));
+    shown = isReal
+      ? { canvas: null, audio: null, webgl: null, screen: null, hardware: null }
+      : { ...disguise, canvas: seedOf(disguise.canvas), audio: seedOf(disguise.audio) };
+    watched = isWatched && site !== null;
   }
+  wear(costume);
+  const change = (news: string) => wear(parse(news) as Costume);
+  link.hear(change);
+
+  const report: (surface: string) => void = worker ? realm[worker.report] : link.tell;
+  const told = own(new Map<string, number>());
+  /** Each kind of read is told once a second at most. */
+  function tell(surface: string): void {
+    if (!watched) return;
+    const time = now();
+    if (time - (told.get(surface) ?? Number.NEGATIVE_INFINITY) < 1000) return;
+    told.set(surface, time);
+    report(surface);
+  }
+  const telling = (surface: string) => (native: (...args: unknown[]) => unknown, self: unknown, args: unknown[]) => {
+    tell(surface);
+    return apply(native, self, args);
+  };
+
+  const typedArray = Reflect.getPrototypeOf(Bytes.prototype)!;
+  const lengthOf = reader(typedArray, "length") as (array: unknown) => number;
+  const offsetOf = reader(typedArray, "byteOffset") as (array: unknown) => number;
+  const bufferOf = reader(typedArray, "buffer") as (array: unknown) => ArrayBuffer;
+  const kindOf = reader(typedArray, Symbol.toStringTag);
+
+  // Pictures
+  const disturb = openNoise(noise);
   const { OffscreenCanvas, HTMLCanvasElement, CanvasRenderingContext2D, OffscreenCanvasRenderingContext2D } = realm;
   const contexts = [CanvasRenderingContext2D?.prototype, OffscreenCanvasRenderingContext2D?.prototype];
-  const pixelsOf = reader(ImageData.prototype, "data") as (image: unknown) => Uint8ClampedArray;
-  /** How canvases of a kind are copied with other pixels. */
-  function copier(canvases: object | undefined, context2d: CanvasRenderingContext2D | undefined, create: () => object) {
-    if (!canvases || !context2d) return null;
-    const { getContext } = canvases as HTMLCanvasElement;
-    const { drawImage, getImageData, putImageData } = context2d;
-    const [width, height] = ["width", "height"].map((name) => getOwnPropertyDescriptor(canvases, name)!);
-    return (canvas: unknown): unknown => {
-      const size = [apply(width!.get!, canvas, []), apply(height!.get!, canvas, [])];
-      if (disguise.canvas === null || size[0] === 0 || size[1] === 0) return canvas;
-      const copy = create();
-      apply(width!.set!, copy, [size[0]]);
-      apply(height!.set!, copy, [size[1]]);
-      const context = apply(getContext, copy, ["2d"]);
-      apply(drawImage, context, [canvas, 0, 0]);
-      const image = apply(getImageData, context, [0, 0, size[0], size[1]]);
-      disturb(pixelsOf(image));
-      apply(putImageData, context, [image, 0, 0]);
-      return copy;
-    };
-  }
-  const createElement = realm.document?.createElement;
-  const copyElement = copier(HTMLCanvasElement?.prototype, contexts[0], () => {
-    return apply(createElement, realm.document, ["canvas"]);
-  });
-  const copyOffscreen = copier(OffscreenCanvas?.prototype, contexts[1], () => new OffscreenCanvas(1, 1));
-  for (const [owner, name, copyOf] of [
-    [HTMLCanvasElement?.prototype, "toDataURL", copyElement],
-    [HTMLCanvasElement?.prototype, "toBlob", copyElement],
-    [OffscreenCanvas?.prototype, "convertToBlob", copyOffscreen],
-  ] as const) {
-    const native = owner?.[name];
-    method(owner, name, (call, self, args) => {
-      tell("canvas_readback");
-      if (disguise.canvas === null) return call();
-      let copy: unknown;
-      try {
-        copy = copyOf!(self);
-      } catch {
-        // A canvas that mustn't be read says so itself.
-        return call();
-      }
-      return apply(native, copy, args);
-    });
-  }
+  const pixelsOf = reader(realm.ImageData.prototype, "data");
+  const colorSpaceOf = reader(realm.ImageData.prototype, "colorSpace");
+  const colorsOf = (image: unknown): Uint32Array | null => {
+    const pixels = pixelsOf(image);
+    // Others hold brighter colours than white, and no steps.
+    return kindOf(pixels) === "Uint8ClampedArray" ? new Colors(bufferOf(pixels)) : null;
+  };
+
   for (const owner of contexts) {
-    method(owner, "getImageData", (call) => {
+    method(owner, "getImageData", (native, self, args) => {
       tell("canvas_readback");
-      const image = call();
-      disturb(pixelsOf(image));
+      if (shown.canvas === null || args.length < 4) return apply(native, self, args);
+      // What the page hands over may look each time that it is asked for its number.
+      for (let at = 0; at < 4; at++) args[at] = +(args[at] as number);
+      const image = apply(native, self, args);
+      const colors = colorsOf(image);
+      if (!colors) return image;
+      const width = trunc(args[2] as number);
+      const height = trunc(args[3] as number);
+      const area = {
+        left: trunc(args[0] as number) + min(width, 0),
+        top: trunc(args[1] as number) + min(height, 0),
+        columns: max(width, -width),
+        rows: max(height, -height),
+      };
+      disturb(colors, area, shown.canvas, () => {
+        const settings = { __proto__: null, colorSpace: colorSpaceOf(image) };
+        return colorsOf(apply(native, self, [area.left - 1, area.top, 1, area.rows, settings]))!;
+      });
       return image;
     });
   }
 
-  for (const { prototype } of [realm.WebGLRenderingContext, realm.WebGL2RenderingContext].filter(Boolean)) {
-    method(prototype, "getParameter", (call, _, [parameter]) => {
-      const isIdentity = parameter === 0x9245 || parameter === 0x9246;
-      tell(isIdentity ? "webgl_vendor" : "webgl_params");
-      const real = call();
-      if (!isIdentity || !disguise.webgl || real === null) return real;
-      return parameter === 0x9245 ? disguise.webgl.vendor : disguise.webgl.renderer;
+  /** With what each canvas was begun: its copy has the same colours. */
+  const beginnings = own(new WeakMap<object, CanvasRenderingContext2DSettings>());
+  /** Stands before what makes a file of a canvas: the file is that of a copy with other pixels. */
+  function replaceCanvas(canvases: object | undefined, context2d: object | undefined, create: () => object): void {
+    if (!canvases || !context2d) return;
+    const { getContext } = canvases as HTMLCanvasElement;
+    const { drawImage, getImageData, putImageData, getContextAttributes } = context2d as CanvasRenderingContext2D;
+    const [width, height] = ["width", "height"].map((name) => getOwnPropertyDescriptor(canvases, name)!);
+    method(canvases, "getContext", (native, self, args) => {
+      const context = apply(native, self, args);
+      if (context && args[0] === "2d" && !beginnings.has(self as object)) {
+        beginnings.set(self as object, apply(getContextAttributes, context, []));
+      }
+      return context;
     });
-    method(prototype, "readPixels", (call, _, args) => {
+    const copyOf = (canvas: unknown): unknown => {
+      const size = [apply(width!.get!, canvas, []), apply(height!.get!, canvas, [])];
+      const settings = beginnings.get(canvas as object);
+      if (size[0] === 0 || size[1] === 0) return canvas;
+      const copy = create();
+      apply(width!.set!, copy, [size[0]]);
+      apply(height!.set!, copy, [size[1]]);
+      const context = apply(getContext, copy, ["2d", { __proto__: null, ...settings, willReadFrequently: true }]);
+      apply(drawImage, context, [canvas, 0, 0]);
+      const image = apply(getImageData, context, [0, 0, size[0], size[1]]);
+      const colors = colorsOf(image);
+      if (!colors) return canvas;
+      disturb(colors, { left: 0, top: 0, columns: size[0], rows: size[1] }, shown.canvas!, () => colors);
+      apply(putImageData, context, [image, 0, 0]);
+      return copy;
+    };
+    for (const name of ["toDataURL", "toBlob", "convertToBlob"]) {
+      method(canvases, name, (native, self, args) => {
+        tell("canvas_readback");
+        let canvas = self;
+        try {
+          if (shown.canvas !== null) canvas = copyOf(self);
+        } catch {
+          // A canvas that mustn't be read says so itself.
+        }
+        return apply(native, canvas, args);
+      });
+    }
+  }
+  const createElement = realm.document?.createElement;
+  replaceCanvas(HTMLCanvasElement?.prototype, contexts[0], () => apply(createElement, realm.document, ["canvas"]));
+  replaceCanvas(OffscreenCanvas?.prototype, contexts[1], () => new OffscreenCanvas(1, 1));
+
+  for (const [gl, readFramebuffer] of [
+    [realm.WebGLRenderingContext?.prototype, 0x8ca6],
+    [realm.WebGL2RenderingContext?.prototype, 0x8caa],
+  ]) {
+    const getParameter = gl?.getParameter;
+    method(gl, "getParameter", (native, self, args) => {
+      const isIdentity = args[0] === 0x9245 || args[0] === 0x9246;
+      tell(isIdentity ? "webgl_vendor" : "webgl_params");
+      const real = apply(native, self, args);
+      if (!isIdentity || !shown.webgl || real === null) return real;
+      return args[0] === 0x9245 ? shown.webgl.vendor : shown.webgl.renderer;
+    });
+    method(gl, "readPixels", (native, self, args) => {
       tell("canvas_readback");
-      const result = call();
-      const kind = kindOf(args[6]);
-      if (kind === "Uint8Array" || kind === "Uint8ClampedArray") disturb(args[6] as Uint8Array);
-      return result;
+      apply(native, self, args);
+      if (shown.canvas === null || args.length !== 7) return;
+      const pixels = args[6];
+      const kind = kindOf(pixels);
+      const isPicture =
+        args[4] === 0x1908 && args[5] === 0x1401 && (kind === "Uint8Array" || kind === "Uint8ClampedArray");
+      const area = { left: +args[0]!, top: +args[1]!, columns: +args[2]!, rows: +args[3]! };
+      const length = area.columns * area.rows;
+      if (!isPicture || offsetOf(pixels) % 4 !== 0 || lengthOf(pixels) < length * 4) return;
+      // What isn't drawn for the eye is the page's own data: what was tapped on, or the result of a calculation.
+      if (apply(getParameter, self, [readFramebuffer]) !== null) return;
+      disturb(new Colors(bufferOf(pixels), offsetOf(pixels), length), area, shown.canvas, () => {
+        const column = new Bytes(area.rows * 4);
+        apply(native, self, [area.left - 1, area.top, 1, area.rows, args[4], args[5], column]);
+        return new Colors(bufferOf(column));
+      });
     });
   }
-  method(realm.GPU?.prototype, "requestAdapter", (call) => {
-    tell("webgpu_adapter");
-    return call();
-  });
+  method(realm.GPU?.prototype, "requestAdapter", telling("webgpu_adapter"));
 
   // Sound: far below what can be heard, once for each buffer.
   const disturbed = own(new WeakSet<object>());
   function disturbSound(samples: Float32Array, scale: number): void {
-    const seed = disguise.audio;
+    const seed = shown.audio;
     if (seed === null) return;
     const length = lengthOf(samples);
     for (let at = 0; at < length; at++) {
       if (samples[at] !== 0) samples[at]! += (noise(seed, at) / 2 ** 32 - 0.5) * scale;
     }
   }
-  method(realm.AudioBuffer?.prototype, "getChannelData", (call) => {
-    tell("audio");
-    const samples = call() as Float32Array;
-    if (disguise.audio !== null && !disturbed.has(samples)) {
+  const sound = realm.AudioBuffer?.prototype;
+  const getChannelData = sound?.getChannelData;
+  function samplesOf(buffer: unknown, channel: unknown[]): Float32Array {
+    const samples = apply(getChannelData, buffer, channel) as Float32Array;
+    if (shown.audio !== null && !disturbed.has(samples)) {
       disturbed.add(samples);
       disturbSound(samples, 2e-7);
     }
     return samples;
+  }
+  method(sound, "getChannelData", (_, self, args) => {
+    tell("audio");
+    return samplesOf(self, args);
+  });
+  method(sound, "copyFromChannel", (native, self, args) => {
+    tell("audio");
+    apply(native, self, args);
+    if (shown.audio === null) return;
+    samplesOf(self, [args[1]]);
+    apply(native, self, args);
   });
   for (const [name, scale] of [
     ["getFloatFrequencyData", 2e-4],
     ["getFloatTimeDomainData", 2e-7],
   ] as const) {
-    method(realm.AnalyserNode?.prototype, name, (call, _, [samples]) => {
+    method(realm.AnalyserNode?.prototype, name, (native, self, args) => {
       tell("audio");
-      const result = call();
-      disturbSound(samples as Float32Array, scale);
-      return result;
+      apply(native, self, args);
+      disturbSound(args[0] as Float32Array, scale);
     });
   }
 
+  // The screen that Chromium tells a page is as large as the app's view. Where that is larger than the one to be shown, or
+  // a site takes the phone for a computer, nobody would believe it. Frames of other sites hear of another one.
   const screen = realm.Screen?.prototype;
-  for (const name of ["width", "height", "availWidth", "availHeight", "colorDepth", "pixelDepth"]) {
-    getter(screen, name, (call) => {
+  const widthOf = reader(screen, "width") as (screen: unknown) => number;
+  const heightOf = reader(screen, "height") as (screen: unknown) => number;
+  const { screen: theScreen } = realm;
+  const isFrame = ancestors.length > 0;
+  function shownScreen(): Partial<NonNullable<Disguise["screen"]>> {
+    const real = isFrame && view ? view : { width: widthOf(theScreen), height: heightOf(theScreen) };
+    if (!shown.screen) return real;
+    const short = min(shown.screen.width, shown.screen.height);
+    const long = max(shown.screen.width, shown.screen.height);
+    if (min(real.width, real.height) > short || max(real.width, real.height) > long) return real;
+    const isUpright = real.height >= real.width;
+    return { ...shown.screen, width: isUpright ? short : long, height: isUpright ? long : short };
+  }
+  for (const [name, trait] of [
+    ...([
+      ["width", "width"],
+      ["availWidth", "width"],
+      ["height", "height"],
+      ["availHeight", "height"],
+    ] as const),
+    ...([
+      ["colorDepth", "colorDepth"],
+      ["pixelDepth", "colorDepth"],
+    ] as const),
+  ]) {
+    getter(screen, name, (native, self, args) => {
       tell("screen");
-      const shown = disguise.screen;
-      if (!shown) return call();
-      if (name.endsWith("Depth")) return shown.colorDepth;
-      return name.endsWith("idth") ? shown.width : shown.height;
+      const real = apply(native, self, args);
+      return shownScreen()[trait] ?? real;
     });
   }
-  getter(realm, "devicePixelRatio", (call) => disguise.screen?.devicePixelRatio ?? call());
+  getter(realm, "devicePixelRatio", (native, self, args) => {
+    const real = apply(native, self, args);
+    return shownScreen().devicePixelRatio ?? real;
+  });
 
   const navigator = (realm.Navigator ?? realm.WorkerNavigator)?.prototype;
-  getter(navigator, "hardwareConcurrency", (call) => {
+  getter(navigator, "hardwareConcurrency", (native, self, args) => {
     tell("hardware_concurrency");
-    return disguise.hardware?.concurrency ?? call();
+    const real = apply(native, self, args);
+    return shown.hardware?.concurrency ?? real;
   });
-  getter(navigator, "deviceMemory", (call) => {
+  getter(navigator, "deviceMemory", (native, self, args) => {
     tell("device_memory");
-    return disguise.hardware?.deviceMemoryGb ?? call();
+    const real = apply(native, self, args);
+    return shown.hardware?.deviceMemoryGb ?? real;
   });
-  // Chromium tells pages the chosen languages by itself, but not their workers.
-  getter(navigator, "language", (call) => {
-    tell("languages");
-    return disguise.languages?.[0] ?? call();
-  });
-  let shownLanguages: readonly string[] = [];
-  getter(navigator, "languages", (call) => {
-    tell("languages");
-    const { languages } = disguise;
-    if (!languages) return call();
-    // The same list each time, as in any browser.
-    if (shownLanguages.join() !== languages.join()) shownLanguages = Object.freeze([...languages]);
-    return shownLanguages;
-  });
-  method(realm.NavigatorUAData?.prototype, "getHighEntropyValues", (call) => {
-    tell("ua_high_entropy");
-    return call();
-  });
-  method(Date.prototype, "getTimezoneOffset", (call) => {
-    tell("timezone");
-    return call();
-  });
-  method(Intl.DateTimeFormat.prototype, "resolvedOptions", (call) => {
-    tell("timezone");
-    return call();
-  });
-
-  // Devices: other ids for the page, which still work when it hands them back.
-  const realIds = own(new Map<string, string>());
-  const idPattern = own(/^[0-9a-f]{64}$/);
-  const { slice } = String.prototype;
-  const { parseInt: parseNumber } = Number;
-  function shownId(id: string): string {
-    const seed = disguise.mediaDevices;
-    if (seed === null || !idPattern.test(id)) return id;
-    let shown = "";
-    for (let word = 0; word < 8; word++) {
-      shown += noise(seed + word, parseNumber(apply(slice, id, [word * 8, word * 8 + 8]), 16))
-        .toString(16)
-        .padStart(8, "0");
-    }
-    realIds.set(shown, id);
-    return shown;
+  for (const name of ["language", "languages"]) getter(navigator, name, telling("languages"));
+  if (worker) {
+    getter(navigator, "platform", (native, self, args) => {
+      apply(native, self, args);
+      return worker.platform;
+    });
   }
-  function withRealIds(value: unknown): unknown {
-    if (typeof value === "string") return realIds.get(value) ?? value;
-    if (Array.isArray(value)) return value.map(withRealIds);
-    if (typeof value !== "object" || value === null) return value;
-    return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, withRealIds(part)]));
-  }
-  const device = realm.MediaDeviceInfo?.prototype;
-  for (const name of ["deviceId", "groupId"]) getter(device, name, (call) => shownId(call() as string));
-  method(device, "toJSON", (call) => {
-    const info = call() as Record<string, string>;
-    return { ...info, deviceId: shownId(info.deviceId!), groupId: shownId(info.groupId!) };
-  });
-  method(realm.MediaDevices?.prototype, "enumerateDevices", (call) => {
-    tell("media_devices");
-    return call();
-  });
-  method(realm.MediaDevices?.prototype, "getUserMedia", (call, _, args) => {
-    if (realIds.size > 0) args[0] = withRealIds(args[0]);
-    return call();
-  });
-  method(realm.MediaStreamTrack?.prototype, "getSettings", (call) => {
-    const settings = call() as MediaTrackSettings;
-    for (const name of ["deviceId", "groupId"] as const) {
-      if (settings[name] !== undefined) settings[name] = shownId(settings[name]);
-    }
-    return settings;
-  });
+  method(realm.NavigatorUAData?.prototype, "getHighEntropyValues", telling("ua_high_entropy"));
+  method(Date.prototype, "getTimezoneOffset", telling("timezone"));
+  method(Intl.DateTimeFormat.prototype, "resolvedOptions", telling("timezone"));
+  method(realm.MediaDevices?.prototype, "enumerateDevices", telling("media_devices"));
 
   if (realm.RTCPeerConnection) {
     const native = realm.RTCPeerConnection;
-    const descriptor = getOwnPropertyDescriptor(realm, "RTCPeerConnection")!;
-    const value = stand(native, {
-      construct(target, args, newTarget) {
-        tell("webrtc");
-        return construct(target, args, newTarget);
-      },
-    });
-    defineProperty(realm, "RTCPeerConnection", { ...descriptor, value });
-    defineProperty(native.prototype, "constructor", {
-      ...getOwnPropertyDescriptor(native.prototype, "constructor"),
-      value,
-    });
+    const value = stand(native, "RTCPeerConnection", telling("webrtc"));
+    const owners = [realm, "RTCPeerConnection", realm, "webkitRTCPeerConnection", native.prototype, "constructor"];
+    for (let at = 0; at < owners.length; at += 2) {
+      const descriptor = getOwnPropertyDescriptor(owners[at], owners[at + 1]);
+      if (descriptor?.value === native) defineProperty(owners[at], owners[at + 1], { ...descriptor, value });
+    }
   }
 
   // Whoever tries out many fonts wants to know which ones are here.
   const fonts = own(new Set<string>());
-  method(realm.FontFaceSet?.prototype, "check", (call, _, [font]) => {
-    if (fonts.add(String(font)).size > 12) tell("fonts");
-    return call();
+  method(realm.FontFaceSet?.prototype, "check", (native, self, args) => {
+    if (watched && fonts.add(`${args[0]}`).size > 12) tell("fonts");
+    return apply(native, self, args);
   });
   for (const owner of contexts) {
-    method(owner, "measureText", (call, self) => {
-      if (fonts.add((self as CanvasRenderingContext2D).font).size > 12) tell("fonts");
-      return call();
+    const fontOf = reader(owner, "font") as (context: unknown) => string;
+    method(owner, "measureText", (native, self, args) => {
+      const result = apply(native, self, args);
+      if (watched && fonts.add(fontOf(self)).size > 12) tell("fonts");
+      return result;
     });
   }
+
+  // What asks the person first was put there before.
+  for (const name of ["getUserMedia", "webkitGetUserMedia"]) keepName(navigator, name);
+  keepName(realm.MediaDevices?.prototype, "getUserMedia");
+  for (const name of ["getCurrentPosition", "watchPosition", "clearWatch"])
+    keepName(realm.Geolocation?.prototype, name);
   return change;
 }

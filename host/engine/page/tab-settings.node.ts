@@ -62,6 +62,12 @@ export class AppliedSettings {
     }
   }
 
+  /** What pages are told about the browser. */
+  get userAgent(): ReturnType<typeof userAgentOf> {
+    const { version } = this.#target.browser;
+    return userAgentOf(version, this.#settings.desktopMode, this.#languages, this.#identity?.hints);
+  }
+
   /** The browser that pages are told about may be that of another device. */
   setIdentity(identity: Identity | null, languages: readonly string[]): void {
     if (identity === this.#identity && languages === this.#languages) return;
@@ -71,7 +77,7 @@ export class AppliedSettings {
   }
 
   #applyTo(session: CdpSession, key: keyof TabSettings): void {
-    const { forceDark, loadImages, colorScheme, desktopMode } = this.#settings;
+    const { forceDark, loadImages, colorScheme } = this.#settings;
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
     } else if (key === "loadImages") {
@@ -82,10 +88,7 @@ export class AppliedSettings {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
       });
     } else if (key === "desktopMode") {
-      session.post(
-        "Emulation.setUserAgentOverride",
-        userAgentOf(this.#target.browser.version, desktopMode, this.#languages, this.#identity?.hints),
-      );
+      session.post("Emulation.setUserAgentOverride", this.userAgent);
     }
   }
 }

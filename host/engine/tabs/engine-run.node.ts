@@ -75,6 +75,7 @@ export class EngineRun {
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
     setIdentity: (document) => this.#engine.identity.show(document),
+    setAllowedSites: (hosts, incognito) => this.#engine.identity.allow(hosts, incognito),
     // Nobody but the app's own page can connect.
     isHostTrusted: () => true,
     watchFingerprints: () => {
@@ -167,12 +168,20 @@ export class EngineRun {
     this.#updateVisible();
   }
 
+  /** A page that another one has called up is hidden again: the app decides, and after a press it shows the tab. */
+  async pageAppeared(tab: EngineTab): Promise<void> {
+    const shown = this.#shownPage;
+    if (!tab.page || !(await this.#visiblePage.putBack(tab.page))) return;
+    if (shown && (await shown.isPressed())) this.events.onTabCalledUp(tab.id);
+  }
+
   /** Closes everything that the app has left open. */
   async end(): Promise<void> {
     this.#endNetworkNews();
     this.#engine.media.onRange = null;
     this.#engine.identity.watch(null);
     this.#engine.identity.show(null);
+    for (const incognito of [false, true]) this.#engine.identity.allow([], incognito);
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([

@@ -2,7 +2,7 @@ import type { Messenger } from "../messenger.ts";
 import { type EngineMethods, engineClient } from "./engine-channels.ts";
 import { DownloadRequest, EngineCapabilities } from "./engine-messages.ts";
 import { recordType } from "./engine-record.ts";
-import { bool, bytes, id, integer, none, optional, text, textMap } from "./engine-values.ts";
+import { bool, bytes, id, integer, none, optional, text, textList, textMap } from "./engine-values.ts";
 
 /** The calls to the page engine as a whole. */
 export interface EngineApi {
@@ -43,6 +43,8 @@ export interface EngineApi {
   installLocalPages(key: string, archive: Uint8Array): Promise<string>;
   /** The identity that pages see, as JSON; null for the engine's own. */
   setIdentity(document: string | null): Promise<void>;
+  /** The sites that see the real device instead, in ordinary or in incognito tabs: hosts without "www.". */
+  setAllowedSites(hosts: readonly string[], incognito: boolean): Promise<void>;
   isHostTrusted(): Promise<boolean>;
   /** Asks for `onFingerprintBatch` events; true when they will come. */
   watchFingerprints(): Promise<boolean>;
@@ -70,6 +72,7 @@ export const engineApiMethods: EngineMethods<EngineApi> = {
   clearExtensionStorage: { args: [text], result: bool },
   installLocalPages: { args: [text, bytes], result: text },
   setIdentity: { args: [optional(text)], result: none },
+  setAllowedSites: { args: [textList, bool], result: none },
   isHostTrusted: { args: [], result: bool },
   watchFingerprints: { args: [], result: bool },
 };

@@ -1,0 +1,39 @@
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+
+export interface ProcessSettings {
+  /** "" for the machine's own. */
+  readonly timezoneId: string;
+  /** How scripts write dates and numbers that don't ask for a language; "" for the machine's own. */
+  readonly locale: string;
+}
+
+/**
+ * Zone and language of the scripts in each of Chromium's processes. Several pages may share one, and then only one of
+ * their sessions can set them, until it ends: the others stand by.
+ */
+const sessions = new Map<CdpSession, ProcessSettings>();
+const standingBy = new Set<CdpSession>();
+
+export function setForProcess(session: CdpSession, settings: ProcessSettings): void {
+  const old = sessions.get(session);
+  if (old?.timezoneId === settings.timezoneId && old.locale === settings.locale) return;
+  if (!old) session.onEnd(() => forget(session));
+  sessions.set(session, settings);
+  send(session, settings);
+}
+
+function send(session: CdpSession, { timezoneId, locale }: ProcessSettings): void {
+  const standBy = () => {
+    if (!session.ended) standingBy.add(session);
+  };
+  session.send("Emulation.setTimezoneOverride", { timezoneId }).catch(standBy);
+  session.send("Emulation.setLocaleOverride", { locale }).catch(standBy);
+}
+
+function forget(session: CdpSession): void {
+  sessions.delete(session);
+  standingBy.delete(session);
+  const waiting = [...standingBy];
+  standingBy.clear();
+  for (const other of waiting) send(other, sessions.get(other)!);
+}

@@ -1,0 +1,143 @@
+export type Native = (...args: unknown[]) => unknown;
+/** Answers in the place of a native function. */
+export type Handler = (native: Native, self: unknown, args: unknown[]) => unknown;
+
+/**
+ * Makes functions that stand before native ones: each is still the native one, behind a proxy, and prints, fails and
+ * behaves like it.
+ *
+ * Pages that want to see through it put functions of their own in the place of those that it might call. So it is opened
+ * before their own scripts, and whatever holds a secret or is given one is fetched here. `share` names the event by which
+ * the documents of a site find the one table of what each function prints, since they may ask each other's functions;
+ * null where a page could have learned it.
+ */
+export function openStandIns(share: string | null) {
+  // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
+  const realm = globalThis as any;
+  const { apply, construct, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
+  const { create, setPrototypeOf } = Object;
+  const setPrototype = Reflect.setPrototypeOf;
+  const { captureStackTrace, prototype: anyError } = Error;
+  const { toString: print } = Function.prototype;
+
+  /** Lets it keep its methods, whatever the page makes of those of all others. */
+  function own<T extends object>(thing: T): T {
+    const methods = getPrototypeOf(thing)!;
+    for (const name of ownKeys(methods)) defineProperty(thing, name, getOwnPropertyDescriptor(methods, name)!);
+    return thing;
+  }
+
+  const asked: { texts: WeakMap<object, string> | null } = { texts: null };
+  if (share !== null) {
+    const { dispatchEvent, CustomEvent } = realm;
+    for (const other of [realm.parent, realm.opener, realm.top]) {
+      if (!other || other === realm || asked.texts) continue;
+      try {
+        apply(dispatchEvent, other, [new CustomEvent(share, { detail: asked })]);
+      } catch {
+        // It shows another site, which can't reach these functions.
+      }
+    }
+  }
+  const texts = asked.texts ?? own(new WeakMap<object, string>());
+  if (share !== null) {
+    const detailOf = getOwnPropertyDescriptor(realm.CustomEvent.prototype, "detail")!.get!;
+    realm.addEventListener(share, (event: Event) => {
+      (apply(detailOf, event, []) as typeof asked).texts = texts;
+    });
+  }
+
+  /** The stack of a native failure doesn't tell of `within`, nor of what that has called. */
+  function untraced(error: unknown, within: unknown): unknown {
+    const isObject = typeof error === "object" && error !== null;
+    const kind = isObject ? getPrototypeOf(error) : null;
+    // Others are the page's own.
+    if (kind !== null && (getPrototypeOf(kind) === anyError || kind === realm.DOMException.prototype)) {
+      captureStackTrace(error as object, within as Native);
+    }
+    return error;
+  }
+
+  function isBelow(one: object | null, other: object): boolean {
+    for (let above = one; above; above = getPrototypeOf(above)) if (above === other) return true;
+    return false;
+  }
+
+  function stand<T extends Native>(before: T, name: string, handle: Handler): T {
+    // Without a hidden hook: what it doesn't handle would be looked up where the page can add something.
+    const traps = {
+      __proto__: null,
+      apply(native: T, self: unknown, args: unknown[]) {
+        try {
+          return handle(native, self, args);
+        } catch (error) {
+          throw untraced(error, traps.apply);
+        }
+      },
+      construct(native: T, args: unknown[], newTarget: Native) {
+        try {
+          return handle(((...values) => construct(native, values, newTarget)) as Native, null, args) as object;
+        } catch (error) {
+          throw untraced(error, traps.construct);
+        }
+      },
+      setPrototypeOf(native: T, prototype: object | null) {
+        if (!isBelow(prototype, proxy)) return setPrototype(native, prototype);
+        try {
+          // As it fails for any function.
+          return setPrototypeOf(native, create(native));
+        } catch (error) {
+          throw untraced(error, traps.setPrototypeOf);
+        }
+      },
+    };
+    const proxy: T = new Proxy(before, traps as unknown as ProxyHandler<T>);
+    keepText(proxy, name, before);
+    return proxy;
+  }
+
+  /** A proxy prints without its name. */
+  function keepText(proxy: object, name: string, before = proxy): void {
+    const text = texts.get(before) ?? (apply(print, before, []) as string);
+    texts.set(proxy, text === "function () { [native code] }" ? `function ${name}() { [native code] }` : text);
+  }
+
+  function method(owner: object | undefined, name: string, handle: Handler): void {
+    const descriptor = owner && getOwnPropertyDescriptor(owner, name);
+    if (typeof descriptor?.value !== "function") return;
+    defineProperty(owner!, name, { ...descriptor, value: stand(descriptor.value as Native, name, handle) });
+  }
+
+  function getter(owner: object | undefined, name: string, handle: Handler): void {
+    const descriptor = owner && getOwnPropertyDescriptor(owner, name);
+    if (!descriptor?.get) return;
+    defineProperty(owner!, name, { ...descriptor, get: stand(descriptor.get, `get ${name}`, handle) });
+  }
+
+  method(
+    Function.prototype,
+    "toString",
+    (native, self, args) => texts.get(self as object) ?? apply(native, self, args),
+  );
+  method(Reflect, "setPrototypeOf", (native, self, args) => {
+    const [one, above] = [args[0] as object, args[1] as object | null];
+    return texts.has(one) && isBelow(above, one) ? false : apply(native, self, args);
+  });
+
+  return {
+    own,
+    stand,
+    method,
+    getter,
+    /** What reads a native value, also when the page has put something else in its place. */
+    reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
+      const get = owner && getOwnPropertyDescriptor(owner, name)?.get;
+      return (self) => apply(get!, self, []);
+    },
+    /** For one that somebody else has put before a native function. */
+    keepName(owner: object | undefined, name: string): void {
+      const value = owner && getOwnPropertyDescriptor(owner, name)?.value;
+      if (value) keepText(value, name);
+    },
+  };
+}
