@@ -1,0 +1,28 @@
+import { expect, pageViewOf, test } from "./app.ts";
+
+test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
+
+test("who signs in from the activity center comes back checked in, and finds the way from section to section", async ({
+  app,
+  cloud,
+}) => {
+  const button = (name: string | RegExp) => app.getByRole("button", { name });
+  /** The page is a picture to the app, and may take a moment to appear. */
+  const tapPageUntil = (x: number, y: number, seen: RegExp) =>
+    expect(async () => {
+      await pageViewOf(app).tap({ position: { x, y } });
+      await expect(button(seen)).toBeVisible({ timeout: 1000 });
+    }).toPass();
+
+  await button("Menu").tap();
+  await app.getByText("Activity center").tap();
+  await tapPageUntil(206, 590, /^Create an account/);
+  await button("Create an account in one tap").tap();
+  await button("Got it").tap();
+  await button("Skip for now").tap();
+  await expect.poll(() => cloud.requests).toContain("POST /api/v1/member/checkin");
+
+  await tapPageUntil(50, 52, /Welfare center$/);
+  await button("Back").tap();
+  await expect(button(/Activity center$/)).toBeVisible();
+});
