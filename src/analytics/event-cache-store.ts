@@ -17,7 +17,7 @@ const MAX_RESTORED = 2_000;
  * beside, which from time to time are taken out.
  *
  * Whatever is appended is sent to the host at once, which writes it even when the app has gone by then. So appending
- * never waits for a turn, and a file that is being written anew gets what has come meanwhile.
+ * never waits for a turn, and a file that is written anew gets what has been on its way meanwhile.
  */
 export class EventCacheStore {
   readonly #files: Files;
@@ -28,8 +28,11 @@ export class EventCacheStore {
   #flushTimer: Timer | null = null;
   /** A line that was cut off, now or in an earlier run, costs only itself. */
   #mayBeTorn = true;
-  /** What was appended since the file was read that is to be written anew; null while none is. */
+  /** Events on their way to the disk. */
+  readonly #underway = new Set<string>();
+  /** What a file that is read at this moment may lack; null while none is to be written anew. */
   #meanwhile: string[] | null = null;
+  #flushed: Promise<unknown> = Promise.resolve();
   #turn: Promise<unknown> = Promise.resolve();
 
   constructor(files: Files, clock: Clock, directory: string) {
@@ -51,18 +54,21 @@ export class EventCacheStore {
     await this.#write([event], (text) => this.#files.appendDurable(this.#cache, text));
   }
 
-  /** Writes what still waits. Settles, always without an error, when it is on the disk. */
+  /** Writes what still waits. Settles, always without an error, when everything until now is written. */
   async flush(): Promise<void> {
     this.#flushTimer?.cancel();
     this.#flushTimer = null;
     const events = this.#pending.splice(0);
-    if (events.length === 0) return;
-    await this.#write(events, (text) => this.#files.append(this.#cache, text));
-    await this.#trim();
+    if (events.length > 0) {
+      const written = this.#write(events, (text) => this.#files.append(this.#cache, text));
+      this.#flushed = Promise.all([this.#flushed, written.then(() => this.#trim())]);
+    }
+    await this.#flushed;
   }
 
   async #write(events: readonly QueuedEvent[], append: (text: string) => Promise<void>): Promise<void> {
     const text = events.map((event) => `${event.text}\n`).join("");
+    this.#underway.add(text);
     this.#meanwhile?.push(text);
     const start = this.#mayBeTorn ? "\n" : "";
     this.#mayBeTorn = false;
@@ -71,6 +77,8 @@ export class EventCacheStore {
     } catch (error) {
       this.#mayBeTorn = true;
       analyticsLog(`批量缓存写入失败: ${errorText(error)}`);
+    } finally {
+      this.#underway.delete(text);
     }
   }
 
@@ -120,14 +128,14 @@ export class EventCacheStore {
   }
 
   async #rewrite(choose: (lines: string[]) => string[]): Promise<void> {
-    this.#meanwhile = [];
+    this.#meanwhile = [...this.#underway];
     try {
-      const lines = linesOf(await this.#files.readText(this.#cache));
+      const known = linesOf(await this.#files.readText(this.#cache));
+      // Some of it may have been there already.
+      const lines = [...new Set([...known, ...this.#meanwhile.flatMap(linesOf)])];
       const chosen = choose(lines);
       if (chosen.length === lines.length) return;
-      // What came after the file was read may be in it as well.
-      const late = new Set(this.#meanwhile.flatMap(linesOf));
-      const text = [...chosen.filter((line) => !late.has(line)), ...late].map((line) => `${line}\n`).join("");
+      const text = chosen.map((line) => `${line}\n`).join("");
       await (text === "" ? this.#files.remove(this.#cache) : this.#files.writeAtomic(this.#cache, text));
     } finally {
       this.#meanwhile = null;

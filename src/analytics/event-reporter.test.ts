@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import type { HttpRequest, HttpResponse } from "../platform/http.ts";
+import { openTestPlatform } from "../platform/test-platform.node.ts";
+import { FakeClock } from "../toolkit/fake-clock.ts";
+import { EventCacheStore } from "./event-cache-store.ts";
+import { EnvelopeIdentity } from "./event-envelope.ts";
+import { EventReporter } from "./event-reporter.ts";
+import { EventTypeFilter } from "./event-type-filter.ts";
+
+function open(t: TestContext) {
+  const { files, directories } = openTestPlatform(t);
+  const clock = new FakeClock();
+  const identity = new EnvelopeIdentity(clock);
+  const requests: { readonly events: readonly Record<string, unknown>[]; answer(status: number): void }[] = [];
+  const http = {
+    send: ({ body }: HttpRequest) =>
+      new Promise<HttpResponse>((resolve) => {
+        const answer = (status: number) => resolve({ status, close() {} } as HttpResponse);
+        requests.push({ events: JSON.parse(String(body)), answer });
+      }),
+  };
+  const store = new EventCacheStore(files, clock, directories.documents);
+  const filter = new EventTypeFilter();
+  const reporter = new EventReporter({ http, clock, identity, store, filter, observers: [] });
+  const add = (id: string, length = 0) =>
+    reporter.enqueue({ event: "click", event_id: id, payload: { text: "x".repeat(length) } });
+  /** The next request, as soon as it is sent. */
+  const next = async () => {
+    for (; requests.length === 0; await new Promise(setImmediate));
+    return requests.shift()!;
+  };
+  return { clock, identity, filter, reporter, requests, add, next };
+}
+
+test("the queue takes 5,000 events, none of them twice at once, too long or unwanted", async (t) => {
+  const { clock, filter, reporter, add } = open(t);
+  filter.enable(["click"]);
+  assert.deepEqual([add("a"), add("a"), add("long", 300 * 1024), add("b")], [true, false, false, true]);
+  assert.equal(reporter.enqueue({ event: "other", event_id: "c", payload: {} }), false);
+  await clock.advance(1_101);
+  assert.equal(add("a"), true);
+  const taken = Array.from({ length: 5_000 }, (_, i) => add(`e${i}`));
+  assert.deepEqual([taken.indexOf(false), reporter.queueLength], [4_997, 5_000]);
+});
+
+test("what is too much for one request goes in two, and events from before the key are signed then", async (t) => {
+  const { identity, reporter, add, next } = open(t);
+  for (let i = 0; i < 20; i++) add(`e${i}`, 290 * 1024);
+  identity.signingKey = "key";
+  reporter.reportUrl = "https://reports.example/";
+  void reporter.uploadPending();
+  const first = await next();
+  assert.deepEqual([first.events.length, first.events[0]!.event_id], [10, "e0"]);
+  assert.match(String(first.events[0]!.event_sig), /^[0-9a-f]{64}$/);
+  add("late");
+  first.answer(200);
+  const second = await next();
+  assert.deepEqual([second.events.length, second.events[0]!.event_id], [11, "e10"]);
+});
+
+test("while a request hangs nothing piles up behind it, and a failure is tried again later and later", async (t) => {
+  const { clock, reporter, requests, add, next } = open(t);
+  reporter.reportUrl = "https://reports.example/";
+  for (let i = 0; i < 10; i++) add(`e${i}`);
+  const hanging = await next();
+  for (let i = 10; i < 50; i++) add(`e${i}`);
+  hanging.answer(500);
+  (await next()).answer(500);
+  await new Promise(setImmediate);
+  const waits: number[] = [];
+  for (let i = 0; i < 4; i++) {
+    const start = clock.elapsed();
+    for (; requests.length === 0; await new Promise(setImmediate)) await clock.advance(1_000);
+    waits.push((clock.elapsed() - start) / 1_000);
+    (await next()).answer(404);
+    await new Promise(setImmediate);
+  }
+  assert.deepEqual(waits, [8, 16, 32, 60]);
+  assert.equal(reporter.queueLength, 50);
+});
