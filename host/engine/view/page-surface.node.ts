@@ -57,8 +57,6 @@ export class PageSurface {
   readonly target: PageTarget;
   /** The newest picture, ready to be sent: it stands in until the page has drawn itself again. */
   lastPicture: Uint8Array | null = null;
-  /** When the first document of the site that is there has come, in seconds. */
-  begunAt = 0;
   /** When the person has last touched the page, by its host's clock. */
   touchedAt = Number.NEGATIVE_INFINITY;
   readonly #frames: PageFrames;
@@ -92,7 +90,6 @@ export class PageSurface {
       if (frame.securityOrigin !== origin) {
         // What another site has drawn doesn't stand in for this one.
         this.lastPicture = null;
-        this.begunAt = Date.now() / 1000;
         origin = frame.securityOrigin;
       }
       const isPdf = frame.mimeType === "application/pdf";

@@ -33,6 +33,10 @@ export class Screencast {
   #surface: PageSurface | null = null;
   #stop: (() => void) | null = null;
   #running: PictureLimits = {};
+  /** The last time that Chromium was told to begin: no other one counts any more. */
+  #beginning: object | null = null;
+  /** When the first picture of that can have been taken, by the machine's steady clock, in seconds. */
+  #begunAt = 0;
   #isCoarse = false;
   #lastPictureAt = 0;
   readonly #gaps: number[] = [];
@@ -85,32 +89,43 @@ export class Screencast {
         this.#followPace(surface);
       }),
       session.on("Page.frameNavigated", ({ frame }) => {
-        if (frame.id === surface.target.id) this.#awaitPicture(surface);
+        if (frame.id !== surface.target.id) return;
+        // What the last site has drawn would stand for this one.
+        if (!surface.lastPicture) void this.#begin(surface);
+        this.#awaitPicture(surface);
       }),
     ];
     this.#running = this.#limits(surface);
     const stop = () => {
       this.#stop = null;
+      this.#beginning = null;
       clearTimeout(this.#rest);
       clearTimeout(this.#missing);
       for (const end of endListening) end();
       session.post("Page.stopScreencast");
     };
     this.#stop = stop;
-    this.#begin(surface);
+    void this.#begin(surface);
     this.#awaitPicture(surface);
   }
 
-  #begin(surface: PageSurface): void {
-    const stop = this.#stop;
-    const options = { format: "jpeg", quality: QUALITY, maxFramesInFlight: PICTURES_UNDER_WAY } as const;
-    surface.target.session
-      .send("Page.startScreencast", { ...options, ...this.#running, sendLastFrame: true })
-      .catch((error: unknown) => {
-        // A page can't be drawn for a moment while it moves to another process.
-        const isTooEarly = error instanceof CdpError && error.kind === "refused";
-        if (isTooEarly && this.#stop === stop) setTimeout(() => this.#stop === stop && this.#begin(surface), 50);
-      });
+  /** Chromium may still be busy with a picture of what was there before. What it takes once it has stopped is new. */
+  async #begin(surface: PageSurface): Promise<void> {
+    const { session } = surface.target;
+    const beginning = {};
+    this.#beginning = beginning;
+    this.#begunAt = Number.POSITIVE_INFINITY;
+    try {
+      await session.send("Page.stopScreencast");
+      if (this.#beginning !== beginning) return;
+      this.#begunAt = Number(process.hrtime.bigint()) / 1e9;
+      const options = { format: "jpeg", quality: QUALITY, maxFramesInFlight: PICTURES_UNDER_WAY } as const;
+      await session.send("Page.startScreencast", { ...options, ...this.#running, sendLastFrame: true });
+    } catch (error) {
+      // A page can't be drawn for a moment while it moves to another process.
+      const isTooEarly = error instanceof CdpError && error.kind === "refused";
+      if (isTooEarly) setTimeout(() => this.#beginning === beginning && this.#begin(surface), 50);
+    }
   }
 
   /**
@@ -123,8 +138,7 @@ export class Screencast {
       if (surface.isEmpty || patience > LAST_TRY_MS) return;
       const isFirst = patience === FIRST_PICTURE_MS;
       if (isFirst && !surface.lastPicture) this.#frames.send(encodeViewMessage({ type: "blank" }));
-      surface.target.session.post("Page.stopScreencast");
-      this.#begin(surface);
+      void this.#begin(surface);
       this.#awaitPicture(surface, patience * 2);
     }, patience);
   }
@@ -167,7 +181,7 @@ export class Screencast {
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
     const goOn = () => surface.target.session.post("Page.screencastFrameAck", { sessionId });
     // It may still show the document before.
-    if (surface.isEmpty || (metadata.timestamp ?? Number.POSITIVE_INFINITY) < surface.begunAt) {
+    if (surface.isEmpty || (metadata.monotonicTimestamp ?? Number.POSITIVE_INFINITY) < this.#begunAt) {
       goOn();
       return;
     }
