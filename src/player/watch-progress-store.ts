@@ -10,7 +10,8 @@ import { WatchProgress, watchProgressKey } from "./watch-progress.ts";
 const PROGRESS_SETTING = "watch_progress";
 const ITEMS_SETTING = "watch_progress_meta";
 const MAX_ENTRIES = 200;
-const MAX_ITEMS = 200;
+/** Titles that somebody has looked at and never watched. */
+const MAX_UNWATCHED_ITEMS = 200;
 const SHORTEST_MS = 5_000;
 const SAVE_DELAY_MS = 5_000;
 
@@ -133,11 +134,13 @@ export class WatchProgressStore extends ChangeNotifier {
 
   /** Keeps what the lists show of a title. */
   rememberItem({ id, kind, title, image, banner, episodesTotal, adult }: FeedItem): void {
+    // Whoever comes back to a title may watch it now.
+    this.#items.delete(id);
     this.#items.set(id, new FeedItem({ id, kind, title, image, banner, episodesTotal, adult }));
-    for (const oldest of this.#items.keys()) {
-      if (this.#items.size <= MAX_ITEMS) break;
-      this.#items.delete(oldest);
-    }
+    // The lists need those of all that was watched: without its mark, a title for adults would turn up there.
+    const watched = new Set([...this.#progress.values()].map(({ showId }) => showId));
+    const unwatched = [...this.#items.keys()].filter((one) => !watched.has(one));
+    for (const oldest of unwatched.slice(0, -MAX_UNWATCHED_ITEMS)) this.#items.delete(oldest);
     this.#scheduleSave();
   }
 
