@@ -75,6 +75,15 @@ test("all but a few entries are moved by the server, and the page follows", asyn
   assert.deepEqual(names(), ["b", "c"]);
 });
 
+test("a folder that was found by searching doesn't take anybody back who has gone elsewhere since", async (t) => {
+  const { state, entries } = await openPage(t, ["chosen", "found"]);
+  const [chosen, found] = entries();
+  const arriving = state.openPathOf(found!);
+  state.openFolder(chosen!);
+  await arriving;
+  assert.equal(state.currentFolderId, chosen!.id);
+});
+
 test("up to 500 entries are a matter of single requests", async (t) => {
   const { state, entries } = await openPage(t, ["a"]);
   const [a] = entries();

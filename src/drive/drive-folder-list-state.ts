@@ -21,6 +21,8 @@ export class DriveFolderListState extends ChangeNotifier {
   readonly #drive: Pick<DriveParts, "api" | "queue">;
   readonly #rootId: string | null;
   #path: readonly DriveFile[] = [];
+  /** Counts where somebody wanted to go. */
+  #moves = 0;
   #sort: DriveSortKey = "time";
   #order: DriveSortOrder = "desc";
   #isGrid = false;
@@ -108,20 +110,24 @@ export class DriveFolderListState extends ChangeNotifier {
   // Where and how
 
   openFolder(folder: DriveFile): void {
+    this.#moves++;
     this.#path = [...this.#path, folder];
     this.#rebuildListing();
   }
 
   /** Goes back up to the first `depth` folders of the path. */
   truncatePath(depth: number): void {
+    this.#moves++;
     this.#path = this.#path.slice(0, depth);
     this.#rebuildListing();
   }
 
   /** Goes to a folder that may be anywhere in the drive. */
   async openPathOf(folder: DriveFile): Promise<void> {
+    const move = ++this.#moves;
     const path = await this.#drive.api.folderPath(folder.id);
-    if (this.disposed) return;
+    // They may have gone elsewhere since.
+    if (this.disposed || move !== this.#moves) return;
     const isHere = path.at(-1)?.id === this.currentFolderId;
     this.#path = path;
     if (isHere) this.notify();
