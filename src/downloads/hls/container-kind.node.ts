@@ -16,13 +16,23 @@ export function looksLikeTransportStream(file: string): boolean {
   return false;
 }
 
-/** The first bytes of a file; none of one that can't be read. */
-function readHead(file: string, length: number): Buffer {
+/** Whether it is nothing but AAC sound, as streams without pictures have it: each piece may begin with a tag. */
+export function looksLikePlainAac(file: string): boolean {
+  const tag = readHead(file, 10);
+  // The length of a tag has seven bits a byte.
+  const tagLength =
+    tag.toString("latin1", 0, 3) === "ID3" ? 10 + tag.subarray(6).reduce((sum, byte) => sum * 128 + byte, 0) : 0;
+  const [first = 0, second = 0] = readHead(file, 2, tagLength);
+  return first === 0xff && (second & 0xf6) === 0xf0;
+}
+
+/** Bytes of a file, from its beginning or from `start`; none of one that can't be read. */
+function readHead(file: string, length: number, start = 0): Buffer {
   let handle: number | null = null;
   try {
     handle = openSync(file, "r");
     const head = Buffer.alloc(length);
-    return head.subarray(0, readSync(handle, head, 0, length, 0));
+    return head.subarray(0, readSync(handle, head, 0, length, start));
   } catch {
     return Buffer.alloc(0);
   } finally {

@@ -2,7 +2,7 @@ import { rename, rm, stat } from "node:fs/promises";
 import type { TransferRunner } from "../download-engine.ts";
 import { DownloadAborted } from "../download-failure.ts";
 import { remuxTsToMp4 } from "../remux/remux-ts-to-mp4.node.ts";
-import { looksLikeTransportStream, mp4ExtensionOf } from "./container-kind.node.ts";
+import { looksLikePlainAac, looksLikeTransportStream, mp4ExtensionOf } from "./container-kind.node.ts";
 
 /**
  * Makes an MP4 of a film that is a transport stream, and answers the ending that its name should get. What can't become
@@ -13,9 +13,11 @@ export async function finishOutput(
   target: string,
   runner: Pick<TransferRunner, "isStopped" | "ensureFreeSpace">,
   joints: readonly number[],
-): Promise<".mp4" | ".m4a" | ".ts"> {
+): Promise<".mp4" | ".m4a" | ".aac" | ".ts"> {
   const known = mp4ExtensionOf(outputFile);
   if (known) return known;
+  // Players that go by the name take ".ts" for a film.
+  if (looksLikePlainAac(outputFile)) return ".aac";
   if (!looksLikeTransportStream(outputFile)) return ".ts";
   try {
     await runner.ensureFreeSpace((await stat(outputFile)).size);

@@ -142,6 +142,17 @@ for (const name of Object.keys(ways)) {
   });
 }
 
+test("a stream of plain sound stays what it is and is called so", async (t) => {
+  const pieces = ["-f", "segment", "-segment_time", "1", "-segment_list", path.join(streams, "plain-sound.m3u8")];
+  const tagged = ["-segment_format", "adts", "-segment_format_options", "write_id3v2=1"];
+  await ffmpeg(...testTone, "-t", "3", "-c:a", "aac", ...pieces, ...tagged, path.join(streams, "plain-sound%d.aac"));
+  const stream = await TestStream.open(t);
+  const end = await stream.run("plain-sound.m3u8");
+  assert.equal(end.type === "whole" && end.extension, ".aac");
+  const { sound } = await playToEnd(stream.output);
+  assert.ok(sound.length > 100, `${sound.length} pieces of sound in 3 s`);
+});
+
 test("three segments are asked for at once, and a stopped download goes on where it was", async (t) => {
   const stream = await TestStream.open(t);
   const waiting: (() => void)[] = [];
