@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { PlayerNews } from "../platform/media/media-calls.ts";
+import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { FakePlayerProcess } from "./fake-player-process.ts";
@@ -19,6 +20,7 @@ async function startPreview(
   const process = new FakePlayerProcess();
   const heard: string[] = [];
   const revoked: string[] = [];
+  const lifecycle = new AppLifecycle();
   const session = new HeroPreviewSession({
     url: "https://clips.example/a.mp4",
     muted: true,
@@ -31,6 +33,7 @@ async function startPreview(
     },
     sessions,
     clock,
+    lifecycle,
     createController: () => new PlayerController({ processes: process, clock }),
   });
   t.after(() => session.dispose());
@@ -39,7 +42,15 @@ async function startPreview(
     await process.tell(news);
     await clock.advance(0);
   };
-  return { session, heard, revoked, tell, play: () => tell({ playing: true, duration: 12_000, position: 100 }) };
+  return {
+    session,
+    process,
+    lifecycle,
+    heard,
+    revoked,
+    tell,
+    play: () => tell({ playing: true, duration: 12_000, position: 100 }),
+  };
 }
 
 test("the next preview takes the place of the first, and a film that of all", async (t) => {
@@ -102,4 +113,19 @@ test("a preview that stands still is dropped, unless it stands at its end", asyn
     [atEnd.heard, before.heard, sessions.blocked],
     [["started", "completed"], ["started", "ended"], true],
   );
+});
+
+test("a preview waits for a person who leaves the app, and goes on when they are back", async (t) => {
+  const sessions = new PreviewSessions(clock);
+  const { session, process, lifecycle, heard, play } = await startPreview(t, sessions);
+  await play();
+  await lifecycle.pause();
+  await session.controller!.pause();
+  await clock.advance(60_000);
+  process.take();
+  await lifecycle.resume();
+  await clock.advance(4000);
+  assert.deepEqual([process.take(), heard, sessions.blocked], [["play"], ["started"], false]);
+  await clock.advance(6000);
+  assert.deepEqual(heard, ["started", "ended"], "then it has to come on");
 });

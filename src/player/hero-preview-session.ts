@@ -1,5 +1,6 @@
 import { parseUri } from "../formats/uri.ts";
 import type { FilmSize } from "../platform/media/media-calls.ts";
+import { type AppLifecycle, appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock, type Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
@@ -33,6 +34,7 @@ export interface PreviewOptions {
   readonly listener: PreviewListener;
   readonly sessions?: PreviewSessions;
   readonly clock?: Clock;
+  readonly lifecycle?: AppLifecycle;
   readonly createController?: () => PlayerController;
 }
 
@@ -58,6 +60,7 @@ export class HeroPreviewSession extends ChangeNotifier {
     this.#options = options;
     this.#sessions = options.sessions ?? PreviewSessions.shared;
     this.#clock = options.clock ?? systemClock;
+    this.onDispose((options.lifecycle ?? appLifecycle).onResume(() => this.#goOn()));
   }
 
   /** Null while there is nothing to see. */
@@ -95,8 +98,8 @@ export class HeroPreviewSession extends ChangeNotifier {
 
   override dispose(): void {
     if (this.disposed) return;
-    const hasWaited = this.#controller !== null && this.#clock.elapsed() - this.#createdAt >= PATIENCE_MS;
-    if (!this.#isDone && !this.#hasStarted && hasWaited) this.#sessions.pause();
+    const isWaiting = !this.#isDone && !this.#hasStarted && this.#controller?.isPaused === false;
+    if (isWaiting && this.#clock.elapsed() - this.#createdAt >= PATIENCE_MS) this.#sessions.pause();
     this.#isDone = true;
     this.#sessions.unregister(this, this.#release());
     super.dispose();
@@ -144,8 +147,16 @@ export class HeroPreviewSession extends ChangeNotifier {
     else if (status === "ended" || (status === "idle" && this.#hasStarted)) this.#finish({ markTried: true });
   }
 
+  /** The app is back. What shows the clip has paused it, since nobody could see it. */
+  #goOn(): void {
+    if (this.#isDone || !this.#controller?.isPaused) return;
+    this.#createdAt = this.#clock.elapsed();
+    this.#stallTicks = 0;
+    this.#controller.play().catch(() => {});
+  }
+
   #watch(): void {
-    if (this.#isDone) return;
+    if (this.#isDone || this.#controller?.isPaused) return;
     const { position, duration } = this.#last;
     if (position !== this.#watchedPosition) {
       this.#watchedPosition = position;

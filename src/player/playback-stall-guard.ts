@@ -104,7 +104,7 @@ export class PlaybackStallGuard {
     this.#retriedAt = this.#lastGoodPosition;
     const { controller, source } = this.#options;
     // How it goes on is told by the next snapshots.
-    controller.open(source(), this.#lastGoodPosition || null).catch(() => {});
+    controller.open(source(), this.#lastGoodPosition || null, { staysPaused: true }).catch(() => {});
   }
 
   #reset(): void {

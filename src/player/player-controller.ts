@@ -58,6 +58,7 @@ export class PlayerController {
   #seeks = 0;
   #address = "";
   #isDisposed = false;
+  #isPaused = false;
   #snapshot = PlayerSnapshot.initial;
   #state: PlaybackState = {
     opened: false,
@@ -83,9 +84,18 @@ export class PlayerController {
     return this.#snapshot;
   }
 
-  /** Plays as soon as it can. Settles when the library has accepted the source; all else is told in `states`. */
-  async open(source: PlaybackSource, start: number | null = null): Promise<void> {
+  /** Whether somebody has paused it, also while it can't play yet or any more. */
+  get isPaused(): boolean {
+    return this.#isPaused;
+  }
+
+  /**
+   * Plays as soon as it can, or waits at `start` when it was paused and `staysPaused` says so. Settles when the library
+   * has accepted the source; all else is told in `states`.
+   */
+  async open(source: PlaybackSource, start: number | null = null, { staysPaused = false } = {}): Promise<void> {
     this.#ensureNotDisposed();
+    this.#isPaused &&= staysPaused;
     const fresh = { error: null, completed: false, buffering: false, duration: 0, buffered: 0 };
     this.#publish({ ...fresh, opened: true, position: start ?? 0, width: null, height: null });
     this.subtitle.value = "";
@@ -102,16 +112,19 @@ export class PlayerController {
     // The playback was given up meanwhile, or a newer source has overtaken this one.
     if (this.#isDisposed || this.#address !== address) return;
     this.#openedAt = this.#clock.elapsed();
-    await this.videoOutput.open(address, start ?? 0);
+    // The library plays whatever it opens.
+    await Promise.all([this.videoOutput.open(address, start ?? 0), this.#isPaused && this.videoOutput.pause()]);
   }
 
   async play(): Promise<void> {
     this.#ensureNotDisposed();
+    this.#isPaused = false;
     await this.videoOutput.play();
   }
 
   async pause(): Promise<void> {
     this.#ensureNotDisposed();
+    this.#isPaused = true;
     await this.videoOutput.pause();
   }
 

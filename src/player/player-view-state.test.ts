@@ -92,6 +92,21 @@ test("a lost connection is tried again after 3, 6 and 12 seconds where the film 
   assert.deepEqual(process.take(), [`open ${address}@${10 * MINUTE}`]);
 });
 
+test("a paused film that loses its connection is opened again and stays paused", async (t) => {
+  const { view, clock, process, tell, play } = await openPage(t);
+  await play(10 * MINUTE);
+  view.togglePlay();
+  await tell({ playing: false });
+  process.take();
+  await tell({ error: "network: gone" });
+  assert.equal(view.snapshot.status, "paused");
+  await clock.advance(3000);
+  await settled();
+  assert.deepEqual(process.take(), [`open ${address}@${10 * MINUTE}`, "pause"]);
+  await view.startPlayback();
+  assert.deepEqual(process.take(), [`open ${address}@${10 * MINUTE}`], "who asks for it wants to see it");
+});
+
 test("without a network nobody tries; with it the film goes on at once", async (t) => {
   const { clock, process, online, tell, play } = await openPage(t);
   await play(10 * MINUTE);

@@ -228,7 +228,8 @@ export class PlayerViewState extends ChangeNotifier {
     const isRetrying = snapshot.error?.kind === "network" && this.#guard.retrying;
     // A film that is opened anew has nothing to show yet.
     const isThere = snapshot.videoSize !== null || snapshot.duration > 0;
-    const shown = isRetrying ? snapshot.copyWith({ status: isThere ? "buffering" : "opening" }) : snapshot;
+    const meanwhile = !isThere ? "opening" : this.controller.isPaused ? "paused" : "buffering";
+    const shown = isRetrying ? snapshot.copyWith({ status: meanwhile }) : snapshot;
     const { status, position } = shown;
     if (this.#ignoresLoading && (status === "buffering" || status === "opening")) return;
     this.#ignoresLoading = false;
