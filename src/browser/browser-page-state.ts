@@ -69,7 +69,8 @@ export interface BrowserPageServices {
 export interface BrowserScreen {
   /** That of the page itself: where its sheets, dialogs and screens open. */
   readonly context: UiContext;
-  showToast(text: string, mood?: "proud"): void;
+  /** The returned function takes the text away before its time. */
+  showToast(text: string, mood?: "proud"): () => void;
   /** Takes the focus from whatever has it, and the keyboard away with it. */
   dropFocus(): void;
   hasClipboardText(): Promise<boolean>;
@@ -120,6 +121,7 @@ export class BrowserPageState implements BrowserPageLink {
   readonly #backPress: BackPressController;
   readonly #releases: (() => void)[] = [];
   #lastTab: BrowserTab | null = null;
+  #clearFullscreenNotice = () => {};
   #keyboardVisible = false;
   #clipboardHadText = false;
   #opening = false;
@@ -270,13 +272,14 @@ export class BrowserPageState implements BrowserPageLink {
     if (on === this.fullscreen.value) return;
     this.fullscreen.value = on;
     this.#screen.setImmersive(on);
+    if (!on) this.#clearFullscreenNotice();
   }
 
   /** With the screen to itself, a page could draw an address bar of its own. */
   #tellWhoFillsScreen(tab: BrowserTab): void {
     const host = hostOrSelf(this.tabs.urlOf(tab));
     const [key, chineseKey] = deviceFacts.value.hasMouse ? ["Esc", " Esc "] : ["Back", "返回键"];
-    this.#screen.showToast(
+    this.#clearFullscreenNotice = this.#screen.showToast(
       this.#pick(`${host} 正在全屏显示，按${chineseKey}退出`, `${host} fills the screen. Press ${key} to leave.`),
     );
   }

@@ -52,7 +52,16 @@ export function extensionsCompanion({ accounts, member, pageHosts }: Services): 
       }
     }
 
+    /** Other screens lie over a page without its noticing, and may have changed who is signed in or how the app looks. */
+    function tellOfReturn(): void {
+      const tab = tabs.current;
+      const origin = originTextOf(activityHubUrl.value);
+      if (origin === null || !page.context.route?.isCurrent || !tab || !sameOrigin(tab.state.value.url, origin)) return;
+      runScript(tab, `if(location.origin===${JSON.stringify(origin)})dispatchEvent(new Event("hostactivityreturn"))`);
+    }
+
     const releases = [
+      page.context.navigator.addObserver({ didPop: tellOfReturn }),
       tabs.awaitPageHostReady.install((url) => pageHosts.awaitPageHostReady(url)),
       tabs.pendingPageHostReady.install((url) => pageHosts.pendingPageHostReady(url)),
       tabs.prepareTab.install(attachHostBridges),

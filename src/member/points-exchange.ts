@@ -1,5 +1,5 @@
 import { ApiException } from "../backend/api-exception.ts";
-import { type Clock, delay } from "../toolkit/clock.ts";
+import type { Clock } from "../toolkit/clock.ts";
 import { BridgeCallError, bridgeErrorCode, mentionsCode, outcomeUnknown } from "./bridge-errors.ts";
 import type { ExchangeStatus, MemberApi } from "./member-api.ts";
 import type { MemberReward, WelfareItem } from "./member-records.ts";
@@ -209,10 +209,10 @@ export class PointsExchange {
 
   /** No page waits longer for a disk. */
   #inTime<T>(work: Promise<T>): Promise<T> {
-    const tooLate = delay(this.#clock, FILE_MS).then(() => {
-      throw new Error("the disk takes too long");
+    return new Promise((resolve, reject) => {
+      const timer = this.#clock.after(FILE_MS, () => reject(new Error("the disk takes too long")));
+      work.then(resolve, reject).finally(() => timer.cancel());
     });
-    return Promise.race([work, tooLate]);
   }
 
   #inTurn<T>(operation: () => Promise<T>): Promise<T> {
