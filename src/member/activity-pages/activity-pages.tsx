@@ -7,7 +7,6 @@ import { parseBrandPack } from "../../brand/brand-pack-reader.ts";
 import { darkThemeFor, lightThemeFor } from "../../theme/app-theme.ts";
 import { NAppearance } from "../../theme/appearance.ts";
 import { ThemeProvider } from "../../theme/theme-provider.tsx";
-import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock } from "../../toolkit/clock.ts";
 import { deviceFacts, updateDeviceFacts } from "../../toolkit/device-facts.ts";
@@ -21,6 +20,7 @@ import { ActivityAddress } from "./activity-address.tsx";
 import { ActivityCenter } from "./activity-center.ts";
 import { BridgeClient } from "./bridge-client.ts";
 import type { AppLook } from "./bridge-methods.ts";
+import { onSeenAgain } from "./seen-again.tsx";
 import { OrdinaryTabsOnly, ShownSection } from "./shown-section.tsx";
 import "./activity-pages.css";
 
@@ -65,7 +65,7 @@ function lookOfDevice(): AppLook {
   return { theme: brightness, reducedMotion, brandName: "", locale: locales[0]!, skin: "nebula" };
 }
 
-/** Keeps up with the app's look, which may have changed whenever the tab is seen again. */
+/** Keeps up with the app's look. */
 function followLook(look: ValueNotifier<AppLook | null>, client: BridgeClient): void {
   const read = async () => {
     look.value = await client.call("env").catch(() => look.value ?? lookOfDevice());
@@ -80,7 +80,7 @@ function followLook(look: ValueNotifier<AppLook | null>, client: BridgeClient): 
     brightness = deviceFacts.value.brightness;
     void read();
   });
-  appLifecycle.onResume(read);
+  onSeenAgain(() => void read());
   void read();
 }
 

@@ -6,7 +6,6 @@ import { NInfoRow } from "../../kit/content/info-row.tsx";
 import { NListFooter } from "../../kit/content/list-footer.tsx";
 import { NListGroup } from "../../kit/content/list-group.tsx";
 import { PagedListController } from "../../kit/content/paged-list-controller.ts";
-import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
 import type { ActivityParts } from "./activity-parts.ts";
@@ -15,6 +14,7 @@ import styles from "./claims.module.css";
 import { failureText } from "./failure-text.ts";
 import { HeldGroup, NoteCard } from "./held-card.tsx";
 import { pointsText, rewardLook } from "./rewards.ts";
+import { onSeenAgain } from "./seen-again.tsx";
 
 /** What points were exchanged for. */
 export function Claims({ center }: ActivityParts) {
@@ -34,7 +34,7 @@ function ClaimsList({ client }: { client: BridgeClient }) {
   const texts = pagesLocalizationsOf(context);
   const list = useNotifier(useOwned(() => claimsOf(client)));
   const { items, hasLoaded, hasMore, isLoading, error } = list;
-  useEffect(() => appLifecycle.onResume(() => list.refresh()), [list]);
+  useEffect(() => onSeenAgain(() => void list.refresh()), [list]);
 
   const end = useRef<HTMLDivElement>(null);
   // Anew with each page: its end may be in sight as well.

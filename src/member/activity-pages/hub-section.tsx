@@ -9,7 +9,7 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";
 import { activitySectionTitle } from "../activity-sections.ts";
 import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
-import { type Hub, sentencesOf } from "./bridge-methods.ts";
+import { type Hub, type Month, sentencesOf } from "./bridge-methods.ts";
 import { MonthCard } from "./month-card.tsx";
 import { SmallPrint } from "./small-print.tsx";
 import { TaskList, tasksOf } from "./task-list.tsx";
@@ -25,7 +25,9 @@ export function HubSection({ center, open }: ActivityParts) {
   const hasBegun = first.every(({ state }) => state === "claimed");
   return (
     <>
-      {BrandPack.current.isFeatureEnabled(activityCheckin) && <MonthCard center={center} hub={hub} />}
+      {BrandPack.current.isFeatureEnabled(activityCheckin) && isMonth(hub.sign) && (
+        <MonthCard center={center} hub={hub} />
+      )}
       {BrandPack.current.isFeatureEnabled(activityTasks) && (
         <>
           {!hasBegun && begins}
@@ -64,6 +66,14 @@ const ways: readonly [section: "welfare" | "claims" | "invite" | "ai", icon: Gly
   ["invite", glyphs.userPlus, "cyan"],
   ["ai", glyphs.stars, "blue"],
 ];
+
+/** A server without check-ins sends zeros. */
+function isMonth({ year, month, daysInMonth, firstWeekday }: Month): boolean {
+  const isWithin = (value: number, least: number, most: number) => value >= least && value <= most;
+  return (
+    isWithin(year, 1, 9999) && isWithin(month, 1, 12) && isWithin(daysInMonth, 28, 31) && isWithin(firstWeekday, 0, 6)
+  );
+}
 
 function LevelRow({ hub: { level, tier, rights } }: { hub: Hub }) {
   const texts = pagesLocalizationsOf(useUiContext());

@@ -5,13 +5,13 @@ import { type NCalendarDay, NCalendarGrid } from "../../kit/content/calendar-gri
 import { NProgressBar } from "../../kit/content/progress-bar.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
-import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ActivityCenter } from "./activity-center.ts";
 import type { Hub, Month } from "./bridge-methods.ts";
 import { showMakeUp } from "./make-up-sheet.tsx";
 import styles from "./month-card.module.css";
 import { hasPoints, shortReward } from "./rewards.ts";
+import { onSeenAgain } from "./seen-again.tsx";
 
 /** The month as a picture of what one has done, with today's check-in at the thumb. */
 export function MonthCard({ center, hub }: { center: ActivityCenter; hub: Hub }) {
@@ -20,7 +20,7 @@ export function MonthCard({ center, hub }: { center: ActivityCenter; hub: Hub })
   const { sign, loggedIn } = hub;
   const [fresh, setFresh] = useState<readonly number[]>([]);
   // The next visit finds them among the others.
-  useEffect(() => appLifecycle.onResume(() => setFresh([])), []);
+  useEffect(() => onSeenAgain(() => setFresh([])), []);
   const freshen = (day: number) => setFresh((days) => [...days, day]);
 
   const isSigned = sign.signed.includes(sign.today);

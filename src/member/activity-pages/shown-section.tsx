@@ -6,7 +6,6 @@ import { glyphs } from "../../kit/glyphs.ts";
 import { showToastInFront } from "../../kit/overlays/toasts.tsx";
 import { NPageBackdrop } from "../../kit/shells/page-backdrop.tsx";
 import { NStatusPanel } from "../../kit/shells/status-panel.tsx";
-import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../../toolkit/use-value.ts";
 import { activitySectionTitle } from "../activity-sections.ts";
@@ -18,6 +17,7 @@ import { Claims } from "./claims.tsx";
 import { failureText } from "./failure-text.ts";
 import { LoadingCard, NoteCard } from "./held-card.tsx";
 import { HubSection } from "./hub-section.tsx";
+import { onSeenAgain } from "./seen-again.tsx";
 import styles from "./shown-section.module.css";
 import { AiSection, InviteSection } from "./task-list.tsx";
 import { WelfareOffers } from "./welfare-offers.tsx";
@@ -37,8 +37,7 @@ export function ShownSection({ center, address }: { center: ActivityCenter; addr
   useEffect(() => {
     const load = () => void answer.load();
     load();
-    // Meanwhile somebody may have signed in or out, or a day has passed.
-    return appLifecycle.onResume(load);
+    return onSeenAgain(load);
   }, [answer]);
 
   useEffect(
