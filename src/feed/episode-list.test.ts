@@ -9,7 +9,7 @@ const action = new FeedAction({ kind: "play", target: "https://a.example/film.mp
 const item = new FeedItem({ id: "show", title: "Show", kind: "series", episodesTotal: 75, action });
 
 /** A series with 75 episodes on pages of 30. */
-function openList({ incognito = false, finished = [] as number[] } = {}) {
+function openList({ incognito = false, finished = [] as number[], shown = item } = {}) {
   const service = new FakeFeedService();
   service.answers.set("episodes", (query) => {
     const from = Number(query.get("cursor") ?? 0);
@@ -24,7 +24,7 @@ function openList({ incognito = false, finished = [] as number[] } = {}) {
   }));
   const isFinished = (_: FeedItem, { number }: { number: number }) => finished.includes(number);
   const client = service.clientFor(new FakeClock());
-  return { list: new EpisodeList({ item, client, language: "en", incognito, isFinished }), service };
+  return { list: new EpisodeList({ item: shown, client, language: "en", incognito, isFinished }), service };
 }
 
 test("the first load happens once, and later pages when they are needed", async () => {
@@ -52,6 +52,24 @@ test("in incognito an episode is chosen and not remembered; without an answer th
   service.answers.delete("resolve");
   assert.equal(await list.resolvePlayback(), action);
   assert.deepEqual([list.currentEpisode?.number, list.openedIds.size], [1, 0]);
+});
+
+test("the title's own film is never that of a later episode, but its page belongs to all of them", async () => {
+  const { list, service } = openList();
+  await list.ensureLoaded();
+  for (const answer of [() => ({}), null]) {
+    if (answer) service.answers.set("resolve", answer);
+    else service.answers.delete("resolve");
+    assert.equal(await list.resolvePlayback(5), null);
+    assert.equal(await list.resolvePlayback(list.episodes[0]!), action);
+  }
+  const { list: unknown, service: silent } = openList();
+  silent.answers.delete("episodes");
+  assert.equal(await unknown.resolvePlayback(5), null, "nobody knows its id");
+
+  const page = new FeedAction({ kind: "url", target: "https://a.example/show" });
+  const { list: onWeb } = openList({ shown: new FeedItem({ ...item, action: page }) });
+  assert.equal(onWeb.ownActionFor(5), page);
 });
 
 test("a list ends at an empty page, at a failure and after 200 pages", async () => {

@@ -160,14 +160,6 @@ export class EpisodeList extends ChangeNotifier {
     await this.loadUntil(this.#episodes.length + 1);
   }
 
-  /** The episode of that number, loaded when it must be. */
-  async withNumber(number: number): Promise<FeedEpisode | null> {
-    const find = () => this.#episodes.find((episode) => episode.number === number);
-    await this.ensureLoaded();
-    while (!find() && this.hasMore && !this.disposed) await this.loadUntil(this.#episodes.length + EPISODES_PER_PAGE);
-    return find() ?? null;
-  }
-
   /** Whether another episode follows the current one. */
   get hasNext(): boolean {
     const index = this.currentEpisode ? this.indexOfId(this.currentEpisode.id) : -1;
@@ -183,20 +175,33 @@ export class EpisodeList extends ChangeNotifier {
   }
 
   /**
-   * What to play: of a series the given episode, or the one that is next for this person. It becomes the current
-   * one.
+   * What to play: of a series the given episode, perhaps by its number, or the one that is next for this person. It
+   * becomes the current one. Null when nobody can say what belongs to it.
    */
-  async resolvePlayback(episode: FeedEpisode | null = null): Promise<FeedAction | null> {
+  async resolvePlayback(episode: FeedEpisode | number | null = null): Promise<FeedAction | null> {
     const { client, language, incognito } = this.#options;
-    const chosen = episode ?? (await this.#nextToWatch());
-    const action = await client.resolve(this.item, language, chosen?.id ?? null).catch((error: unknown) => {
+    const wanted = typeof episode === "number" ? await this.#withNumber(episode) : episode;
+    const chosen = wanted ?? (await this.#nextToWatch());
+    // Without its id the service would answer for the first one.
+    if (!chosen && this.failed && this.#numberOf(episode) > 1) return this.ownActionFor(episode);
+    const said = await client.resolve(this.item, language, chosen?.id ?? null).catch((error: unknown) => {
       debugPrint(`feed resolve: ${errorText(error)}`);
-      return this.item.action;
+      return null;
     });
+    const action = said ?? this.ownActionFor(chosen);
     if (!chosen || this.disposed) return action;
     this.choose(chosen);
     if (!incognito) this.#openedIds.add(chosen.id);
     return action;
+  }
+
+  /**
+   * What the title itself leads to, for when the service doesn't say what belongs to an episode. A film of its own is the
+   * first episode: null for all others.
+   */
+  ownActionFor(episode: FeedEpisode | number | null): FeedAction | null {
+    const { action } = this.item;
+    return action?.kind === "play" && this.#numberOf(episode) > 1 ? null : action;
   }
 
   /** Makes an episode the current one. */
@@ -208,6 +213,20 @@ export class EpisodeList extends ChangeNotifier {
 
   override notify(): void {
     if (!this.disposed) super.notify();
+  }
+
+  /** The episode of that number, loaded when it must be. */
+  async #withNumber(number: number): Promise<FeedEpisode | null> {
+    const find = () => this.#episodes.find((episode) => episode.number === number);
+    await this.ensureLoaded();
+    while (!find() && this.hasMore && !this.disposed) await this.loadUntil(this.#episodes.length + EPISODES_PER_PAGE);
+    return find() ?? null;
+  }
+
+  /** Without an episode that of the one that is next for this person, as far as anybody knows. */
+  #numberOf(episode: FeedEpisode | number | null): number {
+    if (typeof episode === "number") return episode;
+    return (episode ?? this.upNext)?.number ?? this.#lastWatched ?? 1;
   }
 
   async #nextToWatch(): Promise<FeedEpisode | null> {

@@ -84,11 +84,11 @@ export class FeedClient {
     return FeedPreview.fromJson(reply.preview);
   }
 
-  /** What to play or open now for a title, or for one of its episodes. */
+  /** What to play or open now for a title, or for one of its episodes; null when the service can't say it of that. */
   async resolve(item: FeedItem, language: string, episodeId: string | null = null): Promise<FeedAction | null> {
     const query = { id: item.id, ...languageQuery(language) };
     const reply = await this.getJson("resolve", episodeId === null ? query : { ...query, episode: episodeId });
-    return FeedAction.fromJson(reply.action) ?? item.action;
+    return FeedAction.fromJson(reply.action) ?? (episodeId === null ? item.action : null);
   }
 
   /**

@@ -10,6 +10,7 @@ import { EngineHost } from "../tabs/engine-host.ts";
 import { delay, systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
+import { PlayRequest } from "./play-request.ts";
 import { PlaybackSource } from "./playback-source.ts";
 import { playerPageRoute } from "./player-page.tsx";
 import { PlayerTexts } from "./player-texts.ts";
@@ -26,22 +27,30 @@ type SourceFields = Omit<ConstructorParameters<typeof PlaybackSource>[0], "uri">
 export async function openPlayer(
   context: UiContext,
   source: PlaybackSource,
-  episodes: PlayerEpisodeContext | null = null,
+  { request = new PlayRequest(), episodes = null }: PlayerOptions = {},
 ): Promise<void> {
   await PreviewSessions.shared.release();
-  if (context.mounted) await context.rootNavigator.push(playerPageRoute(source, episodes));
+  if (context.mounted && !request.isOvertaken) await context.rootNavigator.push(playerPageRoute(source, episodes));
 }
 
-/** Plays what the media gateway serves under `address`; false when there is nothing or nobody left to play it for. */
+interface PlayerOptions {
+  readonly request?: PlayRequest;
+  readonly episodes?: PlayerEpisodeContext | null;
+}
+
+/**
+ * Plays what the media gateway serves under `address`; false when there is nothing or nobody left to play it for. What
+ * was overtaken counts as played: nothing else is to be done about it.
+ */
 async function playFromGateway(
   context: UiContext,
   address: string | null,
   fields: SourceFields,
-  episodes: PlayerEpisodeContext | null = null,
+  options: PlayerOptions & { readonly request: PlayRequest },
 ): Promise<boolean> {
-  if (address === null) return false;
+  if (address === null) return options.request.isOvertaken;
   const isWanted = context.mounted;
-  if (isWanted) await openPlayer(context, new PlaybackSource({ ...fields, uri: address }), episodes);
+  if (isWanted) await openPlayer(context, new PlaybackSource({ ...fields, uri: address }), options);
   revokeMediaUrl(address);
   return isWanted;
 }
@@ -72,20 +81,24 @@ export interface PageMedia {
   readonly showId?: string | null;
   /** The same each time, when the address isn't: many have a signature that is renewed. */
   readonly stableKey?: string;
+  /** The tap that it plays for, when more than this had to be waited for. */
+  readonly request?: PlayRequest;
 }
 
 /** Whether it was played; settles when its person has gone back. */
 export async function playPageMediaInApp(context: UiContext, media: PageMedia): Promise<boolean> {
   const { tab, url, title, kind = "video", headers = null, showId = null, stableKey = url } = media;
+  const { request = new PlayRequest() } = media;
   const address = await addressOrNull(EngineHost.instance.api.createMediaUrl(tab.id, url, headers));
   // The gateway's address is a new one each time.
-  return playFromGateway(context, address, { title, kind, showId, stableKey });
+  return playFromGateway(context, address, { title, kind, showId, stableKey }, { request });
 }
 
 /** Plays a short clip as a whole. It belongs to nothing that was watched. */
 export async function playClip(context: UiContext, url: string, title: string): Promise<void> {
+  const request = new PlayRequest();
   const address = await addressOrNull(EngineHost.instance.createMediaUrlForPartition("", url));
-  await playFromGateway(context, address, { title, stableKey: url });
+  await playFromGateway(context, address, { title, stableKey: url }, { request });
 }
 
 /** Who wants to play a title of the feed. */
@@ -105,15 +118,19 @@ export async function playTitle(
   episode: FeedEpisode | number | null,
 ): Promise<void> {
   const { context, incognito, client, language } = playback;
+  const request = new PlayRequest();
   const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
   try {
-    const chosen = typeof episode === "number" ? await list.withNumber(episode) : episode;
-    const known = delay(systemClock, PATIENCE_MS).then(() => item.action);
-    const action = await Promise.race([list.resolvePlayback(chosen), known]);
-    if (!context.mounted) return;
+    const known = delay(systemClock, PATIENCE_MS).then(() => list.ownActionFor(episode));
+    const action = await Promise.race([list.resolvePlayback(episode), known]);
+    if (!context.mounted || request.isOvertaken) return;
     if (action && isHttpUrlWithHost(action.target)) {
-      await runFeedItemAction(playback, action, list, chosen ?? list.currentEpisode);
-    } else showToast(context, new PlayerTexts(context).notice("notPlayable"), { tone: "error" });
+      const first = typeof episode === "object" ? episode : null;
+      await runFeedItemAction(playback, request, action, list, first ?? list.currentEpisode);
+      return;
+    }
+    const notice = item.episodesTotal === null ? "notPlayable" : "episodeNotPlayable";
+    showToast(context, new PlayerTexts(context).notice(notice), { tone: "error" });
   } finally {
     list.dispose();
   }
@@ -122,16 +139,18 @@ export async function playTitle(
 /** Plays in the app what can be played there, and opens all else as a page. */
 async function runFeedItemAction(
   playback: TitlePlayback,
+  request: PlayRequest,
   { kind, target }: FeedAction,
   list: EpisodeList,
   episode: FeedEpisode | null,
 ): Promise<void> {
-  if (kind === "play" && (await playFeedItemInApp(playback, target, list, episode))) return;
+  if (kind === "play" && (await playFeedItemInApp(playback, request, target, list, episode))) return;
   if (playback.context.mounted && ["play", "url", "read"].includes(kind)) await playback.openPage(target);
 }
 
 async function playFeedItemInApp(
   playback: TitlePlayback,
+  request: PlayRequest,
   target: string,
   list: EpisodeList,
   first: FeedEpisode | null,
@@ -162,7 +181,8 @@ async function playFeedItemInApp(
   };
   const isSeries = item.episodesTotal !== null;
   const address = await createAddress(target);
-  const wasPlayed = await playFromGateway(context, address, fieldsOf(first), isSeries ? episodes : null);
+  const options = { request, episodes: isSeries ? episodes : null };
+  const wasPlayed = await playFromGateway(context, address, fieldsOf(first), options);
   hasClosed = true;
   for (const one of issued) revokeMediaUrl(one);
   return wasPlayed;
