@@ -16,7 +16,7 @@ async function open(t: TestContext) {
   const file = (name: string) => platform.files.readText(fileInDir(platform.directories.documents, name));
   const cached = async () => (await file("vexel_events_cache.jsonl")) ?? "";
   const names = () => cloud.reportedEvents().map(({ event }) => event);
-  return { cloud, platform, file, cached, names, run: () => runTestAnalytics(platform, cloud) };
+  return { cloud, platform, file, cached, names, run: () => runTestAnalytics(platform, cloud.place) };
 }
 
 const click = (element: string) => ({ type: "click", page: "tabs", element, extra: {} });

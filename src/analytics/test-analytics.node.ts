@@ -1,8 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { TestCloud } from "../../cloud/test-cloud.node.ts";
 import { NodeAnalyticsSettings } from "../platform/analytics-settings.node.ts";
 import type { AnalyticsSettings } from "../platform/analytics-settings.ts";
-import { findCloud } from "../platform/cloud-place.node.ts";
+import { type CloudPlace, findCloud } from "../platform/cloud-place.node.ts";
 import { serveService } from "../platform/remote-service.ts";
 import type { TestPlatform } from "../platform/test-platform.node.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -13,9 +12,9 @@ import { AnalyticsBridge } from "./analytics-bridge.ts";
 import type { DeviceFacilities } from "./device-facilities.ts";
 
 /** One run of the app's analytics, on a platform that may have seen others before. */
-export function runTestAnalytics(platform: TestPlatform, cloud: TestCloud) {
+export function runTestAnalytics(platform: TestPlatform, cloud: CloudPlace) {
   const settings = new NodeAnalyticsSettings(async () => {
-    const { reports } = await findCloud(cloud.place);
+    const { reports } = await findCloud(cloud);
     return { ...reports!, fallback: null };
   });
   serveService<AnalyticsSettings>(platform.native, "analytics", settings);

@@ -26,11 +26,16 @@ for (const [what, payload, expected, name = "app_pageitem_click"] of payloads) {
   });
 }
 
-const broken: [key: string, value: unknown][] = [
-  ...[["event", "No"] as const, ["event_id", "a-b"] as const, ["app_id", ""] as const, ["device_id", " "] as const],
-  ...[["client_ts", 5] as const, ["device", "fridge"] as const, ["payload", []] as const],
-];
-for (const [key, value] of broken) {
+const broken = {
+  event: "No",
+  event_id: "a-b",
+  app_id: "",
+  device_id: " ",
+  client_ts: 5,
+  device: "fridge",
+  payload: [],
+};
+for (const [key, value] of Object.entries(broken)) {
   test(`an event with ${JSON.stringify(value)} as ${key} is dropped`, () => {
     assert.equal(validateEvent({ ...event, [key]: value }, identity), null);
   });
@@ -46,9 +51,9 @@ test("the library's own words can't be taken", () => {
 
 test("an event's id follows from who reports what, and when", () => {
   const video = {
-    ...{ videoId: "v", videoTitle: "", videoContentType: "video", videoDuration: 60, playDuration: 3 },
-    ...{ playProgress: 5, videoBehavior: "video_pause" },
-  } as const;
+    ...({ videoId: "v", videoTitle: "", videoContentType: "video", videoBehavior: "video_pause" } as const),
+    ...{ videoDuration: 60, playDuration: 3, playProgress: 5 },
+  };
   const parts = [
     ...["video_event", "ABCD-123", "", "", "Android", "d", "", "", "1798761600", "s"],
     ...[
