@@ -50,14 +50,15 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
   });
   const shell = new AppShell({ filesDirectory: directories.support, secureStore });
   const files = new NodeFiles({ roots: appFolders });
-  const services = new PlatformServices({ files, secureStore, workers, http: settings.http });
+  const { http, analytics } = settings;
+  const services = new PlatformServices({ files, secureStore, workers, http, analytics });
   const engine = PageEngine.start({
     profile: settings.engineProfile,
     temporary: directories.temporary,
     downloads: downloadsFolderIn(directories.support),
     extensions: path.join(directories.support, "plugins"),
     isApp: (url) => server.isOwnHost(URL.parse(url)?.host),
-    http: settings.http,
+    http,
   });
   const films = new FilmPlayers(appFolders);
   const parts: HostPart[] = [services, shell, films, onceStarted(engine)];
