@@ -2,7 +2,7 @@ import { expect, pageViewOf, test } from "./app.ts";
 
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
-test("who signs in from the activity center comes back checked in, and finds the way from section to section", async ({
+test("who signs in from the activity center comes back checked in, and who signs out elsewhere is signed out there", async ({
   app,
   cloud,
 }) => {
@@ -25,4 +25,15 @@ test("who signs in from the activity center comes back checked in, and finds the
   await tapPageUntil(50, 52, /Welfare center$/);
   await button("Back").tap();
   await expect(button(/Activity center$/)).toBeVisible();
+
+  const seenByAll = "GET /api/v1/member/public/checkin";
+  cloud.requests.length = 0;
+  await button("Menu").tap();
+  await app.getByRole("dialog").getByRole("button").last().tap();
+  await button("Sign out").tap();
+  await button("Sign out").last().tap();
+  await button("Create an account in one tap").waitFor();
+  expect(cloud.requests).not.toContain(seenByAll);
+  await button("Back").tap();
+  await expect.poll(() => cloud.requests).toContain(seenByAll);
 });
