@@ -182,13 +182,27 @@ test("photos stand by their months, and a series goes on where another device ha
   await expect(button(app, "canoe.png")).toBeVisible();
   await button(app, "Back").tap();
 
+  const openSeries = async () => {
+    await app.getByRole("tab", { name: "Series" }).tap();
+    await button(app, /^Lighthouse, Season 1 · 2 videos/).tap();
+  };
+  await button(app, "Videos").last().tap();
+  await openSeries();
+  await button(app, "Start from Episode 1").tap();
+  await expect(app.getByText("/ 01:30")).toBeVisible();
+  for (let seeks = 0; seeks < 9; seeks++) await app.keyboard.press("ArrowRight");
+  await expect(app.getByText("Finished")).toBeVisible();
+  await button(app, "Back").tap();
+  await expect(button(app, "Start from Episode 2")).toBeVisible();
+  await button(app, "Back").tap();
+  await button(app, "Back").tap();
+
   const { json } = await cloud.call("GET", "/api/v1/drive/files/search?q=S01E02", { token });
   const position = { position_ms: 40_000, duration_ms: 90_000 };
   await cloud.call("POST", `/api/v1/drive/files/${json.items[0].id}/position`, { token, body: position });
   await button(app, "Videos").last().tap();
   await expect(app.getByText("1 min left")).toBeVisible();
-  await app.getByRole("tab", { name: "Series" }).tap();
-  await button(app, /^Lighthouse, Season 1 · 2 videos/).tap();
+  await openSeries();
   await button(app, "Continue Episode 2").tap();
   await expect(app.getByText("Resumed from 00:40")).toBeVisible();
   await app.keyboard.press("Escape");

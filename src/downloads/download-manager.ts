@@ -99,6 +99,26 @@ export class DownloadManager extends ChangeNotifier {
     return this.#list;
   }
 
+  /** The newest task that was enqueued with this hint. */
+  latestWith(hint: string, value: unknown): DownloadTaskView | null {
+    const task = [...this.#tasks.values()].findLast(({ hints }) => hints[hint] === value);
+    return (task && this.#views.get(task.id)) ?? null;
+  }
+
+  /** Settles when a task has come to an end, whichever that is; null when it was removed. */
+  whenOver(id: string): Promise<DownloadTaskView | null> {
+    return new Promise((resolve) => {
+      const look = () => {
+        const view = this.#views.get(id) ?? null;
+        if (view && !["completed", "failed", "canceled"].includes(view.state)) return;
+        stop();
+        resolve(view);
+      };
+      const stop = this.subscribe(look);
+      look();
+    });
+  }
+
   /** Answers the id of the new task, once it is sure to be there after a restart as well. */
   async enqueue(spec: DownloadSpec): Promise<string> {
     const { url, kind = spec.sniffed ? "stream" : "file", headers = {}, begun = null } = spec;

@@ -1,12 +1,15 @@
 import { closePage } from "../account/account-route.tsx";
 import { appLocalizationsOf } from "../base/localizations.ts";
-import { enqueueDownload } from "../downloads/enqueue-download.ts";
+import { tellOfDownload } from "../downloads/download-notice.ts";
+import { type DownloadPartition, enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
-import { showToast } from "../kit/overlays/toasts.tsx";
+import { showToast, showToastInFront } from "../kit/overlays/toasts.tsx";
+import { openFile } from "../platform/app-shell.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
+import { PlayRequest } from "../player/play-request.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
@@ -36,55 +39,117 @@ export async function openWatchedFile(
   await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
 }
 
-/** The files that are being opened: a second press on one is only impatience. */
-const opening = new Set<string>();
+/** The files that are being opened, and for those that play the tap that it was: a second one is only impatience. */
+const opening = new Map<string, PlayRequest | undefined>();
 
-/** Plays a file or, where that can't be done, downloads it. */
+/** Plays a file or, where that can't be done, downloads it. What was downloaded before is shown at once. */
 export async function openDriveFile(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (opening.has(file.id)) return;
-  opening.add(file.id);
+  if (opening.has(file.id)) return opening.get(file.id)?.renew();
+  const request = mediumOf(file) ? new PlayRequest() : undefined;
+  opening.set(file.id, request);
   try {
-    await open(context, drive, file);
+    if (request || !(await openDownloaded(context, drive, file))) await open(context, drive, file, request);
   } finally {
     opening.delete(file.id);
   }
 }
 
-async function open(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
+async function open(
+  context: UiContext,
+  drive: OpeningParts,
+  file: DriveFile,
+  request: PlayRequest | undefined,
+): Promise<void> {
   const { vault } = drive.api;
   const session = vault.value;
   const { url, headers } = await drive.api.downloadLink(file.id);
   if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
   if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
   // What was private may be locked by now.
-  if (context.mounted && vault.value === session) await downloadDriveFile(context, drive, file, url);
+  if (context.mounted && vault.value === session) await playOrDownload(context, drive, file, url, request);
 }
 
-async function downloadDriveFile(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<void> {
+async function playOrDownload(
+  context: UiContext,
+  drive: OpeningParts,
+  file: DriveFile,
+  url: string,
+  request: PlayRequest | undefined,
+): Promise<void> {
   const { page } = drive.shell;
   if (!page) return;
-  const { name, size } = file;
+  const { name, size, contentType } = file;
   const tab = page.tabs.current;
   const medium = mediumOf(file);
-  if (tab && medium) {
+  if (tab && medium && request) {
     const endFollowing = followPosition(drive.api, file.id);
-    const wasPlayed = await playPageMediaInApp(context, { tab, url, title: name, kind: medium, showId: file.id });
+    const media = { tab, url, title: name, kind: medium, showId: file.id, request };
+    const wasPlayed = await playPageMediaInApp(context, media);
     await endFollowing();
     if (wasPlayed || !context.mounted) return;
   }
   const isPrivate = drive.api.vaultToken !== null;
-  const partition = isPrivate || tab?.incognito ? "incognito" : "";
-  const id = await enqueueDownload(name, partition, url, { size: size > 0 ? size : null });
+  const mimeType = contentType || mimeTypeForFileName(name);
+  const id = await enqueueDownload(name, partitionOf(drive), url, {
+    size: size > 0 ? size : null,
+    hints: { [DRIVE_FILE]: versionOf(drive, file), ...(mimeType && { mimeType }) },
+  });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
     if (drive.api.vaultToken === null) return drive.shell.privateDocuments.deleteAll();
   }
   // The engine's own downloads would outlive the private space.
   const isStarted = id || (!isPrivate && (await startInEngine(url, file)));
-  if (!context.mounted) return;
+  tell(context, name, isStarted ? "started" : "refused");
+  if (id && !isPrivate) void offerWhenThere(context, id, name);
+}
+
+/** The hint of a download that says which file of the drive it is. */
+const DRIVE_FILE = "driveFile";
+
+/** Another one when the file has changed in the drive. What belongs to incognito tabs is of no use to others. */
+function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
+  return [partitionOf(drive), id, size, addedAt].join(" ");
+}
+
+function partitionOf({ api, shell }: OpeningParts): DownloadPartition {
+  return api.vaultToken !== null || shell.page?.tabs.current?.incognito ? "incognito" : "";
+}
+
+/** Shows a file that has been downloaded, or says that it is on its way; false when it has to be downloaded. */
+async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
+  const manager = await downloadManager();
+  await manager?.verifyCompletedFiles();
+  const task = manager?.latestWith(DRIVE_FILE, versionOf(drive, file));
+  if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
+  if (task.state === "completed") await showFile(context, task.filePath);
+  else {
+    tell(context, file.name, "started");
+    await manager.resume(task.id);
+  }
+  return true;
+}
+
+/** Whoever has gone elsewhere finds it among the downloads. */
+async function offerWhenThere(context: UiContext, id: string, name: string): Promise<void> {
+  const manager = await downloadManager();
+  const task = await manager?.whenOver(id);
+  if (!context.mounted || !task) return;
   const texts = appLocalizationsOf(context);
-  if (isStarted) showToast(context, texts.pick(`已开始下载 ${name}`, `Downloading ${name}`));
-  else showToast(context, texts.pick(`无法下载 ${name}`, `Couldn't download ${name}`), { tone: "error" });
+  if (task.state === "failed") tell(context, name, "refused");
+  if (task.state !== "completed") return;
+  const action = { label: texts.pick("打开", "Open"), onPressed: () => showFile(context, task.filePath) };
+  showToastInFront(context, texts.pick(`已下载 ${name}`, `Downloaded ${name}`), { tone: "success", action });
+}
+
+function tell(context: UiContext, name: string, outcome: "started" | "refused"): void {
+  tellOfDownload({ context, showToast: (text, tone) => showToast(context, text, { tone }) }, name, outcome);
+}
+
+async function showFile(context: UiContext, path: string): Promise<void> {
+  if ((await openFile(path)) || !context.mounted) return;
+  const texts = appLocalizationsOf(context);
+  showToast(context, texts.pick("打不开这个文件", "Couldn't open this file"), { tone: "error" });
 }
 
 async function startInEngine(url: string, { name, size, contentType }: DriveFile): Promise<boolean> {

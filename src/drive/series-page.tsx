@@ -15,6 +15,7 @@ import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useBox } from "../kit/use-box.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { DarkArea } from "./dark-area.tsx";
@@ -52,11 +53,16 @@ export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: 
   useEffect(() => void resumes.refresh(), [resumes]);
   const begun = resumes.entries?.flatMap(({ file }) => regular.find((episode) => episode.file.id === file.id) ?? []);
   const resumed = begun?.[0] ?? null;
+  // What was watched to its end is in no list of the drive.
+  const watched = useNotifier(WatchProgressStore.instance).history();
+  const indexOf = (showId: string | null) => regular.findIndex(({ file }) => file.id === showId);
+  const finished = watched.find((entry) => entry.finished && indexOf(entry.showId) >= 0);
+  const first = regular[finished ? indexOf(finished.showId) + 1 : 0] ?? regular[0] ?? episodes[0]!;
 
   const [tab, setTab] = useState(EPISODES);
   /** Null until somebody chooses one, or it is known where they have stopped. */
   const [chosenPage, setPage] = useState<number | null>(null);
-  if (chosenPage === null && begun) setPage(resumed ? Math.floor(regular.indexOf(resumed) / PAGE) : 0);
+  if (chosenPage === null && begun) setPage(Math.max(0, Math.floor(regular.indexOf(resumed ?? first) / PAGE)));
   const page = chosenPage ?? 0;
   const shown = regular.slice(page * PAGE, (page + 1) * PAGE);
 
@@ -72,7 +78,7 @@ export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: 
   return (
     <NBackdropScaffold>
       <main className={styles.page}>
-        <Head series={series} resumed={resumed} first={regular[0] ?? episodes[0]!} onPlay={play} />
+        <Head series={series} resumed={resumed} first={first} onPlay={play} />
         <div className={styles.body}>
           {unconfirmed && (
             <NNoticeBanner
