@@ -13,11 +13,14 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import type { DownloadManager } from "./download-manager.ts";
 import styles from "./download-settings-page.module.css";
+import { isDone, shownOf } from "./downloads-view-model.ts";
 
 interface DownloadSettingsProps {
   readonly manager: DownloadManager;
   readonly settings: SettingsStore;
   readonly engineFeatures: EngineFeatureSupport;
+  /** Whether those of incognito tabs are shown as well. */
+  readonly incognito: boolean;
 }
 
 export function openDownloadSettings(context: UiContext, props: DownloadSettingsProps): Promise<void> {
@@ -31,11 +34,11 @@ export function openDownloadSettings(context: UiContext, props: DownloadSettings
   });
 }
 
-function DownloadSettingsPage({ manager, settings, engineFeatures }: DownloadSettingsProps) {
+function DownloadSettingsPage({ manager, settings, engineFeatures, incognito }: DownloadSettingsProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { downloadConcurrency } = useNotifier(settings);
-  const completed = useNotifier(manager).taskViews.filter(({ state }) => state === "completed");
+  const completed = shownOf(useNotifier(manager).taskViews, incognito).filter(isDone);
   const counts = concurrencyOptions(texts);
   const countTitle = texts.pick("同时下载", "同時下載", "Parallel downloads");
 
@@ -45,9 +48,7 @@ function DownloadSettingsPage({ manager, settings, engineFeatures }: DownloadSet
     await settings.setDownloadConcurrency(count);
     manager.setConcurrency(settings.downloadConcurrency);
   };
-  const clearCompleted = async () => {
-    for (const { id } of completed) await manager.removeTask(id);
-  };
+  const clearCompleted = () => Promise.all(completed.map(({ id }) => manager.removeTask(id)));
   return (
     <NPageScaffold title={texts.pick("下载设置", "下載設定", "Download settings")}>
       <div className={styles.page}>

@@ -131,12 +131,12 @@ export class DownloadsViewModel extends ChangeNotifier {
   }
 
   async removeRecords(ids: readonly string[]): Promise<void> {
-    for (const id of ids) await this.manager.removeTask(id);
+    await Promise.all(ids.map((id) => this.manager.removeTask(id)));
     this.#deselect(ids);
   }
 
   async deleteFiles(ids: readonly string[]): Promise<void> {
-    for (const id of ids) await this.manager.removeTask(id, { deleteFile: true });
+    await Promise.all(ids.map((id) => this.manager.removeTask(id, { deleteFile: true })));
     this.#deselect(ids);
   }
 
@@ -182,7 +182,7 @@ export class DownloadsViewModel extends ChangeNotifier {
   }
 
   #update(): void {
-    this.#views = this.manager.taskViews.filter(({ incognito }) => this.#showsIncognito || !incognito);
+    this.#views = shownOf(this.manager.taskViews, this.#showsIncognito);
     this.#paces.follow(this.#views);
     const wanted = this.#searchText.toLowerCase();
     const found = this.#views.filter((view) => titleOf(view).toLowerCase().includes(wanted));
@@ -190,6 +190,11 @@ export class DownloadsViewModel extends ChangeNotifier {
     this.#done = found.filter(isDone).sort((a, b) => b.finishedAt! - a.finishedAt!);
     this.notify();
   }
+}
+
+/** The tasks that may be seen: those of incognito tabs only there. */
+export function shownOf(views: readonly DownloadTaskView[], showsIncognito: boolean): readonly DownloadTaskView[] {
+  return views.filter(({ incognito }) => showsIncognito || !incognito);
 }
 
 /** A file that has gone since stays where it was in the list. */

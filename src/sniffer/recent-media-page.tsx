@@ -11,6 +11,7 @@ import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
@@ -22,19 +23,19 @@ import styles from "./recent-media-page.module.css";
 import type { SnifferController } from "./sniffer-controller.ts";
 import { downloadMedium } from "./take-medium.tsx";
 
-/** Lists what pages have shown in the last days, to be found again. */
-export function openRecentMedia(context: UiContext, sniffer: SnifferController): Promise<void> {
+/** Lists what pages have shown in the last days, to be found again in `tab`. */
+export function openRecentMedia(context: UiContext, sniffer: SnifferController, tab: BrowserTab): Promise<void> {
   return pushPage(context, {
     name: "sniffer/recent",
     build: () => (
       <TrackedPage pageName="sniffer/recent">
-        <RecentMediaPage sniffer={sniffer} />
+        <RecentMediaPage sniffer={sniffer} tab={tab} />
       </TrackedPage>
     ),
   });
 }
 
-function RecentMediaPage({ sniffer }: { sniffer: SnifferController }) {
+function RecentMediaPage({ sniffer, tab }: { sniffer: SnifferController; tab: BrowserTab }) {
   const context = useUiContext();
   const texts = snifferLocalizationsOf(context);
   const { media } = useNotifier(sniffer.recent);
@@ -59,7 +60,7 @@ function RecentMediaPage({ sniffer }: { sniffer: SnifferController }) {
         <div className={styles.scroller}>
           <NListGroup>
             {media.map((medium) => (
-              <RecentRow key={medium.item.id} sniffer={sniffer} medium={medium} />
+              <RecentRow key={medium.item.id} sniffer={sniffer} tab={tab} medium={medium} />
             ))}
           </NListGroup>
         </div>
@@ -69,12 +70,13 @@ function RecentMediaPage({ sniffer }: { sniffer: SnifferController }) {
 }
 
 /** Leads to its page: addresses of media often work for some hours only. */
-function RecentRow({ sniffer, medium }: { sniffer: SnifferController; medium: RecentMedium }) {
+function RecentRow(props: { sniffer: SnifferController; tab: BrowserTab; medium: RecentMedium }) {
+  const { sniffer, tab, medium } = props;
   const { item, foundAt } = medium;
   const context = useUiContext();
   const texts = snifferLocalizationsOf(context);
   const quality = preferredQuality(item.qualities, sniffer.settings.lines);
-  const canDownload = refusalTextOf(context, item, quality, { incognito: false, canPlay: false }) === null;
+  const canDownload = refusalTextOf(context, item, quality, { incognito: tab.incognito, canPlay: false }) === null;
   const time = timeTextOf(pagesLocalizationsOf(context), foundAt, Date.now());
   return (
     <div className={styles.row}>
@@ -88,7 +90,7 @@ function RecentRow({ sniffer, medium }: { sniffer: SnifferController; medium: Re
             <NToolbarButton
               icon={glyphs.download}
               label={texts.pick("下载", "Download")}
-              onPressed={() => downloadMedium(context, sniffer.host, { item, quality, tab: null })}
+              onPressed={() => downloadMedium(context, sniffer.host, { item, quality, tab })}
             />
           )
         }

@@ -67,7 +67,7 @@ export function effectiveUrl({ url, kind }: SniffedItem, { variant, isDefault, r
 export function toHlsSpec(
   item: SniffedItem,
   quality: Quality,
-  details: { fileName: string; tabId: bigint | null; wifiOnly: boolean },
+  details: { fileName: string; tabId: bigint; wifiOnly: boolean },
 ): DownloadSpec {
   if (item.kind !== "hls") throw new TypeError(`a medium of the kind "${item.kind}" is no HLS stream`);
   return {
@@ -77,7 +77,7 @@ export function toHlsSpec(
     hints: quality.variant && !quality.isDefault ? { variant: quality.variant } : {},
     headers: item.requestHeaders,
     pageUrl: item.pageUrl || null,
-    tabId: details.tabId === null ? null : Number(details.tabId),
+    tabId: Number(details.tabId),
     sniffed: true,
     wifiOnly: details.wifiOnly,
   };

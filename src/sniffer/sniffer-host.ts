@@ -1,5 +1,6 @@
 import { enqueueDownload, enqueueSpec } from "../downloads/enqueue-download.ts";
 import type { DriveUploadManager } from "../drive/drive-upload-manager.ts";
+import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
@@ -12,8 +13,8 @@ import { effectiveUrl, type Quality, type SniffedItem, toHlsSpec } from "./sniff
 export interface ChosenMedium {
   readonly item: SniffedItem;
   readonly quality: Quality;
-  /** The tab that shows it; null for what was found before. */
-  readonly tab: BrowserTab | null;
+  /** The tab in which it was chosen: whose cookies the server gets, and whether it stays secret. */
+  readonly tab: BrowserTab;
 }
 
 /** Who takes what the sniffer finds. */
@@ -31,18 +32,20 @@ export class SnifferHost {
   /** Adds a medium to the downloads. Fails when neither they nor the engine take it. */
   async downloadLocally({ item, quality, tab }: ChosenMedium, { wifiOnly = false } = {}): Promise<void> {
     const { kind, pageUrl, userAgent, mimeType } = item;
-    const partition = tab?.incognito ? "incognito" : "";
+    const partition = tab.incognito ? "incognito" : "";
     const fileName = fileNameOf(item);
     if (kind === "dash") throw new Error("local download of this stream type is not supported yet");
     if (kind === "hls") {
-      const spec = toHlsSpec(item, quality, { fileName, tabId: tab?.id ?? null, wifiOnly });
+      const spec = toHlsSpec(item, quality, { fileName, tabId: tab.id, wifiOnly });
       if (!(await enqueueSpec(spec, partition))) throw new Error("in-app download queue rejected the task");
       return;
     }
     const url = effectiveUrl(item, quality);
     if (!isHttpUrlWithHost(url)) throw new Error("bad url");
     const options = { headers: item.requestHeaders, referer: pageUrl || null, size: quality.size, wifiOnly };
-    if (await enqueueDownload(fileName, partition, url, options)) return;
+    // No medium is a page: sites answer with one when somebody isn't signed in any more.
+    const hints = { mimeType: mimeType || mimeTypeForFileName(fileName) || "video/mp4" };
+    if (await enqueueDownload(fileName, partition, url, { ...options, hints })) return;
     const unknown = { contentDisposition: "", contentLength: -1 };
     const request = new DownloadRequest({ url, userAgent, mimeType, fileName, ...unknown });
     if (!(await this.engine.startDownload(request, { wifiOnly }))) {

@@ -87,7 +87,7 @@ function SnifferPanel(props: PanelProps) {
             title={texts.pick("最近 7 天发现的资源", "Found in the last 7 days")}
             titleStyle={quiet}
             trailing={<NIcon glyph={glyphs.chevronRight} size={24} />}
-            onTap={() => onLeave(() => openRecentMedia(below, sniffer))}
+            onTap={() => onLeave(() => openRecentMedia(below, sniffer, tab))}
           />
         )}
       </div>

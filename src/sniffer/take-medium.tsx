@@ -58,7 +58,7 @@ export async function playMedium(context: UiContext, medium: ChosenMedium): Prom
 
 /** Moves a medium from its page to the app's own player. Fails when that can't play it. */
 async function handOffPageMedia(context: UiContext, { item, quality, tab }: ChosenMedium): Promise<void> {
-  if (!tab || tab.closed) throw new Error("no usable tab");
+  if (tab.closed) throw new Error("no usable tab");
   tab.api.evaluateJavascript(pausePlayers).catch(() => {});
   const { variant, isDefault } = quality;
   const headers = Object.entries(item.requestHeaders);
