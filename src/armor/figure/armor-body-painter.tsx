@@ -1,6 +1,6 @@
 import { black, type Color, white } from "../../base/color.ts";
 import { Painter } from "../../toolkit/painter.tsx";
-import type { FpItem } from "../armor-vocabulary.ts";
+import { type ArmorStance, type FpItem, type FpMode, fpModes } from "../armor-vocabulary.ts";
 import {
   type ArmorFixedPart,
   armorFigureGeometry,
@@ -10,7 +10,7 @@ import {
   plateOrder,
 } from "./armor-figure-geometry.ts";
 import type { ArmorFigureModel } from "./armor-figure-model.ts";
-import { haloColors, mixByWeights, translucent } from "./figure-colors.ts";
+import { haloColors, translucent } from "./figure-colors.ts";
 import type { ArmorFigureLayout } from "./figure-layout.ts";
 import {
   at,
@@ -19,6 +19,7 @@ import {
   fill,
   fillGradient,
   grown,
+  lazy,
   linearGradient,
   type Pen,
   pathOf,
@@ -35,8 +36,8 @@ import { shieldPaintsFor } from "./shield-paints.tsx";
 /**
  * The lowest layer: the body, the sockets in it, the plates, and the air and the ground around them.
  *
- * Each part is drawn once as it is worn and once as it hovers over the real device; on the way from one to the other
- * the two pictures are mixed.
+ * Each part is drawn once as it is worn and once as it hovers over the real device. On the way from one to the other
+ * both pictures are seen.
  */
 export function ArmorBodyPainter({ model, layout }: { model: ArmorFigureModel; layout: ArmorFigureLayout }) {
   return <Painter inputs={[model, layout]} repaint={model.baseRepaint} paint={(pen) => paint(pen, model, layout)} />;
@@ -51,26 +52,25 @@ const stack: readonly (FpItem | ArmorFixedPart)[] = [
 function paint(pen: Pen, model: ArmorFigureModel, layout: ArmorFigureLayout): void {
   const pictures = picturesFor(model, enterFigure(pen, layout));
   const pose = model.currentPose;
-  const { real } = pose;
-  const { bodyGlowTint } = shieldPaintsFor(model.accent);
-  const glow = poseBlend(pose, 0.28, 0.55, 0.06, 0.28);
-  pictures.drawBetween(pen, bodyGlow(bodyGlowTint), bodyGlow(0xff9db0e0), real, glow);
-  pictures.drawBetween(pen, bodyPicture(0), bodyPicture(1), real);
-
   const parts = stack.map((part) => ({ part, ...placementOf(part, model, pose) })).filter((p) => p.presence > 0.004);
   for (const { part, offset, presence } of parts) {
-    const shadow = 0.8 * presence * (1 - 0.74 * real);
+    const shadow = 0.8 * presence * (1 - 0.74 * pose.real);
     at(pen, [offset[0] + 1.4, offset[1] + 2.6], () => pictures.draw(pen, shadowPicture(part), shadow));
   }
-  const tier = armorTier(pose);
+  // New metal takes time to draw: while the figure moves, two plates put it on in each frame.
+  let left = model.isChangingPose ? 2 : Number.POSITIVE_INFINITY;
+  const isReady = (picture: Picture) => pictures.has(picture) || left-- > 0;
   for (const { part, offset, presence } of parts) {
-    at(pen, offset, () => {
-      pictures.drawBetween(pen, partPicture(part, tier, 0), partPicture(part, 0, 1), real, presence);
-      if (part !== "housing" && part !== "abs") tint(pen, pose, part, presence);
-    });
+    at(pen, offset, () => paintPart(pen, pictures, part, pose, presence, isReady));
   }
   if (!layout.isBust) fadeLegs(pen);
-  paintSurroundings(pen, pictures, model.accent, poseBlend(pose, 0.8, 1, 0.18, 0.35));
+  // What lies behind the plates comes last, or it would fade with them.
+  pen.globalCompositeOperation = "destination-over";
+  const background: Background = { accent: model.accent, isBust: layout.isBust, pose };
+  const stance = stances.find((name) => pose[name] === 1);
+  if (stance) pictures.draw(pen, backgroundPicture(pictures, background, stance));
+  else paintBackground(pen, pictures, background);
+  pen.globalCompositeOperation = "source-over";
 }
 
 function placementOf(part: FpItem | ArmorFixedPart, model: ArmorFigureModel, pose: FigurePose) {
@@ -78,73 +78,131 @@ function placementOf(part: FpItem | ArmorFixedPart, model: ArmorFigureModel, pos
   return platePlacement(model, pose, part, false);
 }
 
-/** A breath of the colour that says how the plate's item is handled. */
-function tint(pen: Pen, pose: FigurePose, item: FpItem, presence: number): void {
-  const color = mixByWeights(pose.plates[item], haloColors);
-  const strength = 0.03 * (1 - pose.off - pose.real) * presence;
-  fill(pen, pathOf(armorFigureGeometry().plates[item].outline), color, (strength * (color >>> 24)) / 255);
+function paintPart(
+  pen: Pen,
+  pictures: FigurePictures,
+  part: FpItem | ArmorFixedPart,
+  pose: FigurePose,
+  presence: number,
+  isReady: (picture: Picture) => boolean,
+): void {
+  const { real } = pose;
+  const ghost = ghostPicture(part);
+  const isGhost = real > 0 && isReady(ghost);
+  if (real < 1) {
+    const wanted = wornPicture(part, armorTier(pose), modeOf(part, pose));
+    const worn = isReady(wanted) ? wanted : (allWornPictures(part).find((old) => pictures.has(old)) ?? wanted);
+    // With the ghost over it, it lets as much through as metal that is on its way to become one.
+    const opacity = isGhost ? (1 - real) / (1 - GHOST_OPACITY * real) : 1 - (1 - GHOST_OPACITY) * real;
+    pictures.draw(pen, worn, presence * opacity);
+  }
+  if (isGhost) pictures.draw(pen, ghost, presence * real);
 }
 
 /** The legs end in the dark. */
 function fadeLegs(pen: Pen): void {
   pen.save();
-  pen.beginPath();
-  pen.rect(-1000, 398, 3000, 1000);
-  pen.clip();
+  const legs = new Path2D();
+  legs.rect(VIEW_BOX.left, 398, VIEW_BOX.right - VIEW_BOX.left, VIEW_BOX.bottom - 398);
+  pen.clip(legs);
   pen.globalCompositeOperation = "destination-in";
-  pen.fillStyle = legFade;
-  pen.fillRect(-1000, 398, 3000, 1000);
+  pen.fillStyle = legFade();
+  pen.fill(legs);
   pen.restore();
 }
 
-const legFade = linearGradient(0, 398, 0, 448, [
-  [0, black],
-  [1, 0x00000000],
-]);
+/** How far plates can fly. */
+const VIEW_BOX: Bounds = { left: -60, top: -60, right: 460, bottom: 520 };
+const legFade = lazy(() =>
+  linearGradient(0, 398, 0, 448, [
+    [0, black],
+    [1, 0x00000000],
+  ]),
+);
 
-/** The figure is there already, so this goes behind it: what lies in front comes first. */
-function paintSurroundings(pen: Pen, pictures: FigurePictures, accent: Color, strength: number): void {
-  const { aura, floor, floorLine } = shieldPaintsFor(accent);
-  const ellipse = (pen: Pen, bounds: Bounds, gradient: CanvasGradient) => {
-    const [width, , , height, left, top] = unitRectMatrix(bounds);
-    pen.save();
-    pen.transform(width / 2, 0, 0, height / 2, left + width / 2, top + height / 2);
-    pen.fillStyle = gradient;
-    pen.fillRect(-1, -1, 2, 2);
-    pen.restore();
-  };
-  const ground = { left: -15, top: 424, right: 415, bottom: 456 };
-  const air = { left: -15, top: -10, right: 415, bottom: 440 };
-  pen.globalCompositeOperation = "destination-over";
-  pictures.draw(pen, {
-    name: `ground ${accent}`,
-    bounds: ground,
+/** Everything behind the plates. */
+interface Background {
+  readonly accent: Color;
+  readonly isBust: boolean;
+  readonly pose: FigurePose;
+}
+
+const stances = ["std", "strict", "off", "real"] as const satisfies ArmorStance[];
+
+function backgroundPicture(pictures: FigurePictures, background: Background, stance: ArmorStance): Picture {
+  return {
+    name: `background ${stance} ${background.accent} ${background.isBust}`,
+    bounds: { left: -15, top: -10, right: 415, bottom: 456 },
     draw(pen) {
-      ellipse(pen, ground, floor);
+      pen.globalCompositeOperation = "destination-over";
+      paintBackground(pen, pictures, background);
+    },
+  };
+}
+
+/** From the front to the back. */
+function paintBackground(pen: Pen, pictures: FigurePictures, { accent, isBust, pose }: Background): void {
+  const [glow, air] = [poseBlend(pose, 0.28, 0.55, 0.06, 0.28), poseBlend(pose, 0.8, 1, 0.18, 0.35)];
+  const { bodyGlowTint } = shieldPaintsFor(accent);
+  pictures.drawBetween(pen, bodyPicture(0, isBust), bodyPicture(1, isBust), pose.real);
+  pictures.draw(pen, bodyGlow(0xff9db0e0, isBust), glow * pose.real);
+  pictures.draw(pen, bodyGlow(bodyGlowTint, isBust), glow * (1 - pose.real));
+  pictures.draw(pen, groundPicture(accent));
+  pictures.draw(pen, airPicture(accent), air);
+}
+
+function groundPicture(accent: Color): Picture {
+  const { floor, floorLine } = shieldPaintsFor(accent);
+  const bounds = { left: -15, top: 424, right: 415, bottom: 456 };
+  return {
+    name: `ground ${accent}`,
+    bounds,
+    draw(pen) {
+      fillEllipse(pen, bounds, floor);
       pen.strokeStyle = floorLine;
       pen.lineWidth = 0.8;
       pen.stroke(new Path2D("M30,440 L370,440"));
     },
-  });
-  const name = `air ${accent}`;
-  pictures.draw(pen, { name, bounds: air, draw: (pen) => ellipse(pen, air, aura) }, strength);
-  pen.globalCompositeOperation = "source-over";
+  };
 }
 
-function bodyGlow(color: Color): Picture {
+function airPicture(accent: Color): Picture {
+  const bounds = { left: -15, top: -10, right: 415, bottom: 440 };
+  return {
+    name: `air ${accent}`,
+    bounds,
+    draw: (pen) => fillEllipse(pen, bounds, shieldPaintsFor(accent).aura),
+  };
+}
+
+/** Fills a box with a gradient that is made for a circle of radius 1. */
+function fillEllipse(pen: Pen, bounds: Bounds, gradient: CanvasGradient): void {
+  pen.save();
+  pen.transform(...unitRectMatrix(bounds));
+  pen.translate(0.5, 0.5);
+  pen.scale(0.5, 0.5);
+  pen.fillStyle = gradient;
+  pen.fillRect(-1, -1, 2, 2);
+  pen.restore();
+}
+
+function bodyGlow(color: Color, isBust: boolean): Picture {
   const { body, bodyBounds } = armorFigureGeometry();
   return {
-    name: `body glow ${color}`,
+    name: `body glow ${color} ${isBust}`,
     bounds: grown(bodyBounds, 18),
-    draw: (pen) => drawSoft(pen, bodyBounds, 5, (pen) => stroke(pen, pathOf(body), 4, color)),
+    draw(pen) {
+      drawSoft(pen, bodyBounds, 5, (pen) => stroke(pen, pathOf(body), 4, color));
+      if (!isBust) fadeLegs(pen);
+    },
   };
 }
 
 /** The body with its sockets. `real` is 1 for the real device, which shows through the armor. */
-function bodyPicture(real: 0 | 1): Picture {
+function bodyPicture(real: 0 | 1, isBust: boolean): Picture {
   const { body, bodyBounds, ribs, plates } = armorFigureGeometry();
   return {
-    name: `body ${real}`,
+    name: `body ${real} ${isBust}`,
     bounds: grown(bodyBounds, 2),
     draw(pen) {
       pen.lineJoin = "miter";
@@ -154,31 +212,34 @@ function bodyPicture(real: 0 | 1): Picture {
         pen.save();
         pen.clip(path);
         pen.transform(...unitRectMatrix(bodyBounds));
-        pen.fillStyle = bodyGradient;
+        pen.fillStyle = bodyGradient();
         pen.fillRect(0, 0, 1, 1);
         pen.restore();
       }
       pen.imageSmoothingQuality = "medium";
       pen.globalAlpha = real ? 0.22 : 1;
-      pen.fillStyle = latticeShader;
+      pen.fillStyle = latticeShader();
       pen.fill(path);
       pen.globalAlpha = 1;
       stroke(pen, path, real ? 1.2 : 0.8, real ? translucent(0xb7c6ea, 140) : translucent(0x8fa6ff, 41));
       if (!real) stroke(pen, pathOf(ribs), 1.1, 0xff030508);
       pen.lineJoin = "round";
       for (const item of plateOrder) drawSocket(pen, plates[item], real);
+      if (!isBust) fadeLegs(pen);
     },
   };
 }
 
-const bodyGradient = radialGradient(0.38, 0.22, 0.9, [
-  [0, 0xff1f2738],
-  [0.55, 0xff0e121b],
-  [1, 0xff07090d],
-]);
+const bodyGradient = lazy(() =>
+  radialGradient(0.38, 0.22, 0.9, [
+    [0, 0xff1f2738],
+    [0.55, 0xff0e121b],
+    [1, 0xff07090d],
+  ]),
+);
 
 /** The honeycomb on the body. */
-const latticeShader = (() => {
+const latticeShader = lazy(() => {
   const tile = new OffscreenCanvas(35, 60);
   const pen = tile.getContext("2d")!;
   pen.scale(35 / 3.464, 10);
@@ -187,7 +248,7 @@ const latticeShader = (() => {
   const pattern = pen.createPattern(tile, "repeat")!;
   pattern.setTransform(new DOMMatrix().scale(0.11381714285714284, 0.115));
   return pattern;
-})();
+});
 
 function drawSocket(pen: Pen, { outline, glow, perimeterMarks }: PlateShape, real: 0 | 1): void {
   const path = pathOf(outline);
@@ -229,19 +290,45 @@ const metals: Readonly<Record<Tier, { readonly colors: readonly [Color, Color, C
   2: { colors: [0xff4c525d, 0xff2c3038, 0xff15171c], highlight: 0xff6a717e },
 };
 
-/** A plate in its metal. With `real` it is a ghost, through which one sees the device. */
-function partPicture(part: FpItem | ArmorFixedPart, tier: Tier, real: 0 | 1): Picture {
+/** A plate in its metal, with a breath of the colour that says how its item is handled. */
+function wornPicture(part: FpItem | ArmorFixedPart, tier: Tier, mode: FpMode): Picture {
   const { pieces, outline, bounds, shade } = shapeOf(part);
   return {
-    name: `${part} ${tier} ${real}`,
+    name: `${part} ${tier} ${mode}`,
     bounds: grown(bounds, 2),
     draw(pen) {
-      for (const piece of pieces) drawPiece(pen, piece, tier, real);
-      if (!real) {
-        fill(pen, pathOf(shade), 0xff03050a, 92 / 255);
-        if (part !== "housing" && part !== "abs") engrave(pen, armorFigureGeometry().plates[part]);
-      }
-      stroke(pen, pathOf(outline), real ? 1 : 0.6, real ? translucent(0xb4c2e0, 97) : translucent(0x04060a, 191));
+      for (const piece of pieces) drawPiece(pen, piece, tier, 0);
+      fill(pen, pathOf(shade), 0xff03050a, 92 / 255);
+      if (part !== "housing" && part !== "abs") engrave(pen, armorFigureGeometry().plates[part]);
+      if (mode !== "pass") fill(pen, pathOf(outline), haloColors[mode], 0.03);
+      stroke(pen, pathOf(outline), 0.6, translucent(0x04060a, 191));
+    },
+  };
+}
+
+function allWornPictures(part: FpItem | ArmorFixedPart): Picture[] {
+  return ([0, 1, 2] as const).flatMap((tier) => fpModes.map((mode) => wornPicture(part, tier, mode)));
+}
+
+/** The colour that a plate has; none where it has none. */
+function modeOf(part: FpItem | ArmorFixedPart, pose: FigurePose): FpMode {
+  if (part === "housing" || part === "abs" || armorTier(pose) === 2) return "pass";
+  const { noise, unify } = pose.plates[part];
+  return noise > 0.5 ? "noise" : unify > 0.5 ? "unify" : "pass";
+}
+
+/** How much of itself the metal keeps over the real device. */
+const GHOST_OPACITY = 0.26;
+
+/** A plate that hovers over the real device: one sees through it. */
+function ghostPicture(part: FpItem | ArmorFixedPart): Picture {
+  const { pieces, outline, bounds } = shapeOf(part);
+  return {
+    name: `${part} ghost`,
+    bounds: grown(bounds, 2),
+    draw(pen) {
+      for (const piece of pieces) drawPiece(pen, piece, 0, 1);
+      stroke(pen, pathOf(outline), 1, translucent(0xb4c2e0, 97));
     },
   };
 }
@@ -268,7 +355,7 @@ function drawPiece(pen: Pen, { outline, bounds, lit, halfLit, shadowed }: PlateP
     [0.42, colors[1]],
     [1, colors[2]],
   ]);
-  fillGradient(pen, path, metal, real ? 0.26 : 1);
+  fillGradient(pen, path, metal, real ? GHOST_OPACITY : 1);
   const strength = real ? 0.35 : 1;
   const shade = (89 / 255) * strength;
   pen.save();

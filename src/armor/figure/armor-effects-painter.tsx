@@ -14,6 +14,7 @@ import {
   fill,
   fillGradient,
   grown,
+  lazy,
   linearGradient,
   Patch,
   type Pen,
@@ -121,11 +122,13 @@ function marchDots(pen: Pen, path: Path2D, model: ArmorFigureModel, opacity: num
   pen.setLineDash([]);
 }
 
-const scanBand = linearGradient(0, 0, 16, 0, [
-  [0, 0x00a5f3fc],
-  [0.5, 0xcce6fdff],
-  [1, 0x00a5f3fc],
-]);
+const scanBand = lazy(() =>
+  linearGradient(0, 0, 16, 0, [
+    [0, 0x00a5f3fc],
+    [0.5, 0xcce6fdff],
+    [1, 0x00a5f3fc],
+  ]),
+);
 const scanCurve = cubicBezier(0.4, 0, 0.2, 1);
 
 /** A band of light that sweeps over a plate which has answered with the identity's value. */
@@ -140,7 +143,7 @@ function paintScan(pen: Pen, model: ArmorFigureModel, pose: FigurePose, hit: Pla
     pen.translate(left - 16 + (right - left + 32) * scanCurve(progress), top);
     const band = new Path2D();
     band.rect(0, 0, 16, bottom - top);
-    fillGradient(pen, band, scanBand, presence);
+    fillGradient(pen, band, scanBand(), presence);
   });
 }
 
@@ -192,16 +195,20 @@ const orbitBehind = orbit(Math.PI, 2 * Math.PI);
 const orbitInFront = orbit(0, Math.PI);
 const wholeOrbit = orbit(0, 2 * Math.PI);
 
-const alarmGlow = radialGradient(0, 0, 26, [
-  [0, translucent(0xfdba74, 230)],
-  [0.35, translucent(0xea580c, 89)],
-  [1, 0x00ea580c],
-]);
-const alarmSphere = radialGradient(-1.28, -1.79, 8.96, [
-  [0, 0xffffd7b0],
-  [0.4, 0xfff97316],
-  [1, 0xff7c2d12],
-]);
+const alarmGlow = lazy(() =>
+  radialGradient(0, 0, 26, [
+    [0, translucent(0xfdba74, 230)],
+    [0.35, translucent(0xea580c, 89)],
+    [1, 0x00ea580c],
+  ]),
+);
+const alarmSphere = lazy(() =>
+  radialGradient(-1.28, -1.79, 8.96, [
+    [0, 0xffffd7b0],
+    [0.4, 0xfff97316],
+    [1, 0xff7c2d12],
+  ]),
+);
 
 /** The reactor on the chest, around its own middle. */
 function drawCore(pen: Pen, model: ArmorFigureModel, pose: FigurePose): void {
@@ -228,7 +235,7 @@ function drawCore(pen: Pen, model: ArmorFigureModel, pose: FigurePose): void {
     fillGradient(pen, circle(0, 0, 36), paints.coreGlow, opacity * worn);
     pen.restore();
   }
-  fillGradient(pen, circle(0, 0, 26), alarmGlow, 0.7 * real);
+  fillGradient(pen, circle(0, 0, 26), alarmGlow(), 0.7 * real);
   // The orbit passes behind the sphere at the top and before it at the bottom.
   stroke(pen, orbitBehind, 0.5, paints.orbitTint, 0.35 * worn);
   fillGradient(pen, sphere, paints.coreSphere, worn);
@@ -245,7 +252,7 @@ function drawCore(pen: Pen, model: ArmorFigureModel, pose: FigurePose): void {
     stroke(pen, wholeOrbit, 1, 0xff232831, off);
   }
   if (real > 0) {
-    fillGradient(pen, circle(0, 0, 6.4), alarmSphere, real);
+    fillGradient(pen, circle(0, 0, 6.4), alarmSphere(), real);
     const { opacity, scale } = corePulse(model, 2600);
     stroke(pen, circle(0, 0, 20 * scale), 0.9 * scale, 0xfffb923c, real * opacity);
   }

@@ -127,6 +127,7 @@ function shapeOf(item: FpItem, spec: PlateSpec): PlateShape {
 }
 
 function unionOf(outlines: readonly Outline[]): Outline {
+  if (outlines.length === 1) return outlines[0]!;
   const [first, ...others] = outlines.map((outline) =>
     outline.map(({ points }) => points.map(([x, y]): [number, number] => [x, y])),
   );

@@ -31,7 +31,7 @@ function stageBackground({ centre, middle, edge, vignette, floorGlow }: ArmorSta
   const night = (opacity: number) => cssColor(withOpacity(0xff05081a, opacity));
   const ground = `${light(0.3, 0.3)}, ${light(0.1, 0.08)} 60%, ${light(0.1, 0)}`;
   return [
-    `radial-gradient(42% max(1px, 6.8%) at 50% calc(100% - 8px), ${ground})`,
+    `radial-gradient(42% 6.8% at 50% calc(100% - 8px), ${ground})`,
     `radial-gradient(75% 75% at 50% 46%, ${night(0)} 55%, ${night(vignette)})`,
     `radial-gradient(78% 78% at 50% 40%, ${cssColor(centre)}, ${cssColor(middle)} 55%, ${cssColor(edge)})`,
   ].join(", ");

@@ -56,15 +56,29 @@ export function at(pen: Pen, [x, y]: readonly [number, number], draw: () => void
   pen.restore();
 }
 
-/** A gradient belongs to no canvas: this one only makes them. */
-const maker = new OffscreenCanvas(1, 1).getContext("2d")!;
+let maker: OffscreenCanvasRenderingContext2D | null = null;
+
+/** Gradients belong to no canvas: this one only makes them. */
+function gradientMaker(): OffscreenCanvasRenderingContext2D {
+  maker ??= new OffscreenCanvas(1, 1).getContext("2d")!;
+  return maker;
+}
 
 export function radialGradient(x: number, y: number, radius: number, stops: Stops): CanvasGradient {
-  return withStops(maker.createRadialGradient(x, y, 0, x, y, radius), stops);
+  return withStops(gradientMaker().createRadialGradient(x, y, 0, x, y, radius), stops);
 }
 
 export function linearGradient(x: number, y: number, toX: number, toY: number, stops: Stops): CanvasGradient {
-  return withStops(maker.createLinearGradient(x, y, toX, toY), stops);
+  return withStops(gradientMaker().createLinearGradient(x, y, toX, toY), stops);
+}
+
+/** Made when it is first needed: most starts of the app never show a figure. */
+export function lazy<Value>(make: () => Value): () => Value {
+  let made: { readonly value: Value } | null = null;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
+  };
 }
 
 function withStops(gradient: CanvasGradient, stops: Stops): CanvasGradient {
@@ -92,27 +106,37 @@ export function grown({ left, top, right, bottom }: Bounds, by: number): Bounds 
   return { left: left - by, top: top - by, right: right + by, bottom: bottom + by };
 }
 
-/** A canvas for a part of the figure, and where it belongs. */
+/** A canvas for a part of the figure, which knows where it belongs. */
 export class Patch {
   readonly pen: OffscreenCanvasRenderingContext2D;
-  readonly #place: readonly [x: number, y: number, width: number, height: number];
+  readonly #pixelsPerUnit: number;
+  readonly #x: number;
+  readonly #y: number;
 
   constructor({ left, top, right, bottom }: Bounds, pixelsPerUnit: number) {
-    // On whole pixels, so that it is as sharp as what is drawn directly.
-    const [x, y] = [Math.floor(left * pixelsPerUnit), Math.floor(top * pixelsPerUnit)];
-    const [width, height] = [Math.ceil(right * pixelsPerUnit) - x, Math.ceil(bottom * pixelsPerUnit) - y];
+    this.#pixelsPerUnit = pixelsPerUnit;
+    this.#x = Math.floor(left * pixelsPerUnit);
+    this.#y = Math.floor(top * pixelsPerUnit);
+    const width = Math.ceil(right * pixelsPerUnit) - this.#x;
+    const height = Math.ceil(bottom * pixelsPerUnit) - this.#y;
     this.pen = new OffscreenCanvas(Math.max(width, 1), Math.max(height, 1)).getContext("2d")!;
-    this.pen.setTransform(pixelsPerUnit, 0, 0, pixelsPerUnit, -x, -y);
+    this.pen.setTransform(pixelsPerUnit, 0, 0, pixelsPerUnit, -this.#x, -this.#y);
     this.pen.lineCap = "round";
     this.pen.lineJoin = "round";
-    this.#place = [x / pixelsPerUnit, y / pixelsPerUnit, width / pixelsPerUnit, height / pixelsPerUnit];
   }
 
   drawTo(pen: Pen, opacity = 1): void {
     if (opacity <= 0) return;
+    const before = pen.getTransform();
+    const scale = before.a / this.#pixelsPerUnit;
+    const [x, y] = [before.e + this.#x * scale, before.f + this.#y * scale];
+    // Copied pixel by pixel it stays sharp, and takes a third of the time.
+    if (Math.abs(scale - 1) < 1e-6) pen.setTransform(1, 0, 0, 1, Math.round(x), Math.round(y));
+    else pen.setTransform(scale, 0, 0, scale, x, y);
     pen.globalAlpha = Math.min(opacity, 1);
-    pen.drawImage(this.pen.canvas, ...this.#place);
+    pen.drawImage(this.pen.canvas, 0, 0);
     pen.globalAlpha = 1;
+    pen.setTransform(before);
   }
 }
 

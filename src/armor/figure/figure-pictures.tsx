@@ -15,37 +15,44 @@ export interface Picture {
 export class FigurePictures {
   readonly pixelsPerUnit: number;
   readonly #patches = new Map<string, Patch>();
+  readonly #mixes = new Map<string, Patch>();
 
   constructor(pixelsPerUnit: number) {
     this.pixelsPerUnit = pixelsPerUnit;
   }
 
-  draw(pen: Pen, picture: Picture, opacity = 1): void {
-    if (opacity > 0) this.#patchOf(picture).drawTo(pen, opacity);
+  has({ name }: Picture): boolean {
+    return this.#patches.has(name);
   }
 
   /** Draws what lies between two pictures of the same box: at 0 the first one, at 1 the second. */
-  drawBetween(pen: Pen, from: Picture, to: Picture, t: number, opacity = 1): void {
+  drawBetween(pen: Pen, from: Picture, to: Picture, t: number): void {
     if (t <= 0 || t >= 1) {
-      this.draw(pen, t <= 0 ? from : to, opacity);
+      this.draw(pen, t <= 0 ? from : to);
       return;
     }
-    // One over the other would let through what lies behind both.
-    const mix = new Patch(from.bounds, this.pixelsPerUnit);
+    let mix = this.#mixes.get(from.name);
+    if (!mix) {
+      mix = new Patch(from.bounds, this.pixelsPerUnit);
+      this.#mixes.set(from.name, mix);
+    }
+    // One over the other, they would let through what lies behind both.
+    mix.pen.globalCompositeOperation = "copy";
     this.draw(mix.pen, from, 1 - t);
     mix.pen.globalCompositeOperation = "lighter";
     this.draw(mix.pen, to, t);
-    mix.drawTo(pen, opacity);
+    mix.drawTo(pen);
   }
 
-  #patchOf({ name, bounds, draw }: Picture): Patch {
-    let patch = this.#patches.get(name);
+  draw(pen: Pen, picture: Picture, opacity = 1): void {
+    if (opacity <= 0) return;
+    let patch = this.#patches.get(picture.name);
     if (!patch) {
-      patch = new Patch(bounds, this.pixelsPerUnit);
-      draw(patch.pen);
-      this.#patches.set(name, patch);
+      patch = new Patch(picture.bounds, this.pixelsPerUnit);
+      picture.draw(patch.pen);
+      this.#patches.set(picture.name, patch);
     }
-    return patch;
+    patch.drawTo(pen, opacity);
   }
 }
 
