@@ -10,7 +10,7 @@ import type { AppParts } from "./start-up.ts";
  * searches or films joins this list: the app promises it.
  */
 export function forgetWithHistory(
-  { database, platform, sniffer, analytics }: AppParts,
+  { armor, database, platform, sniffer, analytics }: AppParts,
   { tabs }: BrowserPageLink,
 ): () => void {
   const forgetters: readonly (() => Promise<unknown>)[] = [
@@ -18,6 +18,7 @@ export function forgetWithHistory(
     async () => appServices()?.favicons?.clear(),
     async () => tabs.forgetClosed(),
     async () => sniffer?.recent.clear(),
+    async () => armor?.clearDetectionLog(),
     () => WatchProgressStore.instance.forgetPages(),
     () => RecentSearchStore.instance.clear(),
     () => analytics.forgetSearches(),

@@ -9,13 +9,14 @@ import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
 export function companionsOf(parts: AppParts): readonly PageCompanion[] {
-  const { drive, sniffer, sync } = parts;
+  const { armor, drive, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
     extensionsCompanion(parts),
     (page) => forgetWithHistory(parts, page),
   ];
+  if (armor) companions.push(({ tabs }) => tabs.onLastIncognitoClosed.install(() => armor.forgetIncognito()));
   if (sniffer) companions.push(({ tabs }) => sniffer.bindTabs(tabs));
   return companions;
 }

@@ -3,6 +3,8 @@ import { AgeGate, loadAgeGate } from "../account/age-gate.ts";
 import { SecureAccountStore } from "../account/secure-account-store.ts";
 import { type AnalyticsBridge, startAnalyticsBridge } from "../analytics/analytics-bridge.ts";
 import type { DeviceFacilities } from "../analytics/device-facilities.ts";
+import type { ArmorController } from "../armor/armor-controller.ts";
+import { openArmorIfEnabled } from "../armor/open-armor.ts";
 import { resolveApiEndpoint } from "../backend/api-endpoint.ts";
 import { BackendClient } from "../backend/backend-client.ts";
 import { publishAppForeground } from "../base/app-foreground.ts";
@@ -67,6 +69,8 @@ export interface AppParts {
   readonly drive: DriveUploadManager;
   /** Null where the page engine can't tell what pages load. */
   readonly sniffer: SnifferController | null;
+  /** Null where the brand has none. */
+  readonly armor: ArmorController | null;
   /** The app's own files lie in here; null where the shell has no place for them. */
   readonly filesDir: string | null;
 }
@@ -150,6 +154,7 @@ export async function startUp(
   const feed = startFeed({ ...common, netWorker });
   const feeds = feed && new HomeFeeds(feed, systemClock);
   const openingHome = startHome({ ...common, database, settings, accounts, member, feeds, partnerAds });
+  const openingArmor = openArmorIfEnabled(BrandPack.current, platform, engine);
   const openingSniffer = openSniffer(platform, filesDir, engine, settings);
   if (settings.onboardingDone) analytics.start();
   logFailure(reportInstallOnce(database, settings.onboardingDone, analytics.ready), "install attribution: ");
@@ -161,6 +166,7 @@ export async function startUp(
   startDownloads(platform, filesDir, settings, engine);
   const sniffer = await timed("sniffer", () => openingSniffer);
   if (sniffer && BrandPack.current.isFeatureEnabled(FeatureFlags.drive)) sniffer.host.drive = drive;
+  const armor = await timed("armor", () => openingArmor);
   const home = await timed("home page", () => openingHome);
   const thumbnails = new TabThumbnails(platform, connection, systemClock);
   const sync = await timed("sync", () => startSync({ accounts, database, settings, clock: systemClock }));
@@ -168,7 +174,7 @@ export async function startUp(
   routes.addObserver(analytics.pages);
   return {
     ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
-    ...{ sniffer, home, member, analytics, pageHosts, drive },
+    ...{ armor, sniffer, home, member, analytics, pageHosts, drive },
   };
 }
 

@@ -26,6 +26,13 @@ export function md5Hex(data: Input): string {
   return md5(bytesOf(data)).toHex();
 }
 
+/** 32 bits, quickly: to choose by what a text says, never for security. */
+export function fnv1a(numbers: Iterable<number>): number {
+  let hash = 0x811c9dc5;
+  for (const number of numbers) hash = Math.imul(hash ^ number, 16777619);
+  return hash >>> 0;
+}
+
 function bytesOf(data: Input): Uint8Array {
   return typeof data === "string" ? encodeUtf8(data) : data;
 }

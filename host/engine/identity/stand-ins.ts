@@ -14,7 +14,7 @@ export type Handler = (native: Native, self: unknown, args: unknown[]) => unknow
 export function openStandIns(share: string | null) {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, construct, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
+  const { apply, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
   const { create, setPrototypeOf } = Object;
   const setPrototype = Reflect.setPrototypeOf;
   const { captureStackTrace, prototype: anyError } = Error;
@@ -47,15 +47,27 @@ export function openStandIns(share: string | null) {
     });
   }
 
+  const firstCall = own(/\n {4}at .*/);
+  const { exec } = RegExp.prototype;
+  const { slice, endsWith } = String.prototype;
   /** The stack of a native failure doesn't tell of `within`, nor of what that has called. */
-  function untraced(error: unknown, within: unknown): unknown {
-    const isObject = typeof error === "object" && error !== null;
-    const kind = isObject ? getPrototypeOf(error) : null;
+  function untraced(error: unknown, within: Native, isCall: boolean): unknown {
+    const kind = typeof error === "object" && error !== null ? getPrototypeOf(error) : null;
     // Others are the page's own.
-    if (kind !== null && (getPrototypeOf(kind) === anyError || kind === realm.DOMException.prototype)) {
-      captureStackTrace(error as object, within as Native);
+    const isNative = kind !== null && (getPrototypeOf(kind) === anyError || kind === realm.DOMException.prototype);
+    if (!isNative) return error;
+    const failure = error as Error;
+    // Else it would look at the stack first.
+    const isPageWatching = getOwnPropertyDescriptor(Error, "prepareStackTrace") !== undefined;
+    const first = isPageWatching ? null : apply(exec, firstCall, [failure.stack]);
+    captureStackTrace(failure, within);
+    // Some native functions stand in the stack themselves.
+    if (isCall && first && apply(endsWith, first[0], [" (<anonymous>)"])) {
+      const text = failure.stack;
+      const at = apply(exec, firstCall, [text])?.index ?? text!.length;
+      failure.stack = apply(slice, text, [0, at]) + first[0] + apply(slice, text, [at]);
     }
-    return error;
+    return failure;
   }
 
   function isBelow(one: object | null, other: object): boolean {
@@ -71,14 +83,7 @@ export function openStandIns(share: string | null) {
         try {
           return handle(native, self, args);
         } catch (error) {
-          throw untraced(error, traps.apply);
-        }
-      },
-      construct(native: T, args: unknown[], newTarget: Native) {
-        try {
-          return handle(((...values) => construct(native, values, newTarget)) as Native, null, args) as object;
-        } catch (error) {
-          throw untraced(error, traps.construct);
+          throw untraced(error, traps.apply as Native, true);
         }
       },
       setPrototypeOf(native: T, prototype: object | null) {
@@ -87,7 +92,7 @@ export function openStandIns(share: string | null) {
           // As it fails for any function.
           return setPrototypeOf(native, create(native));
         } catch (error) {
-          throw untraced(error, traps.setPrototypeOf);
+          throw untraced(error, traps.setPrototypeOf as Native, false);
         }
       },
     };
@@ -126,7 +131,6 @@ export function openStandIns(share: string | null) {
 
   return {
     own,
-    stand,
     method,
     getter,
     /** What reads a native value, also when the page has put something else in its place. */

@@ -39,12 +39,12 @@ export function wearDisguise(
 ): (news: string) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, getOwnPropertyDescriptor, defineProperty } = Reflect;
+  const { apply, getOwnPropertyDescriptor } = Reflect;
   const { imul, max, min, trunc } = Math;
   const { parse } = JSON;
   const now = performance.now.bind(performance);
   const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
-  const { own, stand, method, getter, reader, keepName } = openStands(share);
+  const { own, method, getter, reader, keepName } = openStands(share);
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
@@ -181,6 +181,30 @@ export function wearDisguise(
   const createElement = realm.document?.createElement;
   replaceCanvas(HTMLCanvasElement?.prototype, contexts[0], () => apply(createElement, realm.document, ["canvas"]));
   replaceCanvas(OffscreenCanvas?.prototype, contexts[1], () => new OffscreenCanvas(1, 1));
+
+  const rectOf = reader(realm.VideoFrame?.prototype, "visibleRect") as (frame: unknown) => DOMRectReadOnly;
+  /** Pictures have one plane with all colours, films several. */
+  async function disturbCopy(copying: Promise<PlaneLayout[]>, frame: unknown, target: unknown): Promise<PlaneLayout[]> {
+    let rows = 0;
+    try {
+      rows = rectOf(frame).height;
+    } catch {
+      // It is closed, or no frame: the copy says so itself.
+    }
+    const planes = await copying;
+    const { offset, stride } = planes[0]!;
+    const isArray = kindOf(target) !== undefined;
+    const start = (isArray ? offsetOf(target) : 0) + offset;
+    if (shown.canvas === null || planes.length > 1 || start % 4 !== 0 || stride % 4 !== 0) return planes;
+    const colors = new Colors(isArray ? bufferOf(target) : target, start, (stride / 4) * rows);
+    disturb(colors, { left: 0, top: 0, columns: stride / 4, rows }, shown.canvas, () => colors);
+    return planes;
+  }
+  method(realm.VideoFrame?.prototype, "copyTo", (native, self, args) => {
+    tell("canvas_readback");
+    const copying = apply(native, self, args) as Promise<PlaneLayout[]>;
+    return shown.canvas === null ? copying : disturbCopy(copying, self, args[0]);
+  });
 
   for (const [gl, readFramebuffer] of [
     [realm.WebGLRenderingContext?.prototype, 0x8ca6],
@@ -320,15 +344,9 @@ export function wearDisguise(
   method(Intl.DateTimeFormat.prototype, "resolvedOptions", telling("timezone"));
   method(realm.MediaDevices?.prototype, "enumerateDevices", telling("media_devices"));
 
-  if (realm.RTCPeerConnection) {
-    const native = realm.RTCPeerConnection;
-    const value = stand(native, "RTCPeerConnection", telling("webrtc"));
-    const owners = [realm, "RTCPeerConnection", realm, "webkitRTCPeerConnection", native.prototype, "constructor"];
-    for (let at = 0; at < owners.length; at += 2) {
-      const descriptor = getOwnPropertyDescriptor(owners[at], owners[at + 1]);
-      if (descriptor?.value === native) defineProperty(owners[at], owners[at + 1], { ...descriptor, value });
-    }
-  }
+  // Only then are there addresses to look for.
+  for (const name of ["createOffer", "createAnswer"])
+    method(realm.RTCPeerConnection?.prototype, name, telling("webrtc"));
 
   // Whoever tries out many fonts wants to know which ones are here.
   const fonts = own(new Set<string>());

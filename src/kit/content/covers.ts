@@ -1,5 +1,6 @@
 import { type Color, mixColors } from "../../base/color.ts";
 import { currentPalette } from "../../brand/brand-palette.ts";
+import { fnv1a } from "../../formats/hashes.ts";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
 
 const STEP = 32;
@@ -28,14 +29,8 @@ export function coverColors(title: string): readonly [Color, Color] {
     mixColors(secondary, accent, 0.5),
     mixColors(primary, accent, 0.5),
   ];
-  const hash = fnv1a(title);
+  const hash = fnv1a(Array.from({ length: title.length }, (_, at) => title.charCodeAt(at)));
   const first = hash % 6;
   const second = (Math.floor(hash / 6) + first + 1) % 6;
   return [colors[first]!, mixColors(mixColors(colors[first]!, colors[second]!, 0.5), NIGHT, 0.22)];
-}
-
-function fnv1a(text: string): number {
-  let hash = 0x811c9dc5;
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619);
-  return hash >>> 0;
 }

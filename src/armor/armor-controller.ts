@@ -1,0 +1,261 @@
+import type { JsonFileStore } from "../data/json-file-store.ts";
+import type { ValueListenable } from "../toolkit/change-notifier.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
+import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
+import { type ArmorChange, type ChangeLog, changeLogToJson, MOST_CHANGES } from "./armor-changes.ts";
+import type { ArmorDailyStats } from "./armor-daily-stats.ts";
+import { delayToNextDay } from "./armor-days.ts";
+import { type ArmorIdentity, autoIdentity } from "./armor-identity.ts";
+import { ArmorModeResolver, armorHostKey } from "./armor-mode-resolver.ts";
+import type { ArmorSettings } from "./armor-settings.ts";
+import type { ArmorSettingsStore } from "./armor-settings-store.ts";
+import type { ArmorChangeKind, ArmorLevel, FpItem, FpMode } from "./armor-vocabulary.ts";
+import type { DetectionLog } from "./detection-log.ts";
+import type { FingerprintRead, FingerprintWatcher } from "./fingerprint-watcher.ts";
+import { IdentityGenerator } from "./identity-generator.ts";
+
+/** What a site has read and what it got. */
+export interface HandledRead {
+  readonly host: string;
+  readonly item: FpItem;
+  readonly mode: FpMode;
+}
+
+export interface ArmorParts {
+  readonly settings: ArmorSettingsStore;
+  readonly stats: ArmorDailyStats;
+  readonly log: DetectionLog;
+  readonly changes: ChangeLog;
+  readonly files: Readonly<Record<"stats" | "log" | "changes", JsonFileStore>>;
+  readonly watcher: FingerprintWatcher;
+  readonly clock: Clock;
+  readonly foreground: ValueListenable<boolean>;
+}
+
+/**
+ * The armor of the whole app: what a person has chosen of it, and what sites have read.
+ *
+ * Every change goes to the page engine at once. What is allowed in an incognito tab holds in such tabs only, and is
+ * forgotten with the last one.
+ */
+export class ArmorController extends ChangeNotifier {
+  readonly stats: ArmorDailyStats;
+  readonly detectionLog: DetectionLog;
+  readonly #settings: ArmorSettingsStore;
+  readonly #changes: ChangeLog;
+  readonly #files: ArmorParts["files"];
+  readonly #watcher: FingerprintWatcher;
+  readonly #clock: Clock;
+  readonly #hits = new BroadcastStream<HandledRead>();
+  /** The sites that were allowed, or restored, in incognito tabs. */
+  readonly #incognito = new Map<string, boolean>();
+  #dayTimer: Timer | null = null;
+  #hasNewReads = false;
+
+  constructor({ settings, stats, log, changes, files, watcher, clock, foreground }: ArmorParts) {
+    super();
+    this.stats = stats;
+    this.detectionLog = log;
+    this.#settings = settings;
+    this.#changes = changes;
+    this.#files = files;
+    this.#watcher = watcher;
+    this.#clock = clock;
+    settings.subscribe(() => this.#settingsChanged());
+    watcher.reads.listen((read) => this.handleRead(read));
+    watcher.subscribe(() => this.notify());
+    // Timers don't run while the device sleeps.
+    foreground.subscribe(() => foreground.value && this.#beginDay());
+    this.#push();
+    this.#scheduleDayTimer();
+  }
+
+  /** As they are now: the same object until something changes. */
+  get settings(): ArmorSettings {
+    return this.#settings.snapshot;
+  }
+
+  get activeIdentity(): ArmorIdentity {
+    return this.settings.activeIdentity;
+  }
+
+  get identities(): readonly ArmorIdentity[] {
+    return this.settings.identities;
+  }
+
+  identityById(id: string): ArmorIdentity | null {
+    return this.settings.identityById(id);
+  }
+
+  /** Nothing can be changed then; reads are still counted. */
+  get isArmorReadOnly(): boolean {
+    return this.#settings.readOnly;
+  }
+
+  get engineMajorVersion(): number {
+    return this.#settings.engineMajorVersion;
+  }
+
+  get isUnprotected(): boolean {
+    return this.settings.level === "off" || this.activeIdentity.kind === "real";
+  }
+
+  /** Whether the page engine reports reads. */
+  get kernelConnected(): boolean {
+    return this.#watcher.connected;
+  }
+
+  /** What has happened to an identity, the newest first. */
+  changesFor(id: string): readonly ArmorChange[] {
+    return this.#changes.get(id) ?? [];
+  }
+
+  get hits(): EventStream<HandledRead> {
+    return this.#hits;
+  }
+
+  /** The keys of the sites that see the real device, in order. */
+  allowedHosts(incognito = false): readonly string[] {
+    const hosts = new Set(this.settings.allow);
+    if (incognito) {
+      for (const [key, isAllowed] of this.#incognito) {
+        if (isAllowed) hosts.add(key);
+        else hosts.delete(key);
+      }
+    }
+    return [...hosts].sort();
+  }
+
+  /** Decides for ordinary tabs, or for incognito ones. */
+  resolver(incognito = false): ArmorModeResolver {
+    if (!incognito) return new ArmorModeResolver(() => this.#settings.settings.allow);
+    return new ArmorModeResolver(() => new Set(this.allowedHosts(true)));
+  }
+
+  setLevel(level: ArmorLevel): boolean {
+    return this.#settings.update((settings) => settings.setLevel(level));
+  }
+
+  selectIdentity(id: string): boolean {
+    if (id === this.activeIdentity.id) return false;
+    return this.#settings.update((settings) =>
+      id === autoIdentity.id ? settings.clearBinding() : settings.bindIdentity(id),
+    );
+  }
+
+  /** Shows the site the real device. */
+  allowHost(host: string, incognito = false): boolean {
+    if (incognito) return this.#switchIncognito(host, true);
+    return this.#settings.update((settings) => settings.allowSite(host));
+  }
+
+  disallowHost(host: string, incognito = false): boolean {
+    if (incognito) return this.#switchIncognito(host, false);
+    return this.#settings.update((settings) => settings.restoreSite(host));
+  }
+
+  setSiteAllowed(host: string, isAllowed: boolean, incognito = false): boolean {
+    return isAllowed ? this.allowHost(host, incognito) : this.disallowHost(host, incognito);
+  }
+
+  forgetIncognito(): void {
+    if (this.#incognito.size === 0) return;
+    this.#incognito.clear();
+    this.#settingsChanged();
+  }
+
+  /** Makes up a device; answers its id. It isn't in use until it is selected. */
+  createFixedIdentity(name: string): string | null {
+    const trimmed = name.trim();
+    if (trimmed === "") return null;
+    const id = this.#settings.addIdentity(new IdentityGenerator().newFixedIdentity(trimmed));
+    if (id !== null) this.recordChange(id, "created", "", trimmed);
+    return id;
+  }
+
+  deleteIdentity(id: string): boolean {
+    if (!this.#settings.update((settings) => settings.removeIdentity(id))) return false;
+    if (this.#changes.delete(id)) this.#saveChanges();
+    return true;
+  }
+
+  /** Gives a made-up device other noise; its traits stay. */
+  reforgeIdentity(id: string): boolean {
+    const old = this.identityById(id)?.seed ?? "";
+    const seed = new IdentityGenerator().newSeed();
+    if (!this.#settings.update((settings) => settings.reseedIdentity(id, seed))) return false;
+    this.recordChange(id, "reforged", old, seed);
+    return true;
+  }
+
+  recordChange(id: string, kind: ArmorChangeKind, a: string, b: string): void {
+    const change = { kind, at: this.#clock.now(), a, b };
+    this.#changes.set(id, [change, ...this.changesFor(id)].slice(0, MOST_CHANGES));
+    this.#saveChanges();
+    this.notify();
+  }
+
+  /** Forgets which sites have read something; today's numbers stay. False when there was nothing to forget. */
+  clearDetectionLog(): boolean {
+    const hadLog = this.detectionLog.clear();
+    const hadSites = this.stats.clearSites();
+    if (!hadLog && !hadSites) return false;
+    if (hadLog) void this.#files.log.flush(() => this.detectionLog.toJson());
+    if (hadSites) void this.#files.stats.flush(() => this.stats.toJson());
+    this.notify();
+    return true;
+  }
+
+  handleRead(read: FingerprintRead): void {
+    const { activeIdentity, level } = this.settings;
+    const resolver = this.resolver();
+    const mode = resolver.modeFor(read.item, activeIdentity, level, read.host);
+    this.stats.recordRead(read, mode, resolver.isHostAllowed(read.host));
+    this.detectionLog.recordRead(this.stats.day, read.host, read.item, mode, read.time);
+    this.#hits.add({ host: armorHostKey(read.host), item: read.item, mode });
+    if (this.#hasNewReads) return;
+    this.#hasNewReads = true;
+    // The reads of one report are told of together: a flood of them mustn't draw thousands of times.
+    queueMicrotask(() => {
+      this.#hasNewReads = false;
+      this.#files.stats.schedule(() => this.stats.toJson());
+      this.#files.log.schedule(() => this.detectionLog.toJson());
+      this.notify();
+    });
+  }
+
+  #switchIncognito(host: string, isAllowed: boolean): boolean {
+    const key = armorHostKey(host);
+    if (this.isArmorReadOnly || key === "" || this.resolver(true).isHostAllowed(key) === isAllowed) return false;
+    this.#incognito.set(key, isAllowed);
+    this.#settingsChanged();
+    return true;
+  }
+
+  #settingsChanged(): void {
+    this.#push();
+    this.notify();
+  }
+
+  #push(): void {
+    for (const incognito of [false, true]) this.#watcher.pushAllowedSites(this.allowedHosts(incognito), incognito);
+    this.#watcher.pushIdentity(this.settings);
+  }
+
+  #saveChanges(): void {
+    this.#files.changes.schedule(() => changeLogToJson(this.#changes));
+  }
+
+  #scheduleDayTimer(): void {
+    this.#dayTimer?.cancel();
+    this.#dayTimer = this.#clock.after(delayToNextDay(this.#clock.now()), () => this.#beginDay());
+  }
+
+  #beginDay(): void {
+    const hasDropped = this.detectionLog.keepLastDays(this.stats.day);
+    if (hasDropped) this.#files.log.schedule(() => this.detectionLog.toJson());
+    this.notify();
+    this.#scheduleDayTimer();
+  }
+}

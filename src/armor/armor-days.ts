@@ -1,0 +1,28 @@
+import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
+
+/** A local day, as "2027-01-02": such texts sort by time. */
+export function armorDayKey(time: number): string {
+  return formatIsoDate(time, "date");
+}
+
+/** The start of the day; null for a text of another shape. */
+export function parseDayKey(key: string): number | null {
+  return /^\d{4}-\d\d-\d\d$/.test(key) ? parseIsoDate(key) : null;
+}
+
+/** The last `count` days up to the key's own, which comes first. */
+export function recentDayKeys(key: string, count: number): string[] {
+  const start = parseDayKey(key);
+  return start === null ? [] : Array.from({ length: count }, (_, before) => armorDayKey(dayAfter(start, -before)));
+}
+
+/** How long it is until a second after midnight. */
+export function delayToNextDay(now: number): number {
+  return dayAfter(now, 1) + 1000 - now;
+}
+
+/** Days aren't all equally long. */
+export function dayAfter(time: number, days: number): number {
+  const date = new Date(time);
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();
+}

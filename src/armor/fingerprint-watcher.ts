@@ -1,0 +1,131 @@
+import { formatIsoDate } from "../formats/dates.ts";
+import { parseUri } from "../formats/uri.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
+import type { ArmorSettings } from "./armor-settings.ts";
+import type { FpItem } from "./armor-vocabulary.ts";
+import { buildIdentityDocument } from "./identity-document.ts";
+
+/** A site has read something that tells devices apart. */
+export class FingerprintRead {
+  /** Of the page in the tab, as the engine names it. */
+  readonly host: string;
+  readonly item: FpItem;
+  readonly time: number;
+
+  constructor(host: string, item: FpItem, time: number) {
+    this.host = host;
+    this.item = item;
+    this.time = time;
+  }
+
+  toJson(): Record<string, unknown> {
+    return { host: this.host, item: this.item, at: formatIsoDate(this.time, "local") };
+  }
+}
+
+/** The armor's link with the page engine: it says what sites shall see, and hears what they read. */
+export class FingerprintWatcher extends ChangeNotifier {
+  readonly #engine: EngineHost;
+  readonly #now: () => number;
+  readonly #reads = new BroadcastStream<FingerprintRead>();
+  #connected = false;
+
+  constructor(engine: EngineHost, now: () => number) {
+    super();
+    this.#engine = engine;
+    this.#now = now;
+  }
+
+  get reads(): EventStream<FingerprintRead> {
+    return this.#reads;
+  }
+
+  /** Whether the engine reports reads. */
+  get connected(): boolean {
+    return this.#connected;
+  }
+
+  listen(): void {
+    this.#engine.fingerprintBatches.listen((batch) => {
+      for (const read of decodeFingerprintBatch(batch, this.#now())) this.#reads.add(read);
+    });
+  }
+
+  async connect(): Promise<void> {
+    const { api } = this.#engine;
+    try {
+      const connected = (await api.isHostTrusted()) && (await api.watchFingerprints());
+      if (connected === this.#connected) return;
+      this.#connected = connected;
+      this.notify();
+    } catch (error) {
+      debugPrint(`the page engine tells nothing of fingerprints: ${errorText(error)}`);
+    }
+  }
+
+  pushIdentity(settings: ArmorSettings): void {
+    this.#push(this.#engine.api.setIdentity(buildIdentityDocument(settings)));
+  }
+
+  /** The sites that see the real device. */
+  pushAllowedSites(hosts: Iterable<string>, incognito: boolean): void {
+    this.#push(this.#engine.api.setAllowedSites([...hosts], incognito));
+  }
+
+  #push(call: Promise<void>): void {
+    // The next change brings everything anew.
+    call.catch((error: unknown) => debugPrint(`the page engine doesn't know the armor: ${errorText(error)}`));
+  }
+}
+
+/** Has the watcher hear the engine from now on. */
+export function initFingerprintWatcher(watcher: FingerprintWatcher): void {
+  watcher.listen();
+  void watcher.connect();
+}
+
+/** How the engine names what was read. */
+export const fingerprintSurfaceItems: ReadonlyMap<unknown, FpItem> = new Map([
+  ["canvas_readback", "canvas"],
+  ["webgl_vendor", "webgl"],
+  ["webgl_params", "webgl"],
+  ["webgpu_adapter", "webgl"],
+  ["audio", "audio"],
+  ["fonts", "fonts"],
+  ["hardware_concurrency", "hw"],
+  ["device_memory", "hw"],
+  ["ua_high_entropy", "hints"],
+  ["screen", "screen"],
+  ["timezone", "tz"],
+  ["languages", "lang"],
+  ["webrtc", "rtc"],
+  ["media_devices", "media"],
+]);
+
+/** Leaves out whatever is no read of a site. */
+export function decodeFingerprintBatch(batch: string, now: number): FingerprintRead[] {
+  let list: unknown;
+  try {
+    list = JSON.parse(batch);
+  } catch {
+    return [];
+  }
+  const hosts = new Map<string, string>();
+  const hostOf = (origin: string) => {
+    const host = hosts.get(origin) ?? parseUri(origin)?.host ?? "";
+    hosts.set(origin, host);
+    return host;
+  };
+  return (Array.isArray(list) ? list : []).flatMap((entry) => {
+    const { surface, top_origin: origin, last_ms: time } = (entry ?? {}) as Record<string, unknown>;
+    const item = fingerprintSurfaceItems.get(surface);
+    const host = typeof origin === "string" ? hostOf(origin) : "";
+    if (!item || host === "") return [];
+    // There are no dates beyond.
+    const isTime = typeof time === "number" && Math.abs(time) <= 8.64e15;
+    return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now)];
+  });
+}

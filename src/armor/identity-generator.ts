@@ -1,0 +1,68 @@
+import { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
+import { androidProfile } from "./platform-profiles.ts";
+
+/** Makes up devices. A device follows from its seed: it is the same wherever and whenever it is made anew. */
+export class IdentityGenerator {
+  /** 8 hexadecimal digits that nobody can guess. */
+  newSeed(): string {
+    return crypto.getRandomValues(new Uint8Array(4)).toHex().toUpperCase();
+  }
+
+  newFixedIdentity(name: string): ArmorIdentity {
+    const seed = this.newSeed();
+    const id = `fp-${this.newSeed().toLowerCase()}`;
+    return new ArmorIdentity({ id, name, kind: "fixed", seed, values: valuesFromSeed(seed), binding: "" });
+  }
+}
+
+export function valuesFromSeed(seed: string): IdentityValues {
+  const { pool } = androidProfile;
+  const random = new SeededRandom(seedHash(seed));
+  const pick = <T>(values: readonly T[]) => values[random.nextInt(values.length)]!;
+  // The order of the draws is part of every identity that people have.
+  const gpu = pick(pool.gpus);
+  const hardware = pick(pool.hw);
+  const media = pick(pool.media);
+  const region = pick(pool.regions);
+  const osVersion = pick(pool.osVersions);
+  const screen = pick(pool.screens);
+  return new IdentityValues({
+    ...{ uaPlatform: pool.uaPlatform, osVersion, screen, fontSet: pool.fontSet, fontCount: pool.fontCount },
+    ...{ webglVendor: gpu.vendor, webglRenderer: gpu.renderer, cores: hardware.cores, memoryGb: hardware.memoryGb },
+    ...{ mics: media.mics, cams: media.cams, timezone: region.tz, languages: region.languages },
+  });
+}
+
+/** FNV-1a, but a character's high byte joins after the multiplication. */
+export function seedHash(text: string): number {
+  let hash = 0x811c9dc5;
+  for (let at = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at);
+    hash = Math.imul(hash ^ (unit & 0xff), 16777619) ^ (unit >>> 8);
+  }
+  return hash >>> 0;
+}
+
+export class SeededRandom {
+  #state: number;
+
+  constructor(seed: number) {
+    this.#state = seed || 0x9e3779b9;
+    for (let step = 0; step < 8; step++) this.#step();
+  }
+
+  /** From 0 up to, but not including `max`. */
+  nextInt(max: number): number {
+    if (max <= 0) throw new RangeError(`Invalid value: max is ${max}`);
+    return this.#step() % max;
+  }
+
+  #step(): number {
+    let state = this.#state;
+    state ^= state << 13;
+    state ^= state >>> 17;
+    state ^= state << 5;
+    this.#state = state >>> 0;
+    return this.#state;
+  }
+}
