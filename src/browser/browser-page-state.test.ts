@@ -44,7 +44,10 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
   const read = (key: ContextKey<unknown>) => (key === appLocale ? new Intl.Locale("en") : key.fallback());
   const screen: BrowserScreen = {
     context: { mounted: true, navigator, read } as unknown as UiContext,
-    showToast: (text) => toasts.push(text),
+    showToast: (text) => {
+      toasts.push(text);
+      return () => toasts.splice(toasts.indexOf(text), 1);
+    },
     dropFocus() {},
     hasClipboardText: async () => true,
     readClipboardText: async () => " page:newtab ",

@@ -16,8 +16,8 @@ export class PageScreen implements BrowserScreen {
     return this.#context();
   }
 
-  showToast(text: string, mood?: "proud"): void {
-    if (this.context.mounted) toastPresenterOf(this.context).show(text, { mood });
+  showToast(text: string, mood?: "proud"): () => void {
+    return this.context.mounted ? toastPresenterOf(this.context).show(text, { mood }) : () => {};
   }
 
   dropFocus(): void {

@@ -59,10 +59,11 @@ export class NToastPresenter {
     this.#overlays = context.overlays;
   }
 
+  /** The returned function takes the toast away before its time. */
   show(
     message: string,
     options: ToastOptions & { mood?: NMascotMood; durationMs?: number; route?: Route<unknown> | undefined } = {},
-  ): void {
+  ): () => void {
     const { action, tone = "normal", mood, route = this.#context.route } = options;
     const inset = toastBottomInset(route);
     shown.get(this.#overlays)?.remove();
@@ -86,6 +87,7 @@ export class NToastPresenter {
     ));
     shown.set(this.#overlays, toast);
     toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
+    return () => toast.hide();
   }
 }
 
