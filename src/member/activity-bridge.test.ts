@@ -25,7 +25,7 @@ async function openPages(t: TestContext) {
   const accounts = openTestDevice(t, cloud.place);
   const { directories, files } = openTestPlatform(t);
   const clock = new FakeClock();
-  const signIn = { open: async (): Promise<unknown> => {} };
+  const signIn = { open: (): Promise<unknown> => Promise.resolve() };
   /** As after a start of the app: only files and account are what they were. */
   function start() {
     const platform = { files: new Proxy(files, { get: (_, name) => disk[name] ?? (files as Json)[name].bind(files) }) };

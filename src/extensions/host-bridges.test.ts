@@ -1,0 +1,90 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { servePages, TestEngine } from "../../host/engine/test-engine.node.ts";
+import { openTestDevice } from "../account/test-device.node.ts";
+import { activityHubUrl } from "../addresses/activity-section.ts";
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
+import { startMember } from "../member/start-member.ts";
+import { cloudPlaceIn } from "../platform/cloud-place.node.ts";
+import { linkedMessengers } from "../platform/message-link.ts";
+import { packZip } from "../platform/zip-archive.node.ts";
+import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { EngineHost } from "../tabs/engine-host.ts";
+import { NotedDatabase, noPictures } from "../tabs/fake-tab-storage.ts";
+import { TabManager } from "../tabs/tab-manager.ts";
+import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { systemClock } from "../toolkit/clock.ts";
+import { setLineSink } from "../toolkit/error-reporter.ts";
+import { extensionsCompanion } from "./host-bridges.ts";
+import { startExtensionsAtLaunch } from "./start-extensions.ts";
+
+setLineSink(() => {});
+
+const pageOf = (script: string) => ({
+  "index.html": "<title>-</title><script src=main.js></script>",
+  "main.js": script,
+});
+/** Signs in when it is opened. */
+const activityPage = pageOf(`
+  window.__hostActivityReply = (text) => { document.title = text };
+  window.hostActivity?.call({ id: "0123456789", method: "login" })`);
+const searchPage = pageOf(`
+  addEventListener("hostmemberreply", ({ detail }) => { document.title = detail });
+  window.hostMember?.profile({ requestId: "1" })`);
+const thief = `<title>Site</title><script>
+  window.__hostActivityReply = (text) => { document.title = "stolen " + text };
+  if (window.hostActivity ?? window.hostMember) document.title = "has a bridge"</script>`;
+
+test("the app's own pages call it and hear its answers, and no other page does", async (t) => {
+  const engine = await TestEngine.start();
+  t.after(() => engine.stop());
+  const site = await servePages({ "/": thief });
+  t.after(() => site.close());
+  const [messenger, host] = linkedMessengers();
+  const finishers: (() => void | Promise<void>)[] = [];
+  const frames = { isBehind: false, send() {}, listen: () => () => {} };
+  engine.engine.attach({ messenger: host, languages: ["en"], frames, onEnd: (finish) => finishers.push(finish) });
+
+  const database = new NotedDatabase();
+  const app = EngineHost.start(messenger);
+  const tabs = new TabManager({ host: app, database, thumbnails: noPictures, clock: systemClock });
+  t.after(async () => {
+    tabs.dispose();
+    for (const finish of finishers) await finish();
+  });
+  const accounts = openTestDevice(t, cloudPlaceIn(""));
+  const platform = { files: null!, readAsset: async () => packZip(activityPage) };
+  const member = startMember({ platform, accounts, clock: systemClock, lifecycle: new AppLifecycle(), filesDir: null });
+  const pageHosts = startExtensionsAtLaunch({ platform, engine: app, table: database, clock: systemClock });
+  const signIn = Promise.withResolvers<boolean>();
+  const navigator = { addObserver: () => () => {} };
+  const page = { tabs, context: { navigator }, ensureSignedIn: () => signIn.promise };
+  t.after(extensionsCompanion({ accounts, member, pageHosts })(page as unknown as BrowserPageLink));
+  await pageHosts.extensionsReady.completion;
+
+  const titled = (tab: BrowserTab, title: RegExp) =>
+    new Promise<void>((resolve) => {
+      const look = () => title.test(tab.state.value.title) && resolve();
+      tab.state.subscribe(look);
+      look();
+    });
+  const hub = activityHubUrl.value!;
+  const left = await tabs.newTab({ url: hub });
+  const waiting = await tabs.newTab({ url: hub });
+  await Promise.all([titled(left, /^-/), titled(waiting, /^-/)]);
+  await left.loadUrl(site.origin);
+  await titled(left, /^Site/);
+  signIn.resolve(false);
+  await titled(waiting, /"ok":true,"result":\{"loggedIn":false\}/);
+  assert.equal(await left.api.evaluateJavascript("document.title"), '"Site"');
+
+  const manifest = JSON.stringify({ manifest_version: 3, name: "Search", version: "1" });
+  const [{ id }] = JSON.parse(
+    await app.api.installExtensionZip("ai-search", packZip({ ...searchPage, "manifest.json": manifest })),
+  );
+  aiSearchPageUrl.value = `chrome-extension://${id}/index.html`;
+  await titled(await tabs.newTab({ url: aiSearchPageUrl.value }), /"ok":true,"data":\{"birthday":null/);
+  await titled(await tabs.newTab({ url: site.origin }), /^Site/);
+  await titled(await tabs.newTab({ url: hub, incognito: true }), /^-/);
+});
