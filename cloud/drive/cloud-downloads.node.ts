@@ -192,11 +192,12 @@ export class CloudDownloads {
       const size = await this.#write(download, response, file, rest.start);
       if (rest.total !== null && size !== rest.total) throw new Error(`${size} of ${rest.total} bytes came`);
       const name = nameOf(url, title, type);
+      const fileType = mimeTypeForFileName(name) ?? (type || "application/octet-stream");
+      await contents.noteWhenTaken(id, fileType);
       database.transaction(() => {
         const isWanted = database.run`UPDATE drive_downloads SET state = 'done', received = ${size}, total = ${size}
           WHERE id = ${id} AND state = 'running'`;
         if (isWanted === 0) return;
-        const fileType = mimeTypeForFileName(name) ?? (type || "application/octet-stream");
         const entry = entries.addFile({ account, device: null, name, size, type: fileType, content: id }, topLevel);
         database.run`UPDATE drive_downloads SET entry = ${entry.id} WHERE id = ${id}`;
       });

@@ -2,7 +2,7 @@ import { fork } from "node:child_process";
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readdir, rm, stat, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { logFailure } from "../../src/toolkit/error-reporter.ts";
+import { debugPrint, errorText, logFailure } from "../../src/toolkit/error-reporter.ts";
 import { JobLimit } from "../../src/toolkit/job-limit.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { CloudRequest } from "../cloud-request.node.ts";
@@ -12,12 +12,15 @@ import type { DriveLimits } from "./drive-limits.ts";
 import type { Entry } from "./entries.node.ts";
 import type { FilmPicture } from "./film-picture.node.ts";
 import type { PrivateSpace } from "./private-space.node.ts";
+import { whenTaken } from "./when-taken.node.ts";
 
 /** The longer side of a thumbnail: sharp in a grid on every phone. */
 const THUMBNAIL_PIXELS = 512;
 /** A small file can hold a picture that fills the memory. */
 const LARGEST_PICTURE = 200_000_000;
 const THUMBNAIL_SECONDS = 20;
+/** Clocks are set to local time, which may be ahead. */
+const DAY_MS = 24 * 60 * 60_000;
 
 /**
  * The bytes of the drive: a file for each content on disk, which copies share.
@@ -47,6 +50,7 @@ export class Contents {
     const { database } = cloud;
     // Downloads that were paused go on with their old addresses, also after a restart.
     database.create("CREATE TABLE IF NOT EXISTS drive_key (id INTEGER PRIMARY KEY, key TEXT NOT NULL) STRICT");
+    database.create("CREATE TABLE IF NOT EXISTS drive_taken (content TEXT PRIMARY KEY, taken INTEGER NOT NULL) STRICT");
     database.run`INSERT OR IGNORE INTO drive_key VALUES (1, ${randomBytes(32).toString("base64url")})`;
     this.#key = Buffer.from(database.one<{ key: string }>`SELECT key FROM drive_key`!.key, "base64url");
   }
@@ -98,6 +102,18 @@ export class Contents {
     if (!isRight || !(until > this.#cloud.now())) throw new CloudError("link_expired");
   }
 
+  /** Keeps when a photo that has just arrived was taken: that is where people look for it. */
+  async noteWhenTaken(content: string, type: string): Promise<void> {
+    if (!type.startsWith("image/")) return;
+    const taken = await whenTaken(this.file(content)).catch((error: unknown) => {
+      // The photo is there all the same.
+      debugPrint(`drive: photo not read: ${errorText(error)}`);
+      return null;
+    });
+    if (taken === null || taken > this.#cloud.now() + DAY_MS) return;
+    this.#cloud.database.run`INSERT OR REPLACE INTO drive_taken VALUES (${content}, ${taken})`;
+  }
+
   /** Deletes those that no entry and no upload needs any more. */
   async release(contents: readonly string[]): Promise<void> {
     const { database } = this.#cloud;
@@ -109,6 +125,7 @@ export class Contents {
           UNION ALL SELECT 1 FROM drive_uploads WHERE id = ${content} AND entry IS NULL
           UNION ALL SELECT 1 FROM drive_downloads WHERE id = ${content} AND state IN ('queued', 'running')` !== null;
       if (isUsed) continue;
+      database.run`DELETE FROM drive_taken WHERE content = ${content}`;
       await rm(this.file(content), { force: true });
       await rm(this.#thumbnailFile(content), { force: true });
     }

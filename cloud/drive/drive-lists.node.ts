@@ -32,6 +32,27 @@ export function driveListRoutes(drive: DriveServices): Routes {
     ) STRICT;
   `);
 
+  /**
+   * A month of the timeline. A photo stands where it was taken, by the clock of its camera; what doesn't tell that stands
+   * where it came, by the clock of whoever looks.
+   */
+  const photosOf = (request: CloudRequest, account: string, category: string | null, month: string) => {
+    const zone = zoneOf(request);
+    const [start, end] = monthOf(month);
+    return newestFirst(
+      request,
+      (last, limit) => database.all<Entry & { at: number }>`
+        SELECT * FROM (
+          SELECT e.*, coalesce(taken, added + ${zone}) AS at FROM drive_entries e LEFT JOIN drive_taken USING (content)
+          WHERE account = ${account} AND folder = 0 AND private = 0 AND trash IS NULL
+            AND (${category} IS NULL OR category = ${category})
+        )
+        WHERE at >= ${start} AND at < ${end} AND (at, id) < (${last.at}, ${last.id})
+        ORDER BY at DESC, id DESC LIMIT ${limit}`,
+      (file) => drive.fileOf(file),
+    );
+  };
+
   return {
     "GET /api/v1/drive/quota": (request) => {
       const { account } = drive.callerOf(request);
@@ -52,24 +73,26 @@ export function driveListRoutes(drive: DriveServices): Routes {
 
     "GET /api/v1/drive/files/recent": (request) => {
       const { query } = request;
+      const { account } = drive.callerOf(request);
       const category = categoryOf(query.get("category"));
-      const [start, end] = monthOf(query.get("month"), zoneOf(request));
+      const month = query.get("month");
+      if (month !== null) return photosOf(request, account, category, month);
       return newestFirst(
         request,
         (last, limit) => database.all<Entry & { at: number }>`
           SELECT *, added AS at FROM drive_entries
-          WHERE account = ${drive.callerOf(request).account} AND folder = 0 AND private = 0 AND trash IS NULL
-            AND (${category} IS NULL OR category = ${category}) AND added >= ${start} AND added < ${end}
-            AND (added, id) < (${last.at}, ${last.id})
+          WHERE account = ${account} AND folder = 0 AND private = 0 AND trash IS NULL
+            AND (${category} IS NULL OR category = ${category}) AND (added, id) < (${last.at}, ${last.id})
           ORDER BY added DESC, id DESC LIMIT ${limit}`,
         (file) => drive.fileOf(file),
       );
     },
 
     "GET /api/v1/drive/files/timeline": (request) => {
-      const seconds = (zoneOf(request) * MINUTE_MS) / 1000;
       const months = database.all<{ month: string; count: number }>`
-        SELECT strftime('%Y-%m', added / 1000 + ${seconds}, 'unixepoch') AS month, count(*) AS count FROM drive_entries
+        SELECT strftime('%Y-%m', coalesce(taken, added + ${zoneOf(request)}) / 1000, 'unixepoch') AS month,
+          count(*) AS count
+        FROM drive_entries LEFT JOIN drive_taken USING (content)
         WHERE account = ${drive.callerOf(request).account} AND folder = 0 AND private = 0 AND trash IS NULL
           AND category = ${categoryOf(request.query.get("category"))}
         GROUP BY month ORDER BY month DESC`;
@@ -165,7 +188,7 @@ export function newestFirst<Row extends Moment>(
   show: (row: Row) => unknown,
 ): { items: unknown[]; next_cursor: string | null } {
   const cursor = request.query.get("cursor");
-  const [, at, id] = /^(\d{1,15})\.([\w-]{1,64})$/.exec(cursor ?? "") ?? [];
+  const [, at, id] = /^(-?\d{1,15})\.([\w-]{1,64})$/.exec(cursor ?? "") ?? [];
   if (cursor !== null && id === undefined) throw new CloudError("bad_request");
   const limit = limitOf(request);
   const rows = read(id === undefined ? latest : { at: Number(at), id }, limit + 1);
@@ -183,18 +206,16 @@ function categoryOf(text: string | null): string | null {
   return text;
 }
 
-/** Minutes east of UTC. */
+/** How far the person's clock is ahead of UTC, in milliseconds. */
 function zoneOf({ query }: CloudRequest): number {
   const text = query.get("tz") ?? "0";
   if (!/^-?\d{1,4}$/.test(text)) throw new CloudError("bad_request");
-  return Number(text);
+  return Number(text) * MINUTE_MS;
 }
 
-/** From the first moment of the month to the first one after it, where the person is. */
-function monthOf(month: string | null, zone: number): readonly [start: number, end: number] {
-  if (month === null) return [0, Number.MAX_SAFE_INTEGER];
+/** From the first moment of the month to the first one after it. */
+function monthOf(month: string): readonly [start: number, end: number] {
   const [, year, number] = /^(\d{4})-(\d\d)$/.exec(month) ?? [];
   if (number === undefined) throw new CloudError("bad_request");
-  const start = (months: number) => Date.UTC(Number(year), months) - zone * MINUTE_MS;
-  return [start(Number(number) - 1), start(Number(number))];
+  return [Date.UTC(Number(year), Number(number) - 1), Date.UTC(Number(year), Number(number))];
 }

@@ -230,6 +230,50 @@ test("addresses of private files work while the space is open in which they were
   }
 });
 
+test("a photo stands in the month in which it was taken, whenever it came", async (t) => {
+  const { cloud, signIn } = await openDrive(t);
+  cloud.clockOffsetMs = Date.UTC(2030, 2, 15) - Date.now();
+  const { ask, upload } = await signIn("phone");
+  const photo = (date: string) => {
+    const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: "red" } });
+    return picture
+      .withExif({ IFD2: { DateTimeOriginal: date } })
+      .jpeg()
+      .toBuffer();
+  };
+  const cut = (await photo("2019:07:14 18:03:22")).subarray(0, 60);
+  const photos: [name: string, bytes: string | Uint8Array, month: string][] = [
+    // It was still July where it was taken.
+    ["summer.jpg", await photo("2019:07:31 23:59:59"), "2019-07"],
+    ["also summer.jpg", await photo("2019:07:01 00:00:00"), "2019-07"],
+    ["old.jpg", await photo("1958:12:24 19:00:00"), "1958-12"],
+    ["never set.jpg", await photo("0000:00:00 00:00:00"), "2030-03"],
+    ["from the future.jpg", await photo("2099:01:01 00:00:00"), "2030-03"],
+    ["cut.jpg", cut, "2030-03"],
+    ["lie.jpg", `Exif\0\0II*\0\xff\xff\xff\xff`, "2030-03"],
+  ];
+  for (const [name, bytes] of photos) await upload(name, bytes);
+  for (const zone of [-720, 0, 840]) {
+    const { months } = await ask(`GET files/timeline?category=image&tz=${zone}`);
+    assert.deepEqual(
+      months.map(({ month, count }: { month: string; count: number }) => `${month} ${count}`),
+      ["2030-03 4", "2019-07 2", "1958-12 1"],
+    );
+    for (const { month, count } of months) {
+      const names: string[] = [];
+      for (let cursor: string | null = ""; cursor !== null; ) {
+        const query = `category=image&month=${month}&tz=${zone}&limit=1${cursor && `&cursor=${cursor}`}`;
+        const page = await ask(`GET files/recent?${query}`);
+        names.push(...namesOf(page));
+        cursor = page.next_cursor;
+      }
+      const expected = photos.filter(([, , own]) => own === month).map(([name]) => name);
+      assert.deepEqual([names.length, names.sort()], [count, expected.sort()]);
+    }
+  }
+  assert.equal(namesOf(await ask("GET files/recent?limit=1"))[0], "lie.jpg");
+});
+
 test("months begin where the person is, and films go on where they were stopped", async (t) => {
   const { cloud, signIn } = await openDrive(t);
   cloud.clockOffsetMs = Date.UTC(2030, 2, 31, 20) - Date.now();

@@ -74,7 +74,11 @@ export class Uploads {
         const number = partNumber(request, upload);
         return { ...this.#targetOf(upload, number), ...placeOf(upload, number) };
       },
-      "POST /api/v1/drive/uploads/:id/complete": (request) => this.#complete(request),
+      "POST /api/v1/drive/uploads/:id/complete": async (request) => {
+        const { id, type, entry } = this.#find(request);
+        if (entry === null) await this.#drive.contents.noteWhenTaken(id, type);
+        return this.#complete(request);
+      },
       "DELETE /api/v1/drive/uploads/:id": async (request) => {
         const { id, entry } = this.#find(request);
         if (entry === null) await this.#end([id]);
