@@ -160,7 +160,7 @@ export async function startUp(
   logFailure(reportInstallOnce(database, settings.onboardingDone, analytics.ready), "install attribution: ");
   await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
-  const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock });
+  const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network: engine });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const pageHosts = startExtensionsAtLaunch({ platform, engine, table: database, clock: systemClock });
   startDownloads(platform, filesDir, settings, engine);

@@ -17,8 +17,8 @@ async function openPage(t: TestContext, folders: readonly string[], isPrivate = 
   if (isPrivate) await api.setUpVault("sesame", false);
   const transport = { sendFileRange: () => Promise.reject(new Error("nothing is sent")) };
   const nothing = async () => {};
-  const options = { api, clock: systemClock, transport, deleteUpload: nothing, releaseCopy: nothing };
-  const queue = new DriveUploadQueue(options);
+  const copies = { releaseCopy: nothing, keepUpload: nothing, forgetUpload: nothing };
+  const queue = new DriveUploadQueue({ api, clock: systemClock, transport, deleteUpload: nothing, ...copies });
   t.after(() => queue.dispose());
   for (const name of folders) await api.createFolder(name, api.vaultRootId);
   const state = new DriveFolderListState({ api, queue }, api.vaultRootId);

@@ -8,6 +8,7 @@ import { NProgressRow } from "../kit/content/progress-row.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
+import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -26,10 +27,20 @@ import { uploadNameOf } from "./upload-name.ts";
 export function DriveTransfersPage({ drive }: { drive: DriveParts }) {
   const { queue } = drive;
   const isVaultOpen = useValue(drive.api.vault) !== null;
-  const texts = driveLocalizationsOf(useUiContext());
+  const context = useUiContext();
+  const texts = driveLocalizationsOf(context);
   const { uploads, jobs, cloudDownloads } = useNotifier(queue);
   useEffect(() => void queue.refreshCloudDownloads(), [queue]);
   const hasFinished = uploads.some((item) => !item.isWaitingOrRunning) || jobs.some(({ isRunning }) => !isRunning);
+  async function clearFinished() {
+    const failed = uploads.filter(({ state }) => state === "failed").length;
+    const question = texts.pick(
+      `有 ${failed} 个文件没有传上去。清除后就不能再重试了。`,
+      `${failed === 1 ? "1 file hasn't" : `${failed} files haven't`} been uploaded. Once cleared, you can't retry.`,
+    );
+    const options = { confirmLabel: texts.pick("清除", "Clear") };
+    if (failed === 0 || (await showConfirmDialog(context, question, options))) queue.clearFinished();
+  }
   const isEmpty = uploads.length + jobs.length + cloudDownloads.length === 0;
   return (
     <DriveScaffold
@@ -39,7 +50,7 @@ export function DriveTransfersPage({ drive }: { drive: DriveParts }) {
           <NToolbarButton
             icon={glyphs.trash2}
             label={texts.pick("清除已结束的", "Clear finished")}
-            onPressed={() => queue.clearFinished()}
+            onPressed={clearFinished}
           />
         )
       }
@@ -144,7 +155,9 @@ function UploadRow(props: { item: DriveUploadItem; queue: DriveUploadQueue; isVa
           ? driveErrorMessage(texts, error)
           : isRunning
             ? texts.pick("正在上传", "Uploading")
-            : stateText(texts, state)
+            : state === "queued" && error !== null
+              ? texts.pick("没传完，稍后自动再试", "Interrupted. Retrying shortly.")
+              : stateText(texts, state)
       }
       captionTone={toneOf(state)}
       progress={isRunning ? fraction : null}

@@ -2,11 +2,14 @@ import type { AccountManager } from "../account/account-manager.ts";
 import type { NetWorker } from "../data/net-worker.ts";
 import { vaultClear } from "../platform/app-shell.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { DriveApi } from "./drive-api.ts";
 import { thumbnailReader } from "./drive-thumbnail.ts";
-import { DriveUploadQueue } from "./drive-upload-queue.ts";
+import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
+import { InterruptedUploads } from "./interrupted-uploads.ts";
+import type { FoundUpload } from "./kept-upload.ts";
 import { ShellServices } from "./shell-services.ts";
 
 export interface DriveUploadManagerOptions {
@@ -14,6 +17,7 @@ export interface DriveUploadManagerOptions {
   readonly accounts: AccountManager;
   readonly netWorker: NetWorker;
   readonly clock: Clock;
+  readonly network: Pick<EngineHost, "onlineNotifier" | "networkSwitches">;
 }
 
 interface AccountQueue {
@@ -37,10 +41,11 @@ export class DriveUploadManager {
   readonly #clock: Clock;
   #current: AccountQueue | null = null;
   #accountId: bigint | null;
-  /** The files whose uploads ended with an account's time here, for when it comes back. */
-  #interrupted: { readonly account: bigint; readonly names: readonly string[] } | null = null;
+  readonly #interrupted: InterruptedUploads;
+  /** Null once somebody has gone on with what the last run of the app has left. */
+  #leftovers: Promise<readonly FoundUpload[]> | null;
 
-  constructor({ platform, accounts, netWorker, clock }: DriveUploadManagerOptions) {
+  constructor({ platform, accounts, netWorker, clock, network }: DriveUploadManagerOptions) {
     this.api = new DriveApi(accounts.client);
     this.shell = new ShellServices(platform);
     this.#accounts = accounts;
@@ -48,6 +53,12 @@ export class DriveUploadManager {
     this.#accountId = accounts.currentUser.value?.id ?? null;
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install(() => this.shutdown());
+    const tryAgain = () => this.#current?.queue.tryAgain();
+    network.onlineNotifier.subscribe(tryAgain);
+    network.networkSwitches.listen(tryAgain);
+    this.#interrupted = new InterruptedUploads(platform.files, platform.directories.support);
+    this.#leftovers = this.shell.uploadCache.leftovers;
+    logFailure(this.#goOn(), "uploads of the last run: ");
     thumbnailReader.install(async ({ key, address }, signal) => {
       if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
       const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
@@ -64,19 +75,35 @@ export class DriveUploadManager {
     return this.#current.queue;
   }
 
-  /** The names of the signed-in account's files that didn't arrive because another one took over: once. */
-  takeInterruptedNames(): readonly string[] {
-    if (this.#interrupted === null || this.#interrupted.account !== this.#accountId) return [];
-    const { names } = this.#interrupted;
-    this.#interrupted = null;
-    return names;
+  /** The names of the signed-in account's files that were to be uploaded and never will be: once. */
+  async takeInterruptedNames(): Promise<readonly string[]> {
+    await this.#goOn();
+    return this.#accountId === null ? [] : this.#interrupted.take(String(this.#accountId));
   }
 
   /** Before a sign-out, while the server still knows the account. */
   async shutdown(): Promise<void> {
+    await this.#goOn();
     const current = this.#current;
     this.#current = null;
     await Promise.all([this.api.lockVault(), current?.queue.stopAll()]);
+  }
+
+  /** What the last run has left goes on for whoever it belongs to. Until somebody is signed in, it waits. */
+  async #goOn(): Promise<void> {
+    const found = (await this.#leftovers) ?? [];
+    const account = this.#accountId;
+    if (account === null || this.#leftovers === null) return;
+    this.#leftovers = null;
+    const canGoOn = ({ upload, source }: FoundUpload) => source !== null && upload.account === String(account);
+    const own = found.filter(canGoOn);
+    if (own.length > 0) this.queue.restoreUploads(own);
+    const lost = found.filter((one) => !canGoOn(one));
+    for (const [owner, uploads] of Map.groupBy(lost, ({ upload }) => upload.account)) {
+      const names = uploads.map(({ upload }) => upload.name);
+      logFailure(this.#interrupted.add(owner, names), "interrupted uploads: ");
+    }
+    for (const { source } of lost) if (source) void this.shell.uploadCache.release(source.path);
   }
 
   #openQueue(): AccountQueue {
@@ -87,9 +114,22 @@ export class DriveUploadManager {
         ...{ api, transport: shell.transport, clock: this.#clock },
         deleteUpload: (uploadId) => this.#deleteUpload(uploadId, current.account),
         releaseCopy: (path) => shell.uploadCache.release(path),
+        keepUpload: (item) => this.#keepUpload(item, current.account),
+        forgetUpload: ({ source }) => shell.uploadCache.forget(source.path),
       }),
     };
     return current;
+  }
+
+  /** Names of private files are written down nowhere. */
+  #keepUpload(item: DriveUploadItem, account: bigint | null): void {
+    if (item.isPrivate || account === null) return;
+    const { id, source, added, targetFolderId, uploadId, partCount, allBytesSent } = item;
+    const { path, name, size, contentType } = source;
+    this.shell.uploadCache.keep(path, {
+      ...{ account: String(account), added, place: id, name, size, contentType },
+      ...{ targetFolderId, uploadId, partCount, allBytesSent },
+    });
   }
 
   #onAccountChanged(): void {
@@ -99,15 +139,14 @@ export class DriveUploadManager {
     this.api.vault.value = null;
     logFailure(vaultClear(), "private space: key not deleted: ");
     const current = this.#current;
-    if (current === null) return;
     if (previous === null) {
-      current.account = this.#accountId;
+      if (current) current.account = this.#accountId;
+      logFailure(this.#goOn(), "uploads of the last run: ");
       return;
     }
+    if (current === null) return;
     this.#current = null;
-    const stopped = current.queue.stopAll().then((names) => {
-      if (names.length > 0) this.#interrupted = { account: previous, names };
-    });
+    const stopped = current.queue.stopAll().then((names) => this.#interrupted.add(String(previous), names));
     logFailure(stopped, "uploads not stopped: ");
   }
 

@@ -1,7 +1,8 @@
 import { ApiException, hasErrorCode, NO_REPLY } from "../backend/api-exception.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import type { Clock, Timer } from "../toolkit/clock.ts";
 import type { DriveApi, UploadTarget } from "./drive-api.ts";
+import type { FoundUpload } from "./kept-upload.ts";
 import { ServerTransfers } from "./server-transfers.ts";
 import { UploadException } from "./upload-exception.ts";
 import type { UploadSource } from "./upload-source.ts";
@@ -17,12 +18,21 @@ export interface DriveUploadQueueOptions {
   readonly deleteUpload: (uploadId: string) => Promise<void>;
   /** For files that nobody will send any more. */
   readonly releaseCopy: (path: string) => Promise<void>;
+  /** Writes an upload down, so that the next start of the app can go on with it. */
+  readonly keepUpload: (item: DriveUploadItem) => void;
+  /** For what nobody wants to go on with. Its copy stays for now. */
+  readonly forgetUpload: (item: DriveUploadItem) => void;
 }
 
 const RUNNING_TOGETHER = 2;
 /** Files from this size on go in parts: after a failure, only what is missing is sent again. */
 const MULTIPART_BYTES = 64 * 1024 * 1024;
 const PROGRESS_STEP = 0.01;
+/** What the server says when nothing of an upload can be used any more. */
+const SESSION_ENDED = ["upload_expired", "not_found", "size_mismatch"];
+/** How long it waits after a try that didn't get through, and after many of them. */
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 60_000;
 
 /** One file on its way into the drive. Only its queue changes it. */
 export class DriveUploadItem {
@@ -32,10 +42,14 @@ export class DriveUploadItem {
   readonly targetFolderId: string | null;
   /** It goes into the private space: once that is locked, nobody shall read its name. */
   readonly isPrivate: boolean;
+  /** When it was added, in milliseconds since 1970. */
+  readonly added: number;
   state: DriveTransferState = "queued";
   bytesSent = 0;
-  /** Why the last try has failed. */
+  /** Why the last try has failed. One that is queued all the same only waits for a network. */
   error: unknown = null;
+  /** How often it didn't get through since somebody asked for it. */
+  interruptions = 0;
   /** What the server calls it, while it keeps something of it. */
   uploadId: string | null = null;
   /** Null for a file that goes in one piece. */
@@ -48,11 +62,12 @@ export class DriveUploadItem {
   /** The end of what the server kept of the last try. */
   pendingRelease: Promise<void> = Promise.resolve();
 
-  constructor(id: number, source: UploadSource, targetFolderId: string | null, isPrivate: boolean) {
-    this.id = id;
-    this.source = source;
-    this.targetFolderId = targetFolderId;
-    this.isPrivate = isPrivate;
+  constructor(fields: Pick<DriveUploadItem, "id" | "source" | "targetFolderId" | "isPrivate" | "added">) {
+    this.id = fields.id;
+    this.source = fields.source;
+    this.targetFolderId = fields.targetFolderId;
+    this.isPrivate = fields.isPrivate;
+    this.added = fields.added;
   }
 
   /** 0 to 1 */
@@ -69,14 +84,17 @@ export class DriveUploadItem {
 /**
  * Everything that the drive transfers for one account: its uploads, and what the server does for it.
  *
- * A failed upload keeps what has arrived as far as the server does, and a retry sends the rest. Once the queue is
- * stopped, nothing of it goes on: another account may be signed in.
+ * A failed upload keeps what has arrived as far as the server does, and a retry sends the rest. Without a network nothing
+ * fails: the uploads wait for it. Once the queue is stopped, nothing of it goes on: another account may be signed in.
  */
 export class DriveUploadQueue extends ServerTransfers {
   readonly #options: DriveUploadQueueOptions;
   #uploads: readonly DriveUploadItem[] = [];
   #lastId = -1;
   #runs = new Set<Promise<void>>();
+  /** Nothing is begun while it runs: the server can't be reached. */
+  #pause: Timer | null = null;
+  #nextPauseMs = FIRST_PAUSE_MS;
   #completed: { readonly count: number; readonly last: DriveUploadItem | null } = { count: 0, last: null };
   #failed: { readonly count: number; readonly last: DriveUploadItem | null } = { count: 0, last: null };
 
@@ -84,6 +102,7 @@ export class DriveUploadQueue extends ServerTransfers {
     super(options.api, options.clock);
     this.#options = options;
     this.onDispose(() => {
+      this.#pause?.cancel();
       for (const { run } of this.#uploads) run.abort();
     });
   }
@@ -115,9 +134,39 @@ export class DriveUploadQueue extends ServerTransfers {
       for (const { path } of sources) void this.#options.releaseCopy(path);
       return;
     }
-    const added = sources.map((source) => new DriveUploadItem(++this.#lastId, source, targetFolderId, isPrivate));
-    this.#uploads = [...this.#uploads, ...added];
+    const added = Date.now();
+    this.#add(
+      sources.map((source) => new DriveUploadItem({ id: ++this.#lastId, source, targetFolderId, isPrivate, added })),
+    );
+  }
+
+  /** Goes on with what the last run of the app has left. */
+  restoreUploads(found: readonly FoundUpload[]): void {
+    const items = found.flatMap(({ upload, source }) => {
+      if (!source) return [];
+      const { targetFolderId, added, uploadId, partCount, allBytesSent } = upload;
+      const item = new DriveUploadItem({ id: ++this.#lastId, source, targetFolderId, isPrivate: false, added });
+      return [Object.assign(item, { uploadId, partCount, allBytesSent, bytesSent: allBytesSent ? source.size : 0 })];
+    });
+    this.#add(items);
+  }
+
+  #add(items: readonly DriveUploadItem[]): void {
+    this.#uploads = [...this.#uploads, ...items];
+    for (const item of items) this.#options.keepUpload(item);
     this.notify();
+    this.tryAgain();
+  }
+
+  /** Doesn't wait any longer for the server: there may be a way to it now. */
+  tryAgain(): void {
+    this.#nextPauseMs = FIRST_PAUSE_MS;
+    this.#endPause();
+  }
+
+  #endPause(): void {
+    this.#pause?.cancel();
+    this.#pause = null;
     this.#pump();
   }
 
@@ -125,16 +174,17 @@ export class DriveUploadQueue extends ServerTransfers {
     if (item.state !== "failed" && item.state !== "cancelled") return;
     item.state = "queued";
     item.error = null;
+    item.interruptions = 0;
     if (!item.allBytesSent) item.bytesSent = 0;
+    this.#options.keepUpload(item);
     this.notify();
-    this.#pump();
+    this.tryAgain();
   }
 
   cancelUpload(item: DriveUploadItem): void {
     if (item.state === "uploading") item.run.abort();
     if (item.state !== "queued" && item.state !== "failed") return;
-    item.state = "cancelled";
-    this.#releaseSession(item);
+    this.#endAsCancelled(item);
     this.notify();
   }
 
@@ -167,8 +217,11 @@ export class DriveUploadQueue extends ServerTransfers {
   }
 
   #pump(): void {
-    while (!this.isStopped && this.#runs.size < RUNNING_TOGETHER) {
-      const item = this.#uploads.find(({ state }) => state === "queued");
+    while (!this.isStopped && !this.#pause && this.#runs.size < RUNNING_TOGETHER) {
+      const queued = this.#uploads.filter(({ state }) => state === "queued");
+      const fewest = Math.min(...queued.map(({ interruptions }) => interruptions));
+      // One that never gets through doesn't hold up the others.
+      const item = queued.find(({ interruptions }) => interruptions === fewest);
       if (!item) return;
       item.state = "uploading";
       item.run = new AbortController();
@@ -183,6 +236,7 @@ export class DriveUploadQueue extends ServerTransfers {
 
   async #runUpload(item: DriveUploadItem): Promise<void> {
     const { signal } = item.run;
+    const isGoingOn = item.uploadId !== null;
     try {
       await item.pendingRelease;
       if (!item.allBytesSent)
@@ -191,20 +245,41 @@ export class DriveUploadQueue extends ServerTransfers {
       item.uploadId = null;
       item.resultFolderId = file.parentId;
       item.state = "done";
+      item.error = null;
+      this.tryAgain();
       this.#completed = { count: this.#completed.count + 1, last: item };
       void this.#options.releaseCopy(item.source.path);
     } catch (error) {
-      if (signal.aborted) {
-        item.state = "cancelled";
-        this.#releaseSession(item);
-      } else {
-        item.state = "failed";
+      if (signal.aborted) this.#endAsCancelled(item);
+      else {
         item.error = error;
         if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
-        this.#failed = { count: this.#failed.count + 1, last: item };
+        if (isNetworkError(error)) {
+          item.state = "queued";
+          item.interruptions++;
+          this.#waitForNetwork();
+        } else if (isGoingOn && hasErrorCode(error, ...SESSION_ENDED)) {
+          // The server has given up what it had of it, perhaps days ago: it begins anew.
+          item.state = "queued";
+        } else {
+          item.state = "failed";
+          this.#failed = { count: this.#failed.count + 1, last: item };
+        }
       }
     }
     this.notify();
+  }
+
+  #waitForNetwork(): void {
+    if (this.#pause || this.isStopped) return;
+    this.#pause = this.#options.clock.after(this.#nextPauseMs, () => this.#endPause());
+    this.#nextPauseMs = Math.min(2 * this.#nextPauseMs, LONGEST_PAUSE_MS);
+  }
+
+  #endAsCancelled(item: DriveUploadItem): void {
+    item.state = "cancelled";
+    this.#releaseSession(item);
+    this.#options.forgetUpload(item);
   }
 
   async #uploadWhole(item: DriveUploadItem): Promise<void> {
@@ -214,6 +289,8 @@ export class DriveUploadQueue extends ServerTransfers {
     await this.#send(item, target, 0, null);
     item.bytesSent = item.source.size;
     item.allBytesSent = true;
+    // Otherwise the next start might send it once more.
+    this.#options.keepUpload(item);
   }
 
   async #uploadMultipart(item: DriveUploadItem): Promise<void> {
@@ -222,6 +299,7 @@ export class DriveUploadQueue extends ServerTransfers {
       const created = await unlessStopped(signal, () => this.api.createMultipartUpload(announcementOf(item)));
       item.uploadId = created.uploadId;
       item.partCount = created.partCount;
+      this.#options.keepUpload(item);
     }
     const uploadId = item.uploadId;
     const parts = await unlessStopped(signal, () => this.api.listUploadParts(uploadId));
@@ -257,7 +335,7 @@ export class DriveUploadQueue extends ServerTransfers {
   #canResumeAfter(item: DriveUploadItem, error: unknown): boolean {
     if (item.partCount === null) return item.allBytesSent && isNetworkError(error);
     if (hasErrorCode(error, "upload_incomplete")) item.allBytesSent = false;
-    return !hasErrorCode(error, "upload_expired", "not_found", "size_mismatch");
+    return !hasErrorCode(error, ...SESSION_ENDED);
   }
 
   /** Forgets what has arrived, here at once and on the server in the background. */
@@ -284,5 +362,6 @@ function announcementOf({ source, targetFolderId }: DriveUploadItem) {
 
 function isNetworkError(error: unknown): boolean {
   if (error instanceof UploadException) return error.failure === "network";
-  return error instanceof ApiException && error.code === NO_REPLY;
+  // The last three come from those who stand before a server that is away.
+  return error instanceof ApiException && [NO_REPLY, 502, 503, 504].includes(error.code);
 }

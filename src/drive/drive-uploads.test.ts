@@ -1,5 +1,4 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
 import { open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
@@ -7,10 +6,14 @@ import { TestCloud } from "../../cloud/test-cloud.node.ts";
 import { openTestDevice } from "../account/test-device.node.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import type { NodeBackgroundWorkers } from "../platform/background-workers.node.ts";
+import { NodeFiles } from "../platform/files.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { DriveUploadManager } from "./drive-upload-manager.ts";
 import type { DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
+import { InterruptedUploads } from "./interrupted-uploads.ts";
 import { UploadCache } from "./upload-cache.ts";
 import { driveWorkers } from "./workers.node.ts";
 
@@ -22,8 +25,11 @@ async function openDrive(t: TestContext) {
   const platform = openTestPlatform(t, { http: { cloud: cloud.place }, workers: driveWorkers });
   await accounts.quickRegister();
   const netWorker = new NetWorker(platform.workers, systemClock);
-  const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock });
-  const cache = path.join(platform.directories.temporary, "upload-cache");
+  const network = { onlineNotifier: new ValueNotifier(true), networkSwitches: new BroadcastStream<void>() };
+  /** Each is the app after another start. */
+  const start = () => new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network });
+  const drive = start();
+  const cache = path.join(platform.directories.support, "upload-cache");
   /** A file as `pickFiles` leaves it. */
   const pick = async (name: string, size: number) => {
     const bytes = new File([new Uint8Array(Math.min(size, 1))], name);
@@ -34,8 +40,12 @@ async function openDrive(t: TestContext) {
     return { path: copy, name, size, contentType: null };
   };
   const files = async () => (await drive.api.recentFiles()).items.map(({ name, size }) => [name, size] as const).sort();
-  return { cloud, platform, accounts, drive, pick, files, copies: () => readdir(cache) };
+  const copies = () => readdir(cache).catch(() => []);
+  return { cloud, platform, accounts, network, drive, start, pick, files, copies };
 }
+
+/** It didn't get through, and isn't tried again yet. */
+const isWaiting = ({ state, error }: DriveUploadItem) => state === "queued" && error !== null;
 
 function settled(queue: DriveUploadQueue, isSettled = () => !queue.uploads.some((item) => item.isWaitingOrRunning)) {
   return new Promise<readonly DriveUploadItem[]>((resolve) => {
@@ -50,22 +60,22 @@ function settled(queue: DriveUploadQueue, isSettled = () => !queue.uploads.some(
 }
 
 test("a large file goes on with the part that failed, and is there once whatever answers get lost", async (t) => {
-  const { cloud, platform, drive, pick, files, copies } = await openDrive(t);
+  const { cloud, platform, network, drive, pick, files, copies } = await openDrive(t);
   const { queue } = drive;
   cloud.fail(/uploads\/[\w-]+\/3$/, { cut: "request" }, 1);
   queue.addUploads([await pick("film.mkv", 64 * MIB)], null);
-  const [item] = await settled(queue);
-  assert.deepEqual([item!.state, queue.failed.count], ["failed", 1]);
+  const [item] = await settled(queue, () => queue.uploads.every(isWaiting));
+  assert.equal(queue.failed.count, 0);
 
   const sentParts = () => cloud.requests.splice(0).flatMap((line) => /^PUT .*\/(\d+)$/.exec(line)?.[1] ?? []);
   assert.deepEqual(sentParts(), ["1", "2", "3"]);
   cloud.fail(/complete$/, { cut: "answer" }, 1);
   // The next try gets another worker.
   await (platform.workers as NodeBackgroundWorkers).stopAll();
-  queue.retryUpload(item!);
-  await settled(queue);
-  assert.deepEqual([item!.state, sentParts()], ["failed", ["3", "4"]]);
-  queue.retryUpload(item!);
+  network.networkSwitches.add();
+  await settled(queue, () => item!.interruptions === 2);
+  assert.deepEqual(sentParts(), ["3", "4"]);
+  network.networkSwitches.add();
   await settled(queue);
   assert.deepEqual([item!.state, sentParts(), queue.completed.last], ["done", [], item]);
   assert.deepEqual(await files(), [["film.mkv", 64 * MIB]]);
@@ -117,11 +127,12 @@ test("nothing of an account goes on under another one", async (t) => {
   assert.notEqual(drive.queue, queue);
   queue.addUploads([await pick("late", 1)], null);
   while ((await copies()).length > 0) await new Promise(setImmediate);
-  assert.deepEqual(drive.takeInterruptedNames(), []);
+  assert.deepEqual(await drive.takeInterruptedNames(), []);
   assert.equal((await drive.api.fetchQuota()).usedBytes, 0);
 
   await accounts.switchTo(accounts.savedAccountById(first)!);
-  assert.deepEqual([drive.takeInterruptedNames(), drive.takeInterruptedNames()], [["one", "two", "three"], []]);
+  assert.deepEqual(await drive.takeInterruptedNames(), ["one", "two", "three"]);
+  assert.deepEqual(await drive.takeInterruptedNames(), []);
   const token = accounts.tokens!.token;
   const { json } = await cloud.call("GET", "/api/v1/drive/quota", { token });
   assert.deepEqual([json.used_bytes, json.reserved_bytes], [0, 0]);
@@ -129,20 +140,65 @@ test("nothing of an account goes on under another one", async (t) => {
   cloud.fail(/^\/media\/drive/, null);
   drive.queue.addUploads([await pick("four", 30)], null);
   await accounts.signOut();
-  assert.deepEqual([await copies(), drive.takeInterruptedNames()], [[], []]);
+  assert.deepEqual([await copies(), await drive.takeInterruptedNames()], [[], []]);
 });
 
-test("copies don't outlive the app, and nothing else is ever deleted", async (t) => {
+test("an app that is closed goes on with its uploads, for the same account only", async (t) => {
+  const { cloud, platform, drive, start, pick, files, copies } = await openDrive(t);
+  cloud.fail(/uploads\/[\w-]+\/3$/, { cut: "request" }, 1);
+  cloud.fail(/complete$/, { cut: "answer" }, 1);
+  const { queue } = drive;
+  queue.addUploads([await pick("film.mkv", 64 * MIB), await pick("sent.jpg", 9), await pick("later.jpg", 9)], null);
+  queue.addUploads([await pick("private.jpg", 9)], null, true);
+  await settled(queue, () => queue.uploads.slice(0, 2).every(isWaiting));
+  queue.cancelUpload(queue.uploads[2]!);
+  queue.dispose();
+  await NodeFiles.settled();
+  const sentParts = () => cloud.requests.splice(0).flatMap((line) => /^PUT .*\/(\d+)$/.exec(line)?.[1] ?? []);
+  sentParts();
+
+  const next = start();
+  await next.shell.uploadCache.leftovers;
+  assert.deepEqual(await next.takeInterruptedNames(), []);
+  const uploads = await settled(next.queue);
+  assert.deepEqual(
+    uploads.map(({ source, state }) => `${source.name} ${state}`),
+    ["film.mkv done", "sent.jpg done"],
+  );
+  assert.deepEqual(sentParts(), ["3", "4"]);
+  assert.deepEqual(await files(), [
+    ["film.mkv", 64 * MIB],
+    ["sent.jpg", 9],
+  ]);
+  await t.waitFor(async () => assert.deepEqual(await copies(), []), { timeout: 10_000 });
+
+  const place = { account: "7", added: 0, targetFolderId: null, uploadId: null, partCount: null, allBytesSent: false };
+  for (const [i, name] of ["here.jpg", "gone.jpg"].entries()) {
+    const source = await pick(name, 9);
+    next.shell.uploadCache.keep(source.path, { ...place, ...source, place: i });
+    if (name === "gone.jpg") await platform.files.remove(source.path);
+  }
+  await NodeFiles.settled();
+  const others = start();
+  assert.deepEqual([await others.takeInterruptedNames(), others.queue.uploads], [[], []]);
+  await NodeFiles.settled();
+  assert.deepEqual(await copies(), []);
+  const interrupted = new InterruptedUploads(platform.files, platform.directories.support);
+  assert.deepEqual(await interrupted.take("7"), ["here.jpg", "gone.jpg"]);
+});
+
+test("nothing but copies is ever deleted, and those that nobody needs are", async (t) => {
   const { files, directories } = openTestPlatform(t);
-  const old = `${directories.temporary}/upload-cache/1/old.txt`;
-  await files.append(old, "x");
-  const cache = new UploadCache(files, directories.temporary);
+  const folder = `${directories.support}/upload-cache`;
+  await files.append(`${folder}/1/old.txt`, "x");
+  await files.append(`${folder}/2.json`, '{"account": 1}');
+  const cache = new UploadCache(files, directories.support);
   const copy = await cache.copy(new File(["abc"], "../../evil\0.txt"), new AbortController().signal, () => {});
-  assert.deepEqual([path.basename(copy!), existsSync(old)], ["evil.txt", false]);
+  assert.deepEqual([path.basename(copy!), (await readdir(folder)).length], ["evil.txt", 1]);
 
   const others = [path.dirname(path.dirname(copy!)), `${path.dirname(copy!)}/../../x`, import.meta.filename];
   for (const other of others) await cache.release(other);
   assert.equal(await files.readText(copy!), "abc");
   await cache.release(copy!);
-  assert.deepEqual(await readdir(`${directories.temporary}/upload-cache`), []);
+  assert.deepEqual(await readdir(folder), []);
 });

@@ -11,17 +11,21 @@ import { DriveHomePage } from "./drive-home-page.tsx";
 import { closePagesAbove } from "./drive-screen.tsx";
 import type { DriveUploadManager } from "./drive-upload-manager.ts";
 
+/** A toast has room for so many names. */
+const MOST_NAMES = 5;
+
 type Account = ValueListenable<{ readonly id: bigint } | null>;
 
 /** Opens the drive of whoever is signed in, and tells them once which uploads another account had ended. */
 export async function openDrivePage(context: UiContext, drive: DriveUploadManager, account: Account): Promise<void> {
-  const names = drive.takeInterruptedNames();
+  const names = await drive.takeInterruptedNames();
   if (names.length > 0) {
     const text = appLocalizationsOf(context).pick(
       "这些上传被中断了, 请重新上传: ",
       "These uploads were interrupted, please upload them again: ",
     );
-    showToast(context, text + names.join(", "));
+    const more = names.length - MOST_NAMES;
+    showToast(context, text + names.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` … (+${more})` : ""));
   }
   await pushPage(context, {
     name: "drive",

@@ -16,7 +16,7 @@ export class ShellServices {
 
   constructor({ files, workers, directories }: Pick<Platform, "files" | "workers" | "directories">) {
     this.transport = new UploadTransport(workers);
-    this.uploadCache = new UploadCache(files, directories.temporary);
+    this.uploadCache = new UploadCache(files, directories.support);
     this.privateDocuments = new PrivateDocuments(files, directories.support);
   }
 }

@@ -1,0 +1,56 @@
+import type { UploadSource } from "./upload-source.ts";
+
+/** An upload as it is written down, for an app that is closed before it has arrived. */
+export interface KeptUpload {
+  /** Whose it is: nobody else may go on with it. */
+  readonly account: string;
+  /** Milliseconds since 1970, and its place among those that came with it. */
+  readonly added: number;
+  readonly place: number;
+  readonly name: string;
+  readonly size: number;
+  readonly contentType: string | null;
+  readonly targetFolderId: string | null;
+  readonly uploadId: string | null;
+  readonly partCount: number | null;
+  readonly allBytesSent: boolean;
+}
+
+/** One that was found at the start. `source` is null when its bytes have gone. */
+export interface FoundUpload {
+  readonly upload: KeptUpload;
+  readonly source: UploadSource | null;
+}
+
+export function byTimeOfAdding({ upload: one }: FoundUpload, { upload: other }: FoundUpload): number {
+  return one.added - other.added || one.place - other.place;
+}
+
+/** Null for what was never written like that. */
+export function parseKeptUpload(text: string): KeptUpload | null {
+  let json: Partial<Record<keyof KeptUpload, unknown>> | null;
+  try {
+    json = JSON.parse(text);
+  } catch {
+    return null;
+  }
+  const { account, added, place, name, size, allBytesSent } = json ?? {};
+  if (typeof account !== "string" || typeof name !== "string" || typeof size !== "number") return null;
+  return {
+    ...{ account, name, size, allBytesSent: allBytesSent === true },
+    added: numberOf(added) ?? 0,
+    place: numberOf(place) ?? 0,
+    contentType: textOf(json?.contentType),
+    targetFolderId: textOf(json?.targetFolderId),
+    uploadId: textOf(json?.uploadId),
+    partCount: numberOf(json?.partCount),
+  };
+}
+
+function textOf(value: unknown): string | null {
+  return typeof value === "string" ? value : null;
+}
+
+function numberOf(value: unknown): number | null {
+  return typeof value === "number" ? value : null;
+}
