@@ -21,6 +21,7 @@ import {
   grown,
   lazy,
   linearGradient,
+  Patch,
   type Pen,
   pathOf,
   radialGradient,
@@ -101,13 +102,15 @@ function paintPart(
 
 /** The legs end in the dark. */
 function fadeLegs(pen: Pen): void {
+  const { left, top, right, bottom } = VIEW_BOX;
   pen.save();
-  const legs = new Path2D();
-  legs.rect(VIEW_BOX.left, 398, VIEW_BOX.right - VIEW_BOX.left, VIEW_BOX.bottom - 398);
-  pen.clip(legs);
+  pen.beginPath();
+  pen.rect(left, 398, right - left, bottom - 398);
+  pen.clip();
   pen.globalCompositeOperation = "destination-in";
   pen.fillStyle = legFade();
-  pen.fill(legs);
+  // Beyond the clip, or its half-covered edge would show as a line.
+  pen.fillRect(left, top, right - left, bottom - top);
   pen.restore();
 }
 
@@ -203,7 +206,8 @@ function bodyPicture(real: 0 | 1, isBust: boolean): Picture {
   const { body, bodyBounds, ribs, plates } = armorFigureGeometry();
   return {
     name: `body ${real} ${isBust}`,
-    bounds: grown(bodyBounds, 2),
+    // The sockets of helmet and shoulders lie around the body.
+    bounds: { left: 33, top: 1, right: 367, bottom: 455 },
     draw(pen) {
       pen.lineJoin = "miter";
       const path = pathOf(body);
@@ -358,16 +362,18 @@ function drawPiece(pen: Pen, { outline, bounds, lit, halfLit, shadowed }: PlateP
   fillGradient(pen, path, metal, real ? GHOST_OPACITY : 1);
   const strength = real ? 0.35 : 1;
   const shade = (89 / 255) * strength;
-  pen.save();
-  pen.clip(path);
-  drawSoft(pen, bounds, 1.6, (pen) => stroke(pen, path, 4.4, black, 0.7 * shade));
-  drawSoft(pen, bounds, 2.2, (pen) => stroke(pen, pathOf(shadowed), 6, black, shade));
-  at(pen, [0.8, 0.9], () =>
-    drawSoft(pen, bounds, 0.9, (pen) => {
+  const edges = new Patch(bounds, pen.getTransform().a);
+  drawSoft(edges.pen, bounds, 1.6, (pen) => stroke(pen, path, 4.4, black, 0.7 * shade));
+  drawSoft(edges.pen, bounds, 2.2, (pen) => stroke(pen, pathOf(shadowed), 6, black, shade));
+  at(edges.pen, [0.8, 0.9], () =>
+    drawSoft(edges.pen, bounds, 0.9, (pen) => {
       stroke(pen, pathOf(lit), 2.4, highlight, 0.9 * strength);
       stroke(pen, pathOf(halfLit), 2.2, highlight, 0.5 * strength);
     }),
   );
-  stroke(pen, pathOf(lit), 0.9, highlight, 0.425 * strength);
-  pen.restore();
+  stroke(edges.pen, pathOf(lit), 0.9, highlight, 0.425 * strength);
+  // Not with a clip: that cuts pictures along whole pixels, and the edges would be jagged.
+  edges.pen.globalCompositeOperation = "destination-in";
+  fill(edges.pen, path, black);
+  edges.drawTo(pen);
 }
