@@ -145,7 +145,11 @@ test("nothing of the private space is left once its door has closed", async ({ a
   await expect.poll(() => cloud.requests.filter((line) => line.endsWith("/vault/lock")).length).toBe(2);
 });
 
-test("photos stand by their months, and a series goes on where another device has stopped", async ({ app, cloud }) => {
+test("photos stand by their months, and a series goes on where another device has stopped", async ({
+  app,
+  cloud,
+  host,
+}) => {
   const folder = await mkdtemp(path.join(os.tmpdir(), "nimbrel-film-"));
   const [film, photo] = [path.join(folder, "film.mp4"), path.join(folder, "photo.png")];
   await ffmpeg(...testPictures, ...testTone, "-t", "90", ...usualCodecs, "-movflags", "+faststart", film);
@@ -179,7 +183,20 @@ test("photos stand by their months, and a series goes on where another device ha
   await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await button(app, "Delete").tap();
   await expect(button(app, "camp.png")).toHaveCount(0);
-  await expect(button(app, "canoe.png")).toBeVisible();
+  // It is downloaded once, however often somebody looks at it.
+  await host.recordShell("openFile", { result: true });
+  await host.takeShellCalls();
+  await button(app, "canoe.png").tap();
+  await expect(app.getByText("Downloaded canoe.png")).toBeVisible();
+  await button(app, "Open").tap();
+  await button(app, "canoe.png").tap();
+  const opened: unknown[] = [];
+  const openedCount = async () => {
+    const calls = await host.takeShellCalls();
+    return opened.push(...calls.flatMap(({ method, argument }) => (method === "openFile" ? [argument] : [])));
+  };
+  await expect.poll(openedCount).toBe(2);
+  expect(opened[0]).toEqual(opened[1]);
   await button(app, "Back").tap();
 
   const openSeries = async () => {
@@ -188,6 +205,17 @@ test("photos stand by their months, and a series goes on where another device ha
   };
   await button(app, "Videos").last().tap();
   await openSeries();
+  const { json } = await cloud.call("GET", "/api/v1/drive/files/search?q=Lighthouse", { token });
+  const idOf = (name: string) => json.items.find((file: { name: string }) => file.name.startsWith(name)).id;
+  const second = idOf("Lighthouse S01E02");
+  cloud.fail(new RegExp(idOf("Lighthouse S01E01")), { delayMs: 300 }, 1);
+  cloud.fail(new RegExp(second), { delayMs: 900 }, 1);
+  await button(app, "1").tap();
+  await button(app, "2").tap();
+  await app.getByRole("application").first().waitFor();
+  expect(await app.getByRole("application").getAttribute("aria-label"), "the last tap counts").toMatch(/S01E02/);
+  await app.keyboard.press("Escape");
+
   await button(app, "Start from Episode 1").tap();
   await expect(app.getByText("/ 01:30")).toBeVisible();
   for (let seeks = 0; seeks < 9; seeks++) await app.keyboard.press("ArrowRight");
@@ -197,9 +225,8 @@ test("photos stand by their months, and a series goes on where another device ha
   await button(app, "Back").tap();
   await button(app, "Back").tap();
 
-  const { json } = await cloud.call("GET", "/api/v1/drive/files/search?q=S01E02", { token });
   const position = { position_ms: 40_000, duration_ms: 90_000 };
-  await cloud.call("POST", `/api/v1/drive/files/${json.items[0].id}/position`, { token, body: position });
+  await cloud.call("POST", `/api/v1/drive/files/${second}/position`, { token, body: position });
   await button(app, "Videos").last().tap();
   await expect(app.getByText("1 min left")).toBeVisible();
   await openSeries();
