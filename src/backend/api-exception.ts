@@ -50,6 +50,12 @@ export function isRefreshTokenRejected({ code, errorCode }: ApiException): boole
   return errorCode === "invalid_refresh_token" || [40104, 40105, 40106, 40107].includes(code);
 }
 
+/** Whether nobody has dealt with the request: the same one may get through later. */
+export function isOutOfReach(error: unknown): boolean {
+  // The last three come from those who stand before a server that is away.
+  return error instanceof ApiException && [NO_REPLY, 502, 503, 504].includes(error.code);
+}
+
 /** Whether the server has refused something with one of these words. */
 export function hasErrorCode(error: unknown, ...codes: readonly string[]): boolean {
   return error instanceof ApiException && error.errorCode !== null && codes.includes(error.errorCode);

@@ -1,4 +1,4 @@
-import { ApiException, SESSION_CHANGED } from "../backend/api-exception.ts";
+import { ApiException, isOutOfReach, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
@@ -160,6 +160,8 @@ export class DriveApi {
    * Whatever shows something private ends when this becomes null.
    */
   readonly vault = new ValueNotifier<DriveVaultSession | null>(null);
+  /** The films whose last position only this device knows: the server couldn't be reached. */
+  readonly unsentPositions = new ValueNotifier<ReadonlySet<string>>(new Set());
 
   constructor(backend: BackendClient) {
     this.backend = backend;
@@ -288,7 +290,14 @@ export class DriveApi {
   /** Both in milliseconds. */
   async savePosition(fileId: string, position: number, duration: number): Promise<void> {
     const body = { position_ms: Math.trunc(position), duration_ms: Math.trunc(duration) };
-    await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);
+    const others = () => [...this.unsentPositions.value].filter((id) => id !== fileId);
+    try {
+      await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);
+    } catch (error) {
+      if (isOutOfReach(error) && this.vaultToken === null) this.unsentPositions.value = new Set([...others(), fileId]);
+      throw error;
+    }
+    if (this.unsentPositions.value.has(fileId)) this.unsentPositions.value = new Set(others());
   }
 
   async downloadLink(fileId: string): Promise<DriveDownloadLink> {

@@ -8,6 +8,7 @@ import { logFailure } from "../toolkit/error-reporter.ts";
 import { DriveApi } from "./drive-api.ts";
 import { thumbnailReader } from "./drive-thumbnail.ts";
 import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
+import { keepUnsentPositions } from "./follow-position.ts";
 import { InterruptedUploads } from "./interrupted-uploads.ts";
 import type { FoundUpload } from "./kept-upload.ts";
 import { ShellServices } from "./shell-services.ts";
@@ -53,10 +54,12 @@ export class DriveUploadManager {
     this.#accountId = accounts.currentUser.value?.id ?? null;
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install(() => this.shutdown());
+    const { files, directories } = platform;
+    logFailure(keepUnsentPositions(this.api, files, directories.support), "unsent positions: ");
     const tryAgain = () => this.#current?.queue.tryAgain();
     network.onlineNotifier.subscribe(tryAgain);
     network.networkSwitches.listen(tryAgain);
-    this.#interrupted = new InterruptedUploads(platform.files, platform.directories.support);
+    this.#interrupted = new InterruptedUploads(files, directories.support);
     this.#leftovers = this.shell.uploadCache.leftovers;
     logFailure(this.#goOn(), "uploads of the last run: ");
     thumbnailReader.install(async ({ key, address }, signal) => {

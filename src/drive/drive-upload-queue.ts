@@ -1,4 +1,4 @@
-import { ApiException, hasErrorCode, NO_REPLY } from "../backend/api-exception.ts";
+import { hasErrorCode, isOutOfReach } from "../backend/api-exception.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import type { DriveApi, UploadTarget } from "./drive-api.ts";
@@ -361,7 +361,5 @@ function announcementOf({ source, targetFolderId }: DriveUploadItem) {
 }
 
 function isNetworkError(error: unknown): boolean {
-  if (error instanceof UploadException) return error.failure === "network";
-  // The last three come from those who stand before a server that is away.
-  return error instanceof ApiException && [NO_REPLY, 502, 503, 504].includes(error.code);
+  return error instanceof UploadException ? error.failure === "network" : isOutOfReach(error);
 }

@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { NimbrelDriveLocalizations } from "../base/localizations.ts";
+import { watchProgressKey } from "../player/watch-progress.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { DriveFile } from "./drive-file.ts";
 import { episodeChipLabel, episodeLabel, partLabel } from "./series-labels.ts";
 import { minutesLeft, VideoResumes } from "./video-resumes.ts";
@@ -37,6 +40,7 @@ for (const [name, ...expected] of labels) {
 test("of two answers about what was begun the one to the later question counts", async () => {
   const answers: ((names: readonly string[]) => void)[] = [];
   const resumes = new VideoResumes({
+    unsentPositions: new ValueNotifier(new Set()),
     async fetchResumeList() {
       const names = await new Promise<readonly string[]>((resolve) => answers.push(resolve));
       return names.map((name) => ({ file: new DriveFile({ name } as DriveFile), position: 0, duration: 0 }));
@@ -50,6 +54,30 @@ test("of two answers about what was begun the one to the later question counts",
     resumes.entries?.map(({ file }) => file.name),
     ["new"],
   );
+});
+
+test("a film goes on where another device has stopped it, unless this one knows something newer", async () => {
+  const film = new DriveFile({ id: "film", name: "Film" } as DriveFile);
+  const unsentPositions = new ValueNotifier<ReadonlySet<string>>(new Set());
+  const fetchResumeList = async () => [{ file: film, position: 600_000, duration: 6_000_000 }];
+  const resumes = new VideoResumes({ unsentPositions, fetchResumeList });
+  const source = { progressKey: watchProgressKey("film"), showId: "film" };
+  const store = WatchProgressStore.instance;
+  const placeAfter = (own: number | null) => {
+    if (own !== null) store.record(source, 6_000_000, own);
+    resumes.prepare(film);
+    return store.resumePosition(source);
+  };
+  await resumes.refresh();
+  assert.equal(placeAfter(null), 600_000);
+  assert.equal(placeAfter(900_000), 900_000);
+  // The list that follows was asked for later, and knows of it if the server does.
+  while (Date.now() <= store.history()[0]!.updatedAt) await new Promise(setImmediate);
+  unsentPositions.value = new Set(["film"]);
+  await resumes.refresh();
+  assert.equal(placeAfter(null), 900_000);
+  unsentPositions.value = new Set();
+  assert.equal(placeAfter(null), 600_000);
 });
 
 test("whoever has seconds left is told of a minute", () => {
