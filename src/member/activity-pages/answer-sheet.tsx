@@ -13,7 +13,7 @@ interface SheetButton {
 
 /**
  * What a sheet shows from its question to the outcome: height and buttons stay where they are, and the words change.
- * A new question or answer, told by its title, takes a moment before it can be pressed away.
+ * What is new takes a moment before it can be pressed.
  */
 export function AnswerSheet(props: {
   art: ReactNode;
@@ -24,10 +24,10 @@ export function AnswerSheet(props: {
 }) {
   const { art, title, children, primary, secondary } = props;
   const shownAt = useRef(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another answer.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another question or answer.
   useLayoutEffect(() => {
     shownAt.current = performance.now();
-  }, [title]);
+  }, [title, primary.label]);
   const afterPause = (action: PressAction | null) =>
     action && (() => (performance.now() - shownAt.current < PAUSE_MS ? undefined : action()));
   return (

@@ -72,6 +72,9 @@ function ExchangeSheet(
           <dt>{texts.pick("兑换后", "兌換後", "Afterwards")}</dt>
           <dd>{rest < 0 ? missingText(texts, -rest) : rest}</dd>
         </dl>
+        {offer.cost !== props.offer.cost && (
+          <p>{texts.pick("价格刚刚变了。", "價格剛剛變了。", "The price has just changed.")}</p>
+        )}
       </AnswerSheet>
     );
   }
