@@ -68,7 +68,7 @@ export function PasswordField<Field extends string>(
 export function CodeField<Field extends string>(
   props: FieldOfForm<Field> & { request: () => Promise<number | null> } & Pick<
       ComponentProps<typeof NCodeField>,
-      "label" | "note" | "errorText" | "onSubmitted" | "textInputAction"
+      "sentTo" | "label" | "note" | "errorText" | "onSubmitted" | "textInputAction"
     >,
 ) {
   const { form, name, request, ...field } = props;

@@ -109,10 +109,14 @@ test("whoever is signed in stays so after a restart, until the session has run o
   const store = new MemoryStore();
   await (await start(store)).manager.signInWithPassword("anna", "anna");
   const { manager } = await start(store);
-  // Nothing waits for the server.
-  assert.deepEqual(manager.currentUser.value, { id: idOf("anna"), displayName: "", avatarUrl: "", signInLabel: "" });
-  await manager.refreshProfile();
-  assert.equal(manager.currentUser.value?.displayName, "anna!");
+  // Nothing waits for the server: they are who they were.
+  const anna = { id: idOf("anna"), displayName: "anna!", avatarUrl: "", signInLabel: "anna" };
+  assert.deepEqual(manager.currentUser.value, anna);
+  store.entries.delete("current_user_v1");
+  const other = (await start(store)).manager;
+  assert.equal(other.currentUser.value?.displayName, "");
+  await other.refreshProfile();
+  assert.deepEqual(other.currentUser.value, anna);
 
   clock.setNow(clock.now() + 61 * 24 * 3_600_000);
   const late = await start(store);

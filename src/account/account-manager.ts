@@ -13,7 +13,7 @@ import { type FirstTouchAttribution, firstTouchJson } from "./first-touch.ts";
 import { LoginMethods } from "./login-methods.ts";
 import { type ReauthProof, reauthJson } from "./reauth-proof.ts";
 import type { SavedAccount } from "./saved-account.ts";
-import { classifySignInTarget, codeChannelFor } from "./sign-in-targets.ts";
+import { classifySignInTarget, codeChannelFor, isValidEmailOrPhone } from "./sign-in-targets.ts";
 
 export interface AccountManagerOptions extends AccountSessionOptions {
   readonly deviceInfo: DeviceInfo;
@@ -22,10 +22,13 @@ export interface AccountManagerOptions extends AccountSessionOptions {
   readonly clearAccountBookmarks: (accountId: bigint) => Promise<void>;
 }
 
-/** An account that was made in one tap: only here can its password be read. */
-export interface QuickAccount {
+export interface Credentials {
   readonly username: string;
   readonly password: string;
+}
+
+/** An account that was made in one tap: only here can its password be read. */
+export interface QuickAccount extends Credentials {
   /** Whether this device remembers the password too. */
   readonly passwordSaved: boolean;
 }
@@ -224,6 +227,16 @@ export class AccountManager extends AccountSession {
     } catch {
       return null;
     }
+  }
+
+  /**
+   * The name and the password of an account, by default the current one, while nothing else leads back to it: the
+   * password was made for it, no address is linked, and only this device remembers both. Null otherwise.
+   */
+  async onlyWayBack(account = this.currentSavedAccount()): Promise<Credentials | null> {
+    if (account === null || isValidEmailOrPhone(account.username)) return null;
+    const password = await this.storedGeneratedPassword(account.userId);
+    return password === null ? null : { username: account.username, password };
   }
 
   async forgetGeneratedPassword(userId: bigint): Promise<void> {

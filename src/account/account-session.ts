@@ -262,7 +262,13 @@ export class AccountSession implements BackendSession {
   }
 
   #publishUser(user: AccountUser): void {
-    if (!isSameUser(this.currentUser.value, user)) this.currentUser.value = user;
+    if (isSameUser(this.currentUser.value, user)) return;
+    this.currentUser.value = user;
+    // A start without a network shows them as they were.
+    const written = this.inTurn(async () => {
+      if (this.#tokens?.userId === user.id) await this.store.writeUser(user);
+    });
+    logFailure(written, "current user not stored: ");
   }
 
   async #runRefresh(): Promise<boolean> {
@@ -307,7 +313,7 @@ export class AccountSession implements BackendSession {
     try {
       const tokens = await this.store.readTokens();
       if (tokens?.isDead(now)) await this.store.deleteTokens();
-      else if (tokens) this.#adopt(tokens);
+      else if (tokens) await this.#adopt(tokens);
       const accounts = await this.store.readSavedAccounts();
       this.savedAccounts.value = accounts.filter((account) => this.#isKept(account, now));
     } catch {
@@ -315,9 +321,10 @@ export class AccountSession implements BackendSession {
     }
   }
 
-  #adopt(tokens: SessionTokens): void {
+  async #adopt(tokens: SessionTokens): Promise<void> {
+    const known = await this.store.readUser(tokens.userId);
     this.#tokens = tokens;
-    this.currentUser.value = placeholderUser(tokens.userId);
+    this.currentUser.value = known ?? placeholderUser(tokens.userId);
     logFailure(this.refreshProfile(), "profile not read: ");
   }
 
@@ -338,7 +345,7 @@ export class AccountSession implements BackendSession {
       const session = stored && stored.userId > 0n && !stored.isDead(now) ? stored : null;
       if (adopt && session && !this.#tokens && this.#left.size === 0) {
         this.#generation++;
-        this.#adopt(session);
+        await this.#adopt(session);
       }
       const accounts = [...this.savedAccounts.value];
       for (const account of session ? [...storedAccounts, new SavedAccount({ tokens: session })] : storedAccounts) {

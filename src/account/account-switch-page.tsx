@@ -62,6 +62,7 @@ function CurrentAccount() {
         subtitle={user.signInLabel}
         leading={<AccountAvatar name={name} size={36} />}
         trailing={<NBadge text={texts.pick("当前", "目前", "Current")} tone="accent" />}
+        trailingGap={12}
       />
     </NListGroup>
   );

@@ -50,6 +50,21 @@ test("two devices share an account, from its first code to its end", async (t) =
   });
 });
 
+test("an account made in one tap has one way back until it has an address", async (t) => {
+  const cloud = await TestCloud.start(t);
+  const { manager, api } = openDevice(t, cloud, "Phone");
+  const { username, password } = await manager.quickRegister();
+  await manager.refreshProfile();
+  await api.setDisplayName("Mira");
+  assert.deepEqual(await manager.onlyWayBack(), { username, password });
+
+  const address = "mira@moonhill.example";
+  await api.requestAccountCode("bind", address);
+  await api.linkIdentity(codeFrom(cloud), { kind: "password", password }, address);
+  await manager.refreshProfile();
+  assert.equal(await manager.onlyWayBack(), null);
+});
+
 test("a refresh whose answer got lost costs nobody their session", async (t) => {
   const cloud = await TestCloud.start(t);
   const { manager, api } = openDevice(t, cloud, "Phone");

@@ -6,9 +6,21 @@ import type { Glyph } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { writeClipboard } from "../platform/engine/view/app-clipboard.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
+import type { Credentials } from "./account-manager.ts";
 import { accountText } from "./account-texts.ts";
 import styles from "./credential-row.module.css";
 import { QuietButton } from "./quiet-button.tsx";
+
+/** What one signs in with, framed. A `secret` password stays hidden at first. */
+export function CredentialList({ account, secret }: { account: Credentials; secret: boolean }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  return (
+    <div className={styles.list}>
+      {account.username && <CredentialRow value={account.username} label={accountText(texts, "username")} />}
+      <CredentialRow value={account.password} label={accountText(texts, "password")} secret={secret} />
+    </div>
+  );
+}
 
 /**
  * A name or password to be copied, or written down: nobody shall take an l for a 1. One that is `secret` stays

@@ -145,6 +145,15 @@ function losses(texts: NimbrelPagesLocalizations): string[] {
       "同步到帳號的書籤和其他資料",
       "Bookmarks and other data synced to the account",
     ),
+    ...(BrandPack.current.isFeatureEnabled(FeatureFlags.drive)
+      ? [
+          texts.pick(
+            "网盘里的所有文件, 包括私密空间和回收站",
+            "網盤裡的所有檔案, 包括私密空間和回收站",
+            "All files in your drive, private space and trash included",
+          ),
+        ]
+      : []),
     texts.pick(
       "绑定的邮箱、登录设备和应用授权",
       "綁定的信箱、登入裝置和應用授權",

@@ -87,6 +87,7 @@ export function LinkIdentityPage(props: {
           <CodeField
             form={form}
             name="code"
+            sentTo={form.fields.target}
             label={texts.pick("发送到新地址的验证码", "傳送到新地址的驗證碼", "Code sent to the new address")}
             textInputAction="next"
             request={requestCode}

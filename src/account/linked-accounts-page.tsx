@@ -141,6 +141,14 @@ export function LinkedAccountsPage() {
       {({ profile, generatedPassword }) => (
         <>
           <NListGroup>
+            {profile.username && (
+              <CredentialRow
+                value={profile.username}
+                label={accountText(texts, "username")}
+                icon={glyphs.user}
+                hue="pink"
+              />
+            )}
             <NInfoRow
               title={wordsFor(texts, "email").address}
               subtitle={profile.email || notLinked}

@@ -112,6 +112,7 @@ function AdultRow({ gate }: { gate: AgeGate }) {
         `Confirmed on ${day} · reconfirm in ${left} days`,
       )}
       trailing={<NBadge text={texts.pick("已确认", "已確認", "Confirmed")} tone="accent" />}
+      trailingGap={12}
     />
   );
 }

@@ -9,7 +9,7 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { QuickAccount } from "./account-manager.ts";
 import { accountText } from "./account-texts.ts";
-import { CredentialRow } from "./credential-row.tsx";
+import { CredentialList } from "./credential-row.tsx";
 import styles from "./quick-account-sheet.module.css";
 
 /**
@@ -43,7 +43,7 @@ export async function showQuickAccountSheet(
 
 function QuickAccountSheet(props: { account: QuickAccount; signedIn: boolean; close: (wantsIn: boolean) => void }) {
   const { account, signedIn, close } = props;
-  const { username, password, passwordSaved } = account;
+  const { passwordSaved } = account;
   const texts = pagesLocalizationsOf(useUiContext());
   const mustAcknowledge = !signedIn || !passwordSaved;
   const [acknowledged, setAcknowledged] = useState(false);
@@ -54,10 +54,7 @@ function QuickAccountSheet(props: { account: QuickAccount; signedIn: boolean; cl
       : texts.pick("完成", "完成", "Done");
   return (
     <div className={styles.sheet}>
-      <div className={styles.credentials}>
-        <CredentialRow value={username} label={accountText(texts, "username")} />
-        <CredentialRow value={password} label={accountText(texts, "password")} secret={!mustAcknowledge} />
-      </div>
+      <CredentialList account={account} secret={!mustAcknowledge} />
       {signedIn && passwordSaved && (
         <NNoticeBanner
           icon={glyphs.shieldCheck}

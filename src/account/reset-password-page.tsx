@@ -68,6 +68,7 @@ export function ResetPasswordPage({ api }: { api: AccountProfileApi }) {
           <CodeField
             form={form}
             name="code"
+            sentTo={form.fields.target}
             label={accountText(texts, "code")}
             note={
               codeSentTo &&

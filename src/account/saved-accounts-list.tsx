@@ -11,6 +11,8 @@ import { AccountAvatar } from "./account-avatar.tsx";
 import { actionErrorText } from "./account-error-texts.ts";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
+import { onlyWayBackText } from "./confirm-sign-out.tsx";
+import { CredentialList } from "./credential-row.tsx";
 import { QuietButton } from "./quiet-button.tsx";
 import type { SavedAccount } from "./saved-account.ts";
 
@@ -51,14 +53,18 @@ export function SavedAccountsList(props: {
   async function remove(account: SavedAccount) {
     setBusy(true);
     setRemoving(account.userId);
-    const unsynced = await manager.pendingBookmarkCount(account);
+    const [unsynced, wayBack] = await Promise.all([
+      manager.pendingBookmarkCount(account),
+      manager.onlyWayBack(account),
+    ]);
     if (!context.mounted) return;
     setBusy(false);
     setRemoving(null);
     const name = savedAccountName(texts, account);
-    const question = removalQuestion(texts, name, unsynced);
+    const question = removalQuestion(texts, name, unsynced) + (wayBack ? `\n\n${onlyWayBackText(texts)}` : "");
     const confirmed = await showConfirmDialog(context, question, {
       confirmLabel: accountText(texts, "remove"),
+      details: wayBack && <CredentialList account={wayBack} secret={false} />,
       countdownSeconds: 5,
       countingLabel: (seconds) => texts.availableIn(seconds),
     });

@@ -3,6 +3,7 @@ import { SessionTokens } from "../backend/session-tokens.ts";
 import { parseTypedJson, stringifyJson } from "../formats/json.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
 import type { SecureStore } from "../platform/secure-store.ts";
+import type { AccountUser } from "./account-user.ts";
 import { SavedAccount } from "./saved-account.ts";
 
 /**
@@ -27,8 +28,26 @@ export class SecureAccountStore {
     return this.#store.write("auth_tokens_v2", stringifyJson(tokens.toJson()));
   }
 
-  deleteTokens(): Promise<void> {
-    return this.#store.remove("auth_tokens_v2");
+  /** With them goes what was kept of their user. */
+  async deleteTokens(): Promise<void> {
+    await this.#store.remove("auth_tokens_v2");
+    await this.#store.remove("current_user_v1");
+  }
+
+  /** Who the current user was when the server last told; null when that is unknown, or somebody else. */
+  async readUser(id: bigint): Promise<AccountUser | null> {
+    const {
+      id: storedId,
+      displayName,
+      avatarUrl,
+      signInLabel,
+    } = membersOf(await this.#readJson("current_user_v1")) ?? {};
+    const areTexts = [displayName, avatarUrl, signInLabel].every((text) => typeof text === "string");
+    return storedId === id && areTexts ? ({ id, displayName, avatarUrl, signInLabel } as AccountUser) : null;
+  }
+
+  writeUser(user: AccountUser): Promise<void> {
+    return this.#store.write("current_user_v1", stringifyJson({ ...user }));
   }
 
   /** One damaged entry makes the whole list empty: nobody can tell what else is wrong with it. */

@@ -199,6 +199,13 @@ function SignInForm(props: {
   }
 
   const secretError = form.errorOf("form");
+  const forgotPassword = (
+    <NActionButton
+      label={texts.pick("忘记密码?", "忘記密碼?", "Forgot password?")}
+      textOnly
+      onPressed={idle ? openForgotPassword : null}
+    />
+  );
   return (
     <>
       <div className={styles.card}>
@@ -227,6 +234,7 @@ function SignInForm(props: {
             <CodeField
               form={form}
               name="code"
+              sentTo={form.fields.target}
               label={accountText(texts, "code")}
               errorText={secretError}
               request={requestCode}
@@ -251,15 +259,18 @@ function SignInForm(props: {
           />
         </FieldGroup>
         {usernameMode ? (
-          <NActionButton
-            label={texts.pick(
-              "没有账号? 用用户名注册",
-              "沒有帳號? 用使用者名稱註冊",
-              "No account? Sign up with a username",
-            )}
-            textOnly
-            onPressed={idle ? openRegistration : null}
-          />
+          <>
+            {offersAddress && forgotPassword}
+            <NActionButton
+              label={texts.pick(
+                "没有账号? 用用户名注册",
+                "沒有帳號? 用使用者名稱註冊",
+                "No account? Sign up with a username",
+              )}
+              textOnly
+              onPressed={idle ? openRegistration : null}
+            />
+          </>
         ) : (
           <>
             <NActionButton
@@ -271,13 +282,7 @@ function SignInForm(props: {
               textOnly
               onPressed={busy ? null : changeMode}
             />
-            {!codeMode && (
-              <NActionButton
-                label={texts.pick("忘记密码?", "忘記密碼?", "Forgot password?")}
-                textOnly
-                onPressed={busy ? null : openForgotPassword}
-              />
-            )}
+            {!codeMode && forgotPassword}
             <p className={pages.note}>
               {texts.pick(
                 "首次用验证码登录会创建账号",

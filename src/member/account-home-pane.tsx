@@ -8,6 +8,7 @@ import { AccountSwitchEntry } from "../account/account-switch-page.tsx";
 import { accountText } from "../account/account-texts.ts";
 import type { AccountUser } from "../account/account-user.ts";
 import { AgeGate } from "../account/age-gate.ts";
+import { confirmSignOut } from "../account/confirm-sign-out.tsx";
 import { DevicesPage } from "../account/devices-page.tsx";
 import { LinkedAccountsPage } from "../account/linked-accounts-page.tsx";
 import { openProfilePage } from "../account/profile-page.tsx";
@@ -16,7 +17,6 @@ import { NActionButton } from "../kit/content/action-button.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
-import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { runAction } from "../kit/press.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { openRemoteTabsPage, RemoteTabsKey, remoteTabsTitle } from "../sync/remote-tabs-page.tsx";
@@ -40,10 +40,8 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
     logFailure(AgeGate.instance.reconcileWithServer(new MemberApi(client)), "age gate: ");
   }, [manager, client]);
 
-  async function confirmSignOut() {
-    const question = texts.pick("确定退出登录?", "確定退出登入?", "Sign out?");
-    const confirmed = await showConfirmDialog(context, question, { confirmLabel: accountText(texts, "signOut") });
-    if (!confirmed) return;
+  async function signOut() {
+    if (!(await confirmSignOut(context, manager))) return;
     setLeaving(true);
     try {
       await manager.signOut();
@@ -107,11 +105,7 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
         )}
       </NListGroup>
       <div className={pages.action}>
-        <NActionButton
-          label={accountText(texts, "signOut")}
-          busy={leaving}
-          onPressed={() => runAction(confirmSignOut)}
-        />
+        <NActionButton label={accountText(texts, "signOut")} busy={leaving} onPressed={() => runAction(signOut)} />
       </div>
     </div>
   );

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useOwned, useSelected } from "../../toolkit/use-value.ts";
@@ -11,6 +11,8 @@ import { NTextField } from "./text-field.tsx";
 /** Takes a code that was sent to the person, and asks for a new one no sooner than it may. */
 export function NCodeField(props: {
   controller: ValueNotifier<string>;
+  /** The address as it is being typed: another one may get a code at once. */
+  sentTo?: ValueNotifier<string>;
   label: string;
   hint?: string | null;
   /** Stands under the field unless there is an error. */
@@ -25,18 +27,20 @@ export function NCodeField(props: {
   onSubmitted?: ((text: string) => unknown) | null;
   textInputAction?: "next" | "done";
 }) {
-  const { requestLabel, resendLabel, onRequestCode, enabled = true } = props;
+  const { sentTo, requestLabel, resendLabel, onRequestCode, enabled = true } = props;
   const context = useUiContext();
   const countdown = useOwned(() => new NCountdown());
   const remaining = useSelected(countdown, () => countdown.remaining);
   const [busy, setBusy] = useState(false);
+  useEffect(() => sentTo?.subscribe(() => countdown.remaining >= 1 && countdown.start(0)), [sentTo, countdown]);
 
   async function requestCode() {
     if (busy || countdown.remaining >= 1) return;
     setBusy(true);
+    const address = sentTo?.value;
     try {
       const seconds = await onRequestCode();
-      if (context.mounted && seconds !== null && seconds > 0) countdown.start(seconds);
+      if (context.mounted && seconds !== null && seconds > 0 && sentTo?.value === address) countdown.start(seconds);
     } finally {
       if (context.mounted) setBusy(false);
     }

@@ -21,6 +21,8 @@ export function NInfoRow(props: {
   /** Small parts under the texts. */
   chips?: readonly ReactNode[];
   trailing?: ReactNode;
+  /** Controls bring the room around them along; a badge needs some. */
+  trailingGap?: number;
   /** Shows that a press leads on. */
   chevron?: boolean;
   onTap?: PressAction | null;
@@ -52,7 +54,7 @@ export function NInfoRow(props: {
           </>
         )
       }
-      trailingGap={0}
+      trailingGap={props.trailingGap ?? 0}
       onTap={props.onTap}
       onLongPress={props.onLongPress}
     />

@@ -34,6 +34,8 @@ export interface ConfirmOptions {
   readonly title?: string | null;
   readonly cancelLabel?: string | null;
   readonly confirmLabel?: string | null;
+  /** Stands under the message. */
+  readonly details?: ReactNode;
   /** The confirm button can't be pressed before so many seconds have passed. */
   readonly countdownSeconds?: number | null;
   /** Names the waiting button to people who can't see it. */
@@ -84,6 +86,7 @@ function ConfirmDialog(props: { message: string; options: ConfirmOptions; close:
       }
     >
       <p className={styles.message}>{message}</p>
+      {options.details}
     </Dialog>
   );
 }
