@@ -32,7 +32,7 @@ import { type FigurePictures, type Picture, picturesFor } from "./figure-picture
 import { armorTier, type FigurePose, poseBlend } from "./figure-pose.ts";
 import { platePlacement } from "./figure-timing.ts";
 import type { Bounds, Point } from "./outline.ts";
-import { shieldPaintsFor } from "./shield-paints.tsx";
+import { type ShieldPaints, shieldPaintsFor } from "./shield-paints.tsx";
 
 /**
  * The lowest layer: the body, the sockets in it, the plates, and the air and the ground around them.
@@ -67,10 +67,9 @@ function paint(pen: Pen, model: ArmorFigureModel, layout: ArmorFigureLayout): vo
   if (!layout.isBust) fadeLegs(pen);
   // What lies behind the plates comes last, or it would fade with them.
   pen.globalCompositeOperation = "destination-over";
-  const background: Background = { accent: model.accent, isBust: layout.isBust, pose };
   const stance = stances.find((name) => pose[name] === 1);
-  if (stance) pictures.draw(pen, backgroundPicture(pictures, background, stance));
-  else paintBackground(pen, pictures, background);
+  if (stance) pictures.draw(pen, backgroundPicture(pictures, pose, stance, layout.isBust));
+  else paintBackground(pen, pictures, pose, layout.isBust);
   pen.globalCompositeOperation = "source-over";
 }
 
@@ -123,42 +122,35 @@ const legFade = lazy(() =>
   ]),
 );
 
-/** Everything behind the plates. */
-interface Background {
-  readonly accent: Color;
-  readonly isBust: boolean;
-  readonly pose: FigurePose;
-}
-
 const stances = ["std", "strict", "off", "real"] as const satisfies ArmorStance[];
 
-function backgroundPicture(pictures: FigurePictures, background: Background, stance: ArmorStance): Picture {
+/** Everything behind the plates, as it is at rest. */
+function backgroundPicture(pictures: FigurePictures, pose: FigurePose, stance: ArmorStance, isBust: boolean): Picture {
   return {
-    name: `background ${stance} ${background.accent} ${background.isBust}`,
+    name: `background ${stance} ${isBust}`,
     bounds: { left: -15, top: -10, right: 415, bottom: 456 },
     draw(pen) {
       pen.globalCompositeOperation = "destination-over";
-      paintBackground(pen, pictures, background);
+      paintBackground(pen, pictures, pose, isBust);
     },
   };
 }
 
 /** From the front to the back. */
-function paintBackground(pen: Pen, pictures: FigurePictures, { accent, isBust, pose }: Background): void {
-  const [glow, air] = [poseBlend(pose, 0.28, 0.55, 0.06, 0.28), poseBlend(pose, 0.8, 1, 0.18, 0.35)];
-  const { bodyGlowTint } = shieldPaintsFor(accent);
+function paintBackground(pen: Pen, pictures: FigurePictures, pose: FigurePose, isBust: boolean): void {
+  const paints = shieldPaintsFor(pictures.accent);
+  const glow = poseBlend(pose, 0.28, 0.55, 0.06, 0.28);
   pictures.drawBetween(pen, bodyPicture(0, isBust), bodyPicture(1, isBust), pose.real);
-  pictures.draw(pen, bodyGlow(0xff9db0e0, isBust), glow * pose.real);
-  pictures.draw(pen, bodyGlow(bodyGlowTint, isBust), glow * (1 - pose.real));
-  pictures.draw(pen, groundPicture(accent));
-  pictures.draw(pen, airPicture(accent), air);
+  pictures.draw(pen, bodyGlow("ghost", 0xff9db0e0, isBust), glow * pose.real);
+  pictures.draw(pen, bodyGlow("worn", paints.bodyGlowTint, isBust), glow * (1 - pose.real));
+  pictures.draw(pen, groundPicture(paints));
+  pictures.draw(pen, airPicture(paints), poseBlend(pose, 0.8, 1, 0.18, 0.35));
 }
 
-function groundPicture(accent: Color): Picture {
-  const { floor, floorLine } = shieldPaintsFor(accent);
+function groundPicture({ floor, floorLine }: ShieldPaints): Picture {
   const bounds = { left: -15, top: 424, right: 415, bottom: 456 };
   return {
-    name: `ground ${accent}`,
+    name: "ground",
     bounds,
     draw(pen) {
       fillEllipse(pen, bounds, floor);
@@ -169,13 +161,9 @@ function groundPicture(accent: Color): Picture {
   };
 }
 
-function airPicture(accent: Color): Picture {
+function airPicture({ aura }: ShieldPaints): Picture {
   const bounds = { left: -15, top: -10, right: 415, bottom: 440 };
-  return {
-    name: `air ${accent}`,
-    bounds,
-    draw: (pen) => fillEllipse(pen, bounds, shieldPaintsFor(accent).aura),
-  };
+  return { name: "air", bounds, draw: (pen) => fillEllipse(pen, bounds, aura) };
 }
 
 /** Fills a box with a gradient that is made for a circle of radius 1. */
@@ -189,10 +177,10 @@ function fillEllipse(pen: Pen, bounds: Bounds, gradient: CanvasGradient): void {
   pen.restore();
 }
 
-function bodyGlow(color: Color, isBust: boolean): Picture {
+function bodyGlow(name: string, color: Color, isBust: boolean): Picture {
   const { body, bodyBounds } = armorFigureGeometry();
   return {
-    name: `body glow ${color} ${isBust}`,
+    name: `body glow ${name} ${isBust}`,
     bounds: grown(bodyBounds, 18),
     draw(pen) {
       drawSoft(pen, bodyBounds, 5, (pen) => stroke(pen, pathOf(body), 4, color));
@@ -349,17 +337,11 @@ function engrave(pen: Pen, { rim, details }: PlateShape): void {
   at(pen, [0.6, 0.8], () => stroke(pen, pathOf(details), 0.7, translucent(white, 18)));
 }
 
-function drawPiece(pen: Pen, { outline, bounds, lit, halfLit, shadowed }: PlatePiece, tier: Tier, real: 0 | 1): void {
-  const { colors, highlight } = metals[tier];
-  const path = pathOf(outline);
-  const { left, top, right, bottom } = bounds;
-  const x = (share: number) => left + share * (right - left);
-  const metal = linearGradient(x(0.2), top, x(0.45), bottom, [
-    [0, colors[0]],
-    [0.42, colors[1]],
-    [1, colors[2]],
-  ]);
-  fillGradient(pen, path, metal, real ? GHOST_OPACITY : 1);
+function drawPiece(pen: Pen, piece: PlatePiece, tier: Tier, real: 0 | 1): void {
+  const { highlight } = metals[tier];
+  const path = pathOf(piece.outline);
+  const { bounds, lit, halfLit, shadowed } = piece;
+  fillGradient(pen, path, pieceGradientFor(piece, tier), real ? GHOST_OPACITY : 1);
   const strength = real ? 0.35 : 1;
   const shade = (89 / 255) * strength;
   const edges = new Patch(bounds, pen.getTransform().a);
@@ -376,4 +358,15 @@ function drawPiece(pen: Pen, { outline, bounds, lit, halfLit, shadowed }: PlateP
   edges.pen.globalCompositeOperation = "destination-in";
   fill(edges.pen, path, black);
   edges.drawTo(pen);
+}
+
+function pieceGradientFor({ bounds }: PlatePiece, tier: Tier): CanvasGradient {
+  const { left, top, right, bottom } = bounds;
+  const x = (share: number) => left + share * (right - left);
+  const [light, middle, dark] = metals[tier].colors;
+  return linearGradient(x(0.2), top, x(0.45), bottom, [
+    [0, light],
+    [0.42, middle],
+    [1, dark],
+  ]);
 }

@@ -1,3 +1,5 @@
+import type { Color } from "../../base/color.ts";
+import type { ArmorFigureModel } from "./armor-figure-model.ts";
 import { Patch, type Pen } from "./figure-pen.tsx";
 import type { Bounds } from "./outline.ts";
 
@@ -9,16 +11,18 @@ export interface Picture {
 }
 
 /**
- * What takes long to draw, drawn once for each size that figures have on screen. Moving a plate is then nothing but
- * copying its picture.
+ * What takes long to draw, drawn once for the size and the colour that figures have on screen. Moving a plate is then
+ * nothing but copying its picture.
  */
 export class FigurePictures {
   readonly pixelsPerUnit: number;
+  readonly accent: Color;
   readonly #patches = new Map<string, Patch>();
   readonly #mixes = new Map<string, Patch>();
 
-  constructor(pixelsPerUnit: number) {
+  constructor(pixelsPerUnit: number, accent: Color) {
     this.pixelsPerUnit = pixelsPerUnit;
+    this.accent = accent;
   }
 
   has({ name }: Picture): boolean {
@@ -56,16 +60,18 @@ export class FigurePictures {
   }
 }
 
-const shared = new Map<number, WeakRef<FigurePictures>>();
-const ofFigures = new WeakMap<object, FigurePictures>();
+const shared = new Map<string, WeakRef<FigurePictures>>();
+const ofFigures = new WeakMap<ArmorFigureModel, FigurePictures>();
 
-/** The pictures for a figure's size, kept as long as one of that size is there. */
-export function picturesFor(figure: object, pixelsPerUnit: number): FigurePictures {
+/** Those for a figure, which shares them with all that look like it. They are kept as long as one of them is there. */
+export function picturesFor(figure: ArmorFigureModel, pixelsPerUnit: number): FigurePictures {
+  const { accent } = figure;
   const own = ofFigures.get(figure);
-  if (own?.pixelsPerUnit === pixelsPerUnit) return own;
-  const pictures = shared.get(pixelsPerUnit)?.deref() ?? new FigurePictures(pixelsPerUnit);
-  for (const [size, reference] of shared) if (!reference.deref()) shared.delete(size);
-  shared.set(pixelsPerUnit, new WeakRef(pictures));
+  if (own?.pixelsPerUnit === pixelsPerUnit && own.accent === accent) return own;
+  for (const [look, reference] of shared) if (!reference.deref()) shared.delete(look);
+  const look = `${pixelsPerUnit} ${accent}`;
+  const pictures = shared.get(look)?.deref() ?? new FigurePictures(pixelsPerUnit, accent);
+  shared.set(look, new WeakRef(pictures));
   ofFigures.set(figure, pictures);
   return pictures;
 }

@@ -53,7 +53,7 @@ export function sidesOf({ points, closed }: Contour): [from: Point, to: Point][]
   return closed ? [...sides, [points.at(-1)!, points[0]!]] : sides;
 }
 
-export function pointBetween([x, y]: Point, [toX, toY]: Point, t: number): Point {
+function pointBetween([x, y]: Point, [toX, toY]: Point, t: number): Point {
   return [x + (toX - x) * t, y + (toY - y) * t];
 }
 
