@@ -85,6 +85,21 @@ function textFor(error: unknown): Text {
   return byErrorCode.get(error.errorCode ?? "") ?? unknown;
 }
 
+/** Gives something in the drive a name that was typed. Answers why it can't have that; null when it has. */
+export async function nameProblem(
+  texts: NimbrelDriveLocalizations,
+  name: string,
+  give: () => Promise<unknown>,
+): Promise<string | null> {
+  if (name.includes("/")) return texts.pick("名称里不能有“/”", 'Names can\'t contain "/"');
+  try {
+    await give();
+    return null;
+  } catch (error) {
+    return driveErrorMessage(texts, error);
+  }
+}
+
 const cloudDownloadErrors: ReadonlyMap<string, Text> = new Map([
   [
     "needs_login",

@@ -8,6 +8,7 @@ import type { PressAction } from "../kit/press.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { DriveApi } from "./drive-api.ts";
+import { nameProblem } from "./drive-error-texts.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { pickMoveTarget } from "./drive-move-picker.tsx";
 import { orToast, pushDriveScreen } from "./drive-screen.tsx";
@@ -79,10 +80,7 @@ export function showDriveFileActions(
     await onDone();
   };
   return buildDriveFileActionSheet(context, api, file, {
-    async rename() {
-      const name = await promptForNewName(context, file);
-      if (name !== null) await run(() => api.renameFile(file.id, name));
-    },
+    rename: () => renameFile(context, api, file, () => context.mounted && onDone()),
     star: () => run(() => api.setStarred(file.id, !file.starred)),
     async move() {
       const target = await pickMoveTarget(context, { api, excludedIds: new Set([file.id]), vaultRootId: null });
@@ -100,13 +98,23 @@ export function movedToTrash(context: UiContext): string {
   );
 }
 
-/** Null when nothing changes. */
-export async function promptForNewName(context: UiContext, file: DriveFile): Promise<string | null> {
+/** Asks for a new name until the file can have it. `onDone` runs when it has. */
+export async function renameFile(
+  context: UiContext,
+  api: DriveApi,
+  file: DriveFile,
+  onDone: () => unknown,
+): Promise<void> {
   const texts = driveLocalizationsOf(context);
-  const name = await promptForText(context, texts.pick("新名称", "New name"), texts.pick("重命名", "Rename"), {
+  const rename = async (name: string) => {
+    await api.renameFile(file.id, name);
+    void onDone();
+  };
+  const isNew = (name: string) => name.trim() !== "" && name !== file.name;
+  await promptForText(context, texts.pick("新名称", "New name"), texts.pick("重命名", "Rename"), {
     initialText: file.name,
+    validator: (name) => (isNew(name) ? nameProblem(texts, name, () => rename(name)) : null),
   });
-  return name === undefined || name.trim() === "" || name === file.name ? null : name;
 }
 
 /** Opens the private space only for as long as the move takes. */

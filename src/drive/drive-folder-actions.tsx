@@ -4,15 +4,10 @@ import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.t
 import { promptForText } from "../kit/overlays/prompts.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { driveErrorMessage } from "./drive-error-texts.ts";
+import { driveErrorMessage, nameProblem } from "./drive-error-texts.ts";
 import { DriveFavoritesPage } from "./drive-favorites-page.tsx";
 import type { DriveFile, DriveSortKey } from "./drive-file.ts";
-import {
-  buildDriveFileActionSheet,
-  movedToTrash,
-  moveToPrivateSpace,
-  promptForNewName,
-} from "./drive-file-actions.tsx";
+import { buildDriveFileActionSheet, movedToTrash, moveToPrivateSpace, renameFile } from "./drive-file-actions.tsx";
 import type { DriveFolderListState } from "./drive-folder-list-state.ts";
 import { pickMoveTarget } from "./drive-move-picker.tsx";
 import type { DriveParts } from "./drive-parts.ts";
@@ -76,10 +71,7 @@ export class FolderActions {
       api,
       file,
       {
-        rename: async () => {
-          const name = await promptForNewName(this.#context, file);
-          if (name !== null) await thenRefresh(() => api.renameFile(file.id, name));
-        },
+        rename: () => renameFile(this.#context, api, file, () => this.#state.refresh()),
         star: () => thenRefresh(() => api.setStarred(file.id, !file.starred)),
         move: () => this.#move([file.id]),
         remove: () => this.#remove([file.id]),
@@ -174,13 +166,16 @@ export class FolderActions {
   async #createFolder(): Promise<void> {
     const texts = this.#texts;
     const folderId = this.#state.currentFolderId;
-    const name = await promptForText(
+    const create = async (name: string) => {
+      await this.#drive.api.createFolder(name, folderId);
+      void this.#state.refresh();
+    };
+    await promptForText(
       this.#context,
       texts.pick("文件夹名称", "Folder name"),
       texts.pick("新建文件夹", "New folder"),
+      { validator: (text) => (text.trim() ? nameProblem(texts, text, () => create(text)) : null) },
     );
-    if (!name?.trim()) return;
-    if (await orToast(this.#context, () => this.#drive.api.createFolder(name, folderId))) await this.#state.refresh();
   }
 
   get #selectedIds(): readonly string[] {

@@ -3,7 +3,7 @@ import type { NetWorker } from "../data/net-worker.ts";
 import { vaultClear } from "../platform/app-shell.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, delay } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { DriveApi } from "./drive-api.ts";
 import { thumbnailReader } from "./drive-thumbnail.ts";
@@ -27,6 +27,7 @@ interface AccountQueue {
   account: bigint | null;
 }
 
+const LONGEST_THUMBNAIL_PAUSE_MS = 16_000;
 const THUMBNAIL_LIMITS = { timeoutMs: 30_000, byteLimit: 4 * 1024 * 1024 };
 
 /**
@@ -64,11 +65,21 @@ export class DriveUploadManager {
     logFailure(this.#goOn(), "uploads of the last run: ");
     thumbnailReader.install(async ({ key, address }, signal) => {
       if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
-      const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
-      signal.addEventListener("abort", () => request.cancel());
-      const { status, body } = await request.result;
-      if (status !== 200) throw new Error(`drive thumbnail: status ${status}`);
-      return new Blob([body as Uint8Array<ArrayBuffer>]);
+      for (let pauseMs = 1_000; ; pauseMs *= 2) {
+        const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
+        const cancel = () => request.cancel();
+        signal.addEventListener("abort", cancel);
+        const answer = await request.result.catch((error: unknown) => {
+          if (signal.aborted || pauseMs > LONGEST_THUMBNAIL_PAUSE_MS) throw error;
+          return null;
+        });
+        signal.removeEventListener("abort", cancel);
+        if (answer?.status === 200) return new Blob([answer.body as Uint8Array<ArrayBuffer>]);
+        if (answer) throw new Error(`drive thumbnail: status ${answer.status}`);
+        // Somebody looks at its place: after a short outage it is still wanted.
+        await delay(clock, pauseMs);
+        signal.throwIfAborted();
+      }
     });
   }
 

@@ -38,6 +38,7 @@ export function DrivePhotoGrid({ sections, itemBuilder, onSeen, onRefresh, seman
     return new PhotoGridLayout(
       measures,
       sections.map(({ count }) => count),
+      sections.map(({ title }) => title),
     );
   }, [sections, size.width, spaceXs, spaceL, spaceXl]);
 

@@ -27,9 +27,16 @@ export class PhotoGridLayout {
   readonly offset: readonly number[];
   readonly totalRows: number;
   readonly height: number;
+  /** Names the sections, so that one is found again when others have come. */
+  readonly names: readonly string[];
 
   /** `counts` are the photos of each section. */
-  constructor({ width, gap, headerExtent }: PhotoGridMeasures, counts: readonly number[]) {
+  constructor(
+    { width, gap, headerExtent }: PhotoGridMeasures,
+    counts: readonly number[],
+    names: readonly string[] = counts.map((_, section) => String(section)),
+  ) {
+    this.names = names;
     this.columns = Math.max(FEWEST_COLUMNS, Math.floor(width / TILE_WIDTH));
     this.gap = gap;
     this.tile = (width - gap * (this.columns - 1)) / this.columns;

@@ -1,4 +1,4 @@
-import { memo, type RefObject, useCallback, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { fileKindIcons, thumbDecodeWidth } from "../kit/content/file-kinds.ts";
 import { glyphs } from "../kit/glyphs.ts";
@@ -28,6 +28,15 @@ export function DrivePhotosPage({ drive }: { drive: DriveParts }) {
   const texts = driveLocalizationsOf(useUiContext());
   const timeline = useNotifier(useOwned(() => new PhotoTimeline(drive.api)));
   const { months, error } = timeline;
+  useEffect(() => {
+    const arrivals = () => drive.queue.completed.count + drive.queue.finishedCount;
+    let known = arrivals();
+    return drive.queue.subscribe(() => {
+      if (arrivals() === known) return;
+      known = arrivals();
+      timeline.expectNews();
+    });
+  }, [drive.queue, timeline]);
   const title = texts.pick("相册", "Photos");
   return (
     <DriveScaffold title={title} isWide>

@@ -1,8 +1,14 @@
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import { type Clock, systemClock, type Timer } from "../toolkit/clock.ts";
 import type { DriveApi, PhotoMonth } from "./drive-api.ts";
 import type { DriveFile } from "./drive-file.ts";
 
 const PAGE = 200;
+/** While photos arrive, the months are read again no more often than this. */
+const NEWS_MS = 2_000;
+/** How long it waits after a page that couldn't be read, and after many of them. */
+const FIRST_PAUSE_MS = 1_000;
+const LONGEST_PAUSE_MS = 15_000;
 
 /** What is known of the photos of a month. */
 interface MonthPhotos {
@@ -33,11 +39,22 @@ export class PhotoTimeline extends ChangeNotifier {
   #timeZoneOffset = 0;
   /** Another one with each load: what is on its way for an old one is worthless. */
   #photos = new Map<string, MonthPhotos>();
+  /** Those of the last load stand in until the new ones are there. */
+  #oldPhotos: ReadonlyMap<string, MonthPhotos> = this.#photos;
   #wanted: readonly PhotoPlace[] = [];
+  readonly #clock: Clock;
+  #nextTry: Timer | null = null;
+  #nextPauseMs = FIRST_PAUSE_MS;
+  #nextNews: Timer | null = null;
 
-  constructor(api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">) {
+  constructor(api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">, clock: Clock = systemClock) {
     super();
     this.#api = api;
+    this.#clock = clock;
+    this.onDispose(() => {
+      this.#nextTry?.cancel();
+      this.#nextNews?.cancel();
+    });
     void this.load();
   }
 
@@ -53,23 +70,37 @@ export class PhotoTimeline extends ChangeNotifier {
 
   /** Undefined while it isn't there. */
   photoAt({ month, index }: PhotoPlace): DriveFile | undefined {
-    return this.#photos.get(month)?.files[index];
+    return this.#photos.get(month)?.files[index] ?? this.#oldPhotos.get(month)?.files[index];
   }
 
-  /** Reads everything anew. The old photos stay until the new months are there. */
-  async load(): Promise<void> {
+  /** More photos have come: they appear in a moment. */
+  expectNews(): void {
+    this.#nextNews ??= this.#clock.after(NEWS_MS, () => {
+      this.#nextNews = null;
+      void this.load({ isQuiet: true });
+    });
+  }
+
+  /** Reads everything anew. The old photos stay until the new ones are there. When a quiet load fails, nothing changes. */
+  async load(options: { isQuiet?: boolean } = {}): Promise<void> {
     const run = ++this.#run;
-    this.#error = null;
-    this.notify();
+    const isQuiet = this.#months !== null && options.isQuiet === true;
+    if (!isQuiet) {
+      this.#error = null;
+      this.notify();
+    }
     const timeZoneOffset = -new Date().getTimezoneOffset();
     try {
       const months = await this.#api.fetchPhotoTimeline(timeZoneOffset);
       if (run !== this.#run) return;
       this.#months = months;
+      this.#error = null;
       this.#timeZoneOffset = timeZoneOffset;
+      const read = this.#photos.entries().filter(([, { files }]) => files.length > 0);
+      this.#oldPhotos = new Map([...this.#oldPhotos, ...read]);
       this.#photos = new Map();
     } catch (error) {
-      if (run !== this.#run) return;
+      if (run !== this.#run || isQuiet) return;
       this.#error = error ?? new Error("unknown error");
     }
     this.notify();
@@ -107,12 +138,28 @@ export class PhotoTimeline extends ChangeNotifier {
       // An empty page is the last one, whatever it says: there could be no end of them.
       const cursor = items.length > 0 ? nextCursor : null;
       photos.set(month, { files: [...known.files, ...items], cursor, state: "waiting" });
+      this.#nextPauseMs = FIRST_PAUSE_MS;
     } catch {
-      // Its photos stay grey until everything is read anew.
       photos.set(month, { ...known, state: "failed" });
+      this.#tryLater();
     }
     if (photos !== this.#photos) return;
     this.notify();
     this.#loadWanted();
+  }
+
+  /** Asks again for what somebody is looking at by then. */
+  #tryLater(): void {
+    if (this.#nextTry || this.disposed) return;
+    this.#nextTry = this.#clock.after(this.#nextPauseMs, () => {
+      this.#nextTry = null;
+      for (const [month, known] of this.#photos) {
+        if (known.state !== "failed") continue;
+        if (known.files.length === 0) this.#photos.delete(month);
+        else this.#photos.set(month, { ...known, state: "waiting" });
+      }
+      this.#loadWanted();
+    });
+    this.#nextPauseMs = Math.min(2 * this.#nextPauseMs, LONGEST_PAUSE_MS);
   }
 }

@@ -46,14 +46,19 @@ export class PhotoGridWindow extends ChangeNotifier {
     const old = this.#layout;
     if (layout === old && viewport === this.#viewport) return;
     const top = this.topRow.value;
+    const before = this.#scale.offset;
     this.#element = element;
     this.#layout = layout;
     this.#viewport = viewport;
     this.#scale.resize(layout.height, viewport);
-    if (old && old.columns !== layout.columns && this.#scale.offset > 0) {
-      const section = Math.min(old.sectionOfRow(top), layout.firstRow.length - 1);
+    if (old && this.#scale.offset > 0) {
+      const named = layout.names.indexOf(old.names[old.sectionOfRow(top)]!);
+      const section = named < 0 ? Math.min(old.sectionOfRow(top), layout.firstRow.length - 1) : named;
       const index = old.firstIndexOf(top);
-      this.#scrollTo(layout.offsetOfRow(index < 0 ? layout.firstRow[section]! : layout.rowOf(section, index)));
+      const place = layout.offsetOfRow(index < 0 ? layout.firstRow[section]! : layout.rowOf(section, index));
+      // Photos that come above don't push away what one looks at.
+      if (old.columns !== layout.columns) this.#scrollTo(place);
+      else if (place !== old.offsetOfRow(top)) this.#scrollTo(place + before - old.offsetOfRow(top));
     }
     this.#update();
     this.seen.value = this.#drawn;

@@ -40,27 +40,33 @@ const months = Array.from({ length: 300 }, (_, i) => ({
 function openTimeline() {
   const asked: string[] = [];
   const answers: (() => void)[] = [];
+  const server = { isAway: false, newest: "2026-12" };
+  const clock = new FakeClock();
   const file = (name: string) =>
     new DriveFile({
       ...{ id: name, name, isFolder: false, parentId: null, size: 1, contentType: "image/jpeg", addedAt: 0 },
       ...{ starred: false, thumbUrl: null },
     });
-  const timeline = new PhotoTimeline({
-    fetchPhotoTimeline: async () => months,
+  const api: ConstructorParameters<typeof PhotoTimeline>[0] = {
+    async fetchPhotoTimeline() {
+      if (server.isAway) throw new Error("no connection");
+      return server.newest === "2026-12" ? months : [{ month: server.newest, count: 500 }, ...months];
+    },
     async recentFiles({ month, cursor } = {}) {
       const start = Number(cursor ?? 0);
       asked.push(`${month} ${start}`);
       await new Promise<void>((resolve) => answers.push(resolve));
+      if (server.isAway) throw new Error("no connection");
       const items = Array.from({ length: Math.min(200, 500 - start) }, (_, i) => file(`${month} ${start + i}`));
       return { items, nextCursor: start + 200 < 500 ? String(start + 200) : null };
     },
-  });
-  const clock = new FakeClock();
+  };
+  const timeline = new PhotoTimeline(api, clock);
   const answer = () => {
     for (const resolve of answers.splice(0)) resolve();
     return clock.advance(0);
   };
-  return { timeline, asked, clock, answer };
+  return { timeline, server, asked, clock, answer };
 }
 
 test("photos are read as far as somebody looks, and answers for an older timeline are dropped", async () => {
@@ -81,6 +87,38 @@ test("photos are read as far as somebody looks, and answers for an older timelin
   );
 });
 
+test("after an outage photos appear by themselves, and new ones take nothing away", async () => {
+  const { timeline, server, asked, clock, answer } = openTimeline();
+  await clock.advance(0);
+  const [far, first] = [250, 0].map((index) => ({ month: "2026-12", index }));
+  server.isAway = true;
+  timeline.want([far!]);
+  await answer();
+  await clock.advance(500);
+  assert.equal(asked.length, 1);
+  await clock.advance(500);
+  server.isAway = false;
+  await answer();
+  server.isAway = true;
+  await answer();
+  await clock.advance(1000);
+  server.isAway = false;
+  await answer();
+  assert.equal(timeline.photoAt(far!)?.name, "2026-12 250");
+  assert.equal(asked.length, 4);
+
+  server.isAway = true;
+  timeline.expectNews();
+  await clock.advance(2000);
+  assert.deepEqual([timeline.error, timeline.months], [null, months]);
+  Object.assign(server, { isAway: false, newest: "2027-01" });
+  timeline.expectNews();
+  timeline.expectNews();
+  await clock.advance(2000);
+  assert.equal(timeline.months?.[0]?.month, "2027-01");
+  assert.equal(timeline.photoAt(first!)?.name, "2026-12 0");
+});
+
 test("what one only flies past isn't looked at", async () => {
   const clock = new FakeClock();
   const view = new PhotoGridWindow(clock);
@@ -99,6 +137,21 @@ test("what one only flies past isn't looked at", async () => {
   await clock.advance(300);
   assert.deepEqual([looks, view.seen.value], [1, view.drawn]);
   assert.equal(view.topRow.value, layout.rowAtOffset(300_000));
+
+  // Photos come above: nothing moves.
+  const more = new PhotoGridLayout(
+    { width: 412, gap: 2, headerExtent: 40 },
+    [...[30], ...months.map(({ count }) => count)],
+    ["new", ...layout.names],
+  );
+  const rowsAbove = more.firstRow[1]!;
+  const [row, place] = [view.topRow.value, element.scrollTop - layout.offsetOfRow(view.topRow.value)];
+  view.layOut(element, more, 800);
+  assert.deepEqual(
+    [view.topRow.value, element.scrollTop - more.offsetOfRow(row + rowsAbove)],
+    [row + rowsAbove, place],
+  );
+  view.layOut(element, layout, 800);
 
   // Turned to its side, the screen shows the same photos.
   const [section, index] = [layout.sectionOfRow(view.topRow.value), layout.firstIndexOf(view.topRow.value)];

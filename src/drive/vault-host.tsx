@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { clearToast } from "../kit/overlays/toasts.tsx";
 import { setScreenProtected } from "../platform/app-shell.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
@@ -41,6 +42,8 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
     return () => {
       endWatch();
       endFollowing();
+      // It may name a file.
+      clearToast(context);
       protectScreen(false);
       for (const key of privatePictures) pictures.evict(key);
       privatePictures.clear();

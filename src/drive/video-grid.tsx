@@ -21,6 +21,6 @@ function videoGridLayout(width: number, { tokens, text }: AppTheme, textScale: n
   const { spaceL: margin, spaceM: gap, spaceS } = tokens;
   const columns = Math.max(FEWEST_COLUMNS, Math.floor((width - 2 * margin + gap) / (gap + TILE_WIDTH)));
   const tile = (width - 2 * margin - gap * (columns - 1)) / columns;
-  const texts = (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * textScale;
+  const texts = (2 * text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * textScale;
   return { columns, margin, childAspectRatio: tile / (tile * 1.5 + spaceS + texts) };
 }

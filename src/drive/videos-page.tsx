@@ -88,6 +88,7 @@ function AllVideos({ drive }: { drive: DriveParts }) {
         itemBuilder={(file) => (
           <NPosterCard
             title={file.name}
+            titleLines={2}
             subtitle={driveSizeLabel(file.size)}
             picture={driveThumbnailOf(file)}
             placeholderIcon={glyphs.video}

@@ -10,6 +10,8 @@ import { NTitleCover } from "./title-cover.tsx";
 /** A title that can be watched or read: its cover with what matters about it, and its name below. */
 export function NPosterCard(props: {
   title: string;
+  /** The lines that its name may take: one unless there is more to tell apart. */
+  titleLines?: 1 | 2;
   subtitle?: string | null;
   description?: string | null;
   picture?: PictureSource | null;
@@ -53,7 +55,7 @@ export function NPosterCard(props: {
         )}
         {footnote && <span className={`${styles.pill} ${styles.footnote}`}>{footnote}</span>}
       </div>
-      <div className={styles.title}>{title}</div>
+      <div className={props.titleLines === 2 ? `${styles.title} ${styles.long}` : styles.title}>{title}</div>
       {subtitle && <div className={styles.subtitle}>{subtitle}</div>}
       {description && <div className={styles.description}>{description}</div>}
       <Ink />

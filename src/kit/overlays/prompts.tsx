@@ -9,37 +9,50 @@ import { controlLabelsOf } from "../control-labels.ts";
 import { Dialog, showDialog } from "./dialogs.tsx";
 import styles from "./prompts.module.css";
 
-/** Asks for one line of text. Answers it as typed, or undefined when the question was dismissed. */
+/** Says what is wrong with an answer, or null when it can be taken. Whatever it does with it is done then. */
+export type PromptCheck<Answer> = (answer: Answer) => Promise<string | null> | string | null;
+
+/**
+ * Asks for one line of text and lets go of it only when `validator` finds nothing wrong. Answers it as typed, or
+ * undefined when the question was dismissed.
+ */
 export function promptForText(
   context: UiContext,
   label: string,
   title: string,
-  { initialText = "" }: { initialText?: string } = {},
+  { initialText = "", validator }: { initialText?: string; validator?: PromptCheck<string> } = {},
 ): Promise<string | undefined> {
   releaseKeyboard();
   return showDialog<string>(context, (close) => (
-    <TextPrompt label={label} title={title} initialText={initialText} close={close} />
+    <TextPrompt label={label} title={title} initialText={initialText} validator={validator} close={close} />
   ));
 }
 
-function TextPrompt(props: { label: string; title: string; initialText: string; close: (text?: string) => void }) {
-  const { label, title, initialText, close } = props;
+function TextPrompt(props: {
+  label: string;
+  title: string;
+  initialText: string;
+  validator: PromptCheck<string> | undefined;
+  close: (text?: string) => void;
+}) {
+  const { label, title, initialText, validator, close } = props;
   const labels = controlLabelsOf(useUiContext());
   const [controller] = useState(() => new ValueNotifier(initialText));
+  const { busy, error, submit } = useSubmit(() => controller.value, validator, close);
   return (
     <Dialog
       isForm
       title={title}
       actions={
         <>
-          <NActionButton label={labels.cancel} textOnly size="compact" onPressed={() => close()} />
-          <NActionButton label={labels.ok} filled size="compact" onPressed={() => close(controller.value)} />
+          <NActionButton label={labels.cancel} textOnly size="compact" onPressed={busy ? null : () => close()} />
+          <NActionButton label={labels.ok} filled size="compact" busy={busy} onPressed={submit} />
         </>
       }
     >
       <div className={styles.fields}>
         <span aria-hidden="true">{label}</span>
-        <NTextField controller={controller} semanticLabel={label} autofocus />
+        <NTextField controller={controller} semanticLabel={label} error={error} enabled={!busy} autofocus />
       </div>
     </Dialog>
   );
@@ -51,8 +64,7 @@ export interface PromptField {
   readonly keyboard?: KeyboardKind;
 }
 
-/** Says what is wrong with the texts, or null when they can be taken. */
-export type PromptValidator = (texts: readonly string[]) => Promise<string | null> | string | null;
+export type PromptValidator = PromptCheck<readonly string[]>;
 
 /**
  * Asks for several texts at once and lets go of them only when `validator` finds nothing wrong. Answers them
@@ -77,29 +89,9 @@ function TextsPrompt(props: {
   close: (texts?: readonly string[]) => void;
 }) {
   const { fields, title, validator, close } = props;
-  const context = useUiContext();
-  const labels = controlLabelsOf(context);
+  const labels = controlLabelsOf(useUiContext());
   const [controllers] = useState(() => fields.map((field) => new ValueNotifier(field.initialText)));
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  async function submit() {
-    if (busy) return;
-    const texts = controllers.map((controller) => controller.value);
-    setBusy(true);
-    let problem: string | null;
-    try {
-      problem = (await validator?.(texts)) ?? null;
-    } catch (thrown) {
-      problem = errorText(thrown);
-    }
-    if (!context.mounted) return;
-    if (problem === null) close(texts);
-    else {
-      setBusy(false);
-      setError(problem);
-    }
-  }
+  const { busy, error, submit } = useSubmit(() => controllers.map(({ value }) => value), validator, close);
 
   return (
     <Dialog
@@ -127,6 +119,35 @@ function TextsPrompt(props: {
       </div>
     </Dialog>
   );
+}
+
+/** Closes the prompt with its answer, or says what is wrong with that. */
+function useSubmit<Answer>(
+  read: () => Answer,
+  check: PromptCheck<Answer> | undefined,
+  close: (answer: Answer) => void,
+) {
+  const context = useUiContext();
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+
+  async function submit() {
+    if (busy) return;
+    const answer = read();
+    if (!check) return close(answer);
+    setBusy(true);
+    let problem: string | null;
+    try {
+      problem = await check(answer);
+    } catch (thrown) {
+      problem = errorText(thrown);
+    }
+    if (!context.mounted) return;
+    if (problem === null) return close(answer);
+    setBusy(false);
+    setError(problem);
+  }
+  return { busy, error, submit };
 }
 
 /** A field on the page below would bring the keyboard back as soon as the question is answered. */
