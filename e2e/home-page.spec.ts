@@ -16,7 +16,7 @@ test("shortcuts are arranged, removed, brought back and added, and stay so", asy
   await app.getByRole("textbox", { name: "Address", exact: true }).fill(site.page("/mill", "<h1>The mill</h1>"));
   await app.getByRole("textbox", { name: "Name (optional)" }).fill("Mill");
   await button("OK").click();
-  const names = ["Downloads", "Wikipedia", "History", "OpenStreetMap", "GitHub", "Mill", "Add"];
+  const names = ["Check-in", "Downloads", "Wikipedia", "History", "OpenStreetMap", "GitHub", "Mill", "Add"];
   await expect(shortcuts.getByRole("listitem")).toHaveText(names.map((name) => new RegExp(`${name}$`)));
 
   await untilIdle(app);

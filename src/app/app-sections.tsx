@@ -5,6 +5,7 @@ import type { DownloadTaskView } from "../downloads/download-task.ts";
 import { openDownloadsPage } from "../downloads/downloads-page.tsx";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { openDrivePage } from "../drive/open-drive-page.tsx";
+import { openChannelPage } from "../home/channel-feed-page.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { openBookmarksPage } from "../library/bookmarks-screen.tsx";
@@ -73,6 +74,7 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
+    ...feedSections(parts),
     ...memberSections(parts),
     ...watchSections(parts),
     {
@@ -89,6 +91,23 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
 
 function named(chinese: string, english: string): (context: UiContext) => string {
   return (context) => appLocalizationsOf(context).pick(chinese, english);
+}
+
+/** The channels of the content feed: "page:feed/films" is one of them, "page:feed" all that the home page has. */
+function feedSections({ home }: AppParts): readonly AppSection[] {
+  const feed = home.feeds?.feed;
+  if (!feed) return [];
+  return [
+    {
+      id: "feed",
+      icon: glyphs.tv,
+      name: named("频道", "Channels"),
+      async open(page, { part }) {
+        await (part === "" ? page.tabs.goHome() : openChannelPage(page, feed, part));
+        return undefined;
+      },
+    },
+  ];
 }
 
 async function openDownloadsSection(page: BrowserPageLink, parts: AppParts): Promise<undefined> {

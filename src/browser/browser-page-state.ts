@@ -433,6 +433,14 @@ export class BrowserPageState implements BrowserPageLink {
     }
   }
 
+  /** Where the home page is there already, it leads to its top. */
+  async onHomePressed(): Promise<void> {
+    const { current } = this.tabs;
+    const isThere = current !== null && this.tabs.isShowingNewTabPage(current);
+    await this.tabs.goHome();
+    if (isThere && this.tabs.current === current) this.services.home.returnsToTop.add();
+  }
+
   /** Leads away from a page that the engine refused to show as unsafe. */
   async backToSafety(tab: BrowserTab): Promise<void> {
     const { url, canGoBack } = tab.state.value;

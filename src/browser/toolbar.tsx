@@ -31,7 +31,11 @@ export function BrowserToolbar({ page }: { page: BrowserPageState }) {
             label={texts.pick("前进", "Forward")}
             onPressed={tab && state.canGoForward ? () => tab.goForward() : null}
           />
-          <NToolbarButton icon={glyphs.home} label={texts.pick("主页", "Home")} onPressed={() => page.tabs.goHome()} />
+          <NToolbarButton
+            icon={glyphs.home}
+            label={texts.pick("主页", "Home")}
+            onPressed={() => page.onHomePressed()}
+          />
           <TabCountButton page={page} label={texts.pick("标签页", "Tabs")} />
           <NToolbarButton
             icon={glyphs.menu}

@@ -5,6 +5,7 @@ import { stringifyJson } from "../formats/json.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { ChannelFeedController } from "./channel-feed-controller.ts";
 import { FakeFeedService, feedPage } from "./fake-feed-service.ts";
@@ -29,7 +30,9 @@ async function openFeed(t: TestContext, stored: unknown = {}) {
   await cache.document;
   const adultAllowed = new ValueNotifier(false);
   const client = service.clientFor(clock);
-  const feed = new ChannelFeedController({ client, language: "en", snapshot: null, cache, clock, adultAllowed });
+  const network = { onlineNotifier: new ValueNotifier(true), networkSwitches: new BroadcastStream<void>() };
+  const options = { client, language: "en", snapshot: null, cache, clock, adultAllowed, network };
+  const feed = new ChannelFeedController(options);
   service.answers.set("channels", () => ({ channels }));
   service.answers.set("adult-channels", () => ({ channels: [{ id: "late", title: "Late" }] }));
   service.answers.set("items", (query) => {
@@ -38,7 +41,7 @@ async function openFeed(t: TestContext, stored: unknown = {}) {
   });
   t.after(() => feed.dispose());
   const ids = () => feed.items.map(({ id }) => id);
-  return { feed, ids, clock, lifecycle, service, cache, openCache, adultAllowed };
+  return { feed, ids, clock, lifecycle, service, cache, openCache, adultAllowed, network };
 }
 
 test("the feed begins with what the last run has left, and leaves its first page for the next one", async (t) => {
@@ -54,6 +57,20 @@ test("the feed begins with what the last run has left, and leaves its first page
   await cache.flush();
   const saved = await openCache().read("en");
   assert.deepEqual([saved?.channelId, saved?.page.items, saved?.page.nextCursor], ["series", feed.items, "2"]);
+});
+
+test("a feed that began without a network loads when there is one again", async (t) => {
+  const { feed, ids, clock, service, network } = await openFeed(t, { en: entry("series", ["old"]) });
+  const answer = service.answers.get("channels")!;
+  service.answers.delete("channels");
+  network.onlineNotifier.value = false;
+  feed.start();
+  await clock.advance(60_000);
+  assert.deepEqual([ids(), feed.failed, clock.pendingTimers], [["old"], true, 0]);
+  service.answers.set("channels", answer);
+  network.onlineNotifier.value = true;
+  await clock.advance(0);
+  assert.deepEqual([ids(), feed.failed], [["series 1a", "series 1b"], false]);
 });
 
 test("titles older than a week are no beginning", async (t) => {

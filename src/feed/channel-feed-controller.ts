@@ -1,4 +1,6 @@
+import { appForeground } from "../base/app-foreground.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
+import type { EngineHost } from "../tabs/engine-host.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
@@ -25,6 +27,7 @@ export interface ChannelFeedOptions {
   readonly clock: Clock;
   /** Whether the person may see what is for adults. */
   readonly adultAllowed: ValueListenable<boolean>;
+  readonly network: Pick<EngineHost, "onlineNotifier" | "networkSwitches">;
   readonly preferredChannel?: string | null;
 }
 
@@ -71,6 +74,14 @@ export class ChannelFeedController extends ChangeNotifier {
     this.#preferredChannel = options.preferredChannel ?? null;
     this.onDispose(() => this.#retryTimer?.cancel());
     this.onDispose(options.adultAllowed.subscribe(() => this.#leaveForbiddenChannel()));
+    const { onlineNotifier, networkSwitches } = options.network;
+    // The person may be looking at what an earlier time has left.
+    const tryAgain = () => {
+      if (this.#failed && onlineNotifier.value && appForeground.value) void this.retry();
+    };
+    this.onDispose(onlineNotifier.subscribe(tryAgain));
+    this.onDispose(networkSwitches.listen(tryAgain));
+    this.onDispose(appForeground.subscribe(tryAgain));
     const known = options.cache?.peek(options.language);
     if (known) this.#beginWith(known);
   }
@@ -218,8 +229,7 @@ export class ChannelFeedController extends ChangeNotifier {
   }
 
   /** Each title counts once in each channel. */
-  reportShown(item: FeedItem, position: number): void {
-    const channel = this.currentChannel?.id ?? "";
+  reportShown(item: FeedItem, position: number, channel = this.currentChannel?.id ?? ""): void {
     const key = `${channel}/${item.id}`;
     if (this.#reportedImpressions.has(key)) return;
     this.#reportedImpressions.add(key);
@@ -227,8 +237,7 @@ export class ChannelFeedController extends ChangeNotifier {
     emitBrandEvent(() => ({ type: "feedImpression", ...eventOf(item, position, channel) }));
   }
 
-  reportOpened(item: FeedItem, position: number): void {
-    const channel = this.currentChannel?.id ?? "";
+  reportOpened(item: FeedItem, position: number, channel = this.currentChannel?.id ?? ""): void {
     this.#client.report({ event: "clicked", channel, id: item.id });
     emitBrandEvent(() => ({ type: "feedClick", ...eventOf(item, position, channel) }));
   }

@@ -38,6 +38,13 @@ test("the first load happens once, and later pages when they are needed", async 
   assert.deepEqual([list.episodes.length, list.hasMore], [75, false]);
 });
 
+test("whoever wants a later page while another one loads gets it", async () => {
+  const { list, service } = openList();
+  const first = list.loadUntil(30);
+  await Promise.all([first, list.loadUntil(90), list.loadUntil(60)]);
+  assert.deepEqual([list.episodes.length, list.loading, service.requests.length], [75, false, 3]);
+});
+
 test("a series goes on with the episode after the last finished one, and its page is shown", async () => {
   const { list } = openList({ finished: [30] });
   await list.ensureLoaded();

@@ -35,6 +35,9 @@ export class EpisodeList extends ChangeNotifier {
   #playingId: string | null = null;
   #selectedId: string | null = null;
   #firstLoad: Promise<void> | null = null;
+  /** The load that runs, and how many episodes it is to bring. */
+  #run: Promise<void> | null = null;
+  #wanted = 0;
 
   constructor(options: EpisodeListOptions) {
     super();
@@ -133,31 +136,20 @@ export class EpisodeList extends ChangeNotifier {
     this.showPageOf(this.#currentIndex);
   }
 
-  /** Loads pages until there are `count` episodes or no more. */
-  async loadUntil(count: number): Promise<void> {
-    const { client, language } = this.#options;
-    while (this.#episodes.length < count && this.hasMore && !this.#loading && !this.disposed) {
-      this.#loading = true;
-      this.notify();
-      try {
-        const { episodes, nextCursor } = await client.episodesPage(this.item, this.#nextCursor, language);
-        if (!this.disposed) this.#append(episodes, nextCursor);
-      } catch (error) {
-        debugPrint(`feed episodes: ${errorText(error)}`);
-        this.#hasMore = false;
-        this.#failed = true;
-      }
-      this.#loading = false;
-      this.notify();
-    }
+  /** Loads pages until there are `count` episodes or no more. Whoever asks meanwhile waits for the same load. */
+  loadUntil(count: number): Promise<void> {
+    this.#wanted = Math.max(this.#wanted, count);
+    // It begins a moment later: who hears of it and asks for more joins it.
+    this.#run ??= Promise.resolve().then(() => this.#loadWanted());
+    return this.#run;
   }
 
-  /** Asks once more for the page that didn't come. */
+  /** Asks once more for what didn't come, up to the page that is shown. */
   async retry(): Promise<void> {
     if (!this.#failed) return;
     this.#failed = false;
     this.#hasMore = true;
-    await this.loadUntil(this.#episodes.length + 1);
+    await this.loadUntil(Math.max(this.#episodes.length + 1, (this.#shownPage + 1) * EPISODES_PER_PAGE));
   }
 
   /** Whether another episode follows the current one. */
@@ -236,6 +228,26 @@ export class EpisodeList extends ChangeNotifier {
     // The next one may stand on a page that isn't loaded yet.
     if (current && this.isFinished(current)) await this.neighbour(current, 1);
     return this.upNext;
+  }
+
+  async #loadWanted(): Promise<void> {
+    const { client, language } = this.#options;
+    while (this.#episodes.length < this.#wanted && this.hasMore && !this.disposed) {
+      this.#loading = true;
+      this.notify();
+      try {
+        const { episodes, nextCursor } = await client.episodesPage(this.item, this.#nextCursor, language);
+        if (!this.disposed) this.#append(episodes, nextCursor);
+      } catch (error) {
+        debugPrint(`feed episodes: ${errorText(error)}`);
+        this.#hasMore = false;
+        this.#failed = true;
+      }
+      this.#loading = false;
+      this.notify();
+    }
+    this.#wanted = 0;
+    this.#run = null;
   }
 
   #append(episodes: readonly FeedEpisode[], nextCursor: string | null): void {

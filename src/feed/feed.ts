@@ -3,6 +3,7 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import type { NetWorker } from "../data/net-worker.ts";
 import { parseUri } from "../formats/uri.ts";
 import type { Platform } from "../platform/platform.ts";
+import { EngineHost } from "../tabs/engine-host.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
@@ -22,7 +23,10 @@ export interface Feed {
   readonly cache: FeedCache | null;
   /** Whether the person may see what is for adults. */
   readonly adultAllowed: ValueListenable<boolean>;
-  /** The titles of a channel list of its own, not started yet. */
+  /**
+   * The titles of a channel list of its own, not started yet. One with a preferred channel leaves nothing for the next
+   * start: that begins with what the home page has shown.
+   */
   openChannels(language: string, preferredChannel?: string | null): ChannelFeedController;
   picture(image: FeedImage | null): PictureSource | null;
 }
@@ -70,7 +74,16 @@ export function startFeed(options: FeedOptions): Feed | null {
     cache,
     adultAllowed,
     openChannels: (wanted, preferredChannel = null) =>
-      new ChannelFeedController({ client, language: wanted, snapshot, cache, clock, adultAllowed, preferredChannel }),
+      new ChannelFeedController({
+        client,
+        language: wanted,
+        snapshot,
+        cache: preferredChannel === null ? cache : null,
+        clock,
+        adultAllowed,
+        network: EngineHost.instance,
+        preferredChannel,
+      }),
     picture: (image) => image && new FeedImageProvider(image, images, snapshot),
   };
 }

@@ -43,6 +43,15 @@ test("the home page's configuration narrows and orders the channels, not those f
   assert.equal(idsOf(filterConfiguredChannels(channelsOf("B A!"), [])), "B A");
 });
 
+test("who arranges channels loses none, whichever the servers name and whichever leads", async () => {
+  const home = new HomeChannels();
+  await home.load(new FakeTable());
+  const arrange = (all: string, chosen: string) => home.setChannels(channelsOf(all), chosen.split(" "));
+  await arrange("A B C D", "A D B");
+  await arrange("B D", "B D");
+  assert.equal(idsOf(home.visibleChannels(channelsOf("B A C D"), false)), "B D A");
+});
+
 test("a choice of channels and kept titles are there after a restart, the newest title first", async () => {
   const table = new FakeTable();
   const [home, collections] = [new HomeChannels(), new FeedCollections()];

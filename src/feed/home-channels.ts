@@ -59,10 +59,15 @@ export class HomeChannels extends ChangeNotifier {
     return lead ? [lead, ...ordered] : ordered;
   }
 
-  /** Keeps a person's choice from what was offered to them. */
+  /**
+   * Keeps a person's choice from what was offered to them. What they have chosen before and can't see now stays chosen.
+   * The leading channel belongs to the choice: another one may lead later.
+   */
   setChannels(offered: readonly FeedChannel[], chosen: readonly string[]): Promise<void> {
-    const known = new Set([...this.#choice.value.known, ...offered.map(({ id }) => id)]);
-    return this.#choice.replace({ mine: [...chosen], known: [...known] });
+    const { mine, known } = this.#choice.value;
+    const ids = offered.map(({ id }) => id);
+    const unseen = (mine ?? []).filter((id) => !ids.includes(id));
+    return this.#choice.replace({ mine: [...chosen, ...unseen], known: [...new Set([...known, ...ids])] });
   }
 }
 

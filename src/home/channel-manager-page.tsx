@@ -4,7 +4,7 @@ import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { ChannelFeedController } from "../feed/channel-feed-controller.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
-import { HomeChannels, leadChannelOf } from "../feed/home-channels.ts";
+import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../feed/home-channels.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
@@ -25,6 +25,8 @@ const COLUMNS = 2;
 interface ChannelManagerProps {
   readonly controller: ChannelFeedController;
   readonly feed: Feed;
+  /** The ids of those that the home page's configuration names; none leaves it to the feed. */
+  readonly configured: readonly string[];
 }
 
 /** Lets a person choose and order their channels. Every change counts at once. */
@@ -39,25 +41,22 @@ export async function openChannelManager(context: UiContext, props: ChannelManag
   });
 }
 
-function ChannelManagerPage({ controller, feed }: ChannelManagerProps) {
+function ChannelManagerPage({ controller, feed, configured }: ChannelManagerProps) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const home = useNotifier(HomeChannels.shared);
-  const { channels } = useNotifier(controller);
+  const channels = filterConfiguredChannels(useNotifier(controller).channels, configured);
   const adultAllowed = useValue(feed.adultAllowed);
 
   const lead = leadChannelOf(channels);
   const mine = home.visibleChannels(channels, adultAllowed);
   const offered = channels.filter(({ adult }) => adultAllowed || !adult);
   const others = offered.filter((channel) => !mine.includes(channel));
-  const save = (chosen: readonly FeedChannel[]) => {
-    // Those for adults keep their place in the choice while they can't be seen.
-    const unseen = home.orderedChannels(channels).filter((channel) => !offered.includes(channel));
-    return home.setChannels(
+  const save = (chosen: readonly FeedChannel[]) =>
+    home.setChannels(
       offered,
-      [...chosen, ...unseen].filter((channel) => channel !== lead).map(({ id }) => id),
+      chosen.map(({ id }) => id),
     );
-  };
   const cell = useGridOrder({
     count: mine.length,
     columns: COLUMNS,

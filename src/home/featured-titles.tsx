@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
@@ -20,8 +20,10 @@ export function FeaturedTitles(props: {
   feed: Feed;
   onOpen: (item: FeedItem) => unknown;
   onPlay: (item: FeedItem) => unknown;
+  /** At least half of a title can be seen. It may be told again and again. */
+  onShown: (item: FeedItem) => void;
 }) {
-  const { items, loading, lively, feed, onOpen, onPlay } = props;
+  const { items, loading, lively, feed, onOpen, onPlay, onShown } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const language = apiLanguageCode(context.read(appLocale).language);
@@ -51,28 +53,46 @@ export function FeaturedTitles(props: {
       }),
     [items, feed, texts],
   );
+  const frame = useRef<HTMLDivElement>(null);
+  const [index, setIndex] = useState(0);
+  const [isInSight, setInSight] = useState(false);
+  useEffect(() => {
+    const observer = new IntersectionObserver((entries) => setInSight(entries.at(-1)!.isIntersecting), {
+      threshold: 0.5,
+    });
+    observer.observe(frame.current!);
+    return () => observer.disconnect();
+  }, []);
+  const shown = isInSight ? items[index] : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another function tells nothing new.
+  useEffect(() => {
+    if (shown) onShown(shown);
+  }, [shown]);
   return (
-    <NHeroCarousel
-      slides={slides}
-      loading={loading}
-      previewBuilder={
-        EngineHost.instance.loadsImages
-          ? (index, request) => (
-              <TitlePreview {...request} item={items[index]!} feed={feed} language={language} muted={muted} />
-            )
-          : null
-      }
-      autoPreview={lively}
-      muted={muted}
-      onToggleMute={() => setMuted(!muted)}
-      muteLabel={texts.pick("静音", "靜音", "Mute")}
-      unmuteLabel={texts.pick("打开声音", "開啟聲音", "Unmute")}
-      trailerLabel={texts.pick("预告", "預告", "Trailer")}
-      playLabel={texts.pick("立即播放", "立即播放", "Play")}
-      detailsLabel={texts.pick("详情", "詳情", "Details")}
-      onPlay={(index) => onPlay(items[index]!)}
-      onDetails={(index) => onOpen(items[index]!)}
-    />
+    <div ref={frame}>
+      <NHeroCarousel
+        slides={slides}
+        loading={loading}
+        previewBuilder={
+          EngineHost.instance.loadsImages
+            ? (index, request) => (
+                <TitlePreview {...request} item={items[index]!} feed={feed} language={language} muted={muted} />
+              )
+            : null
+        }
+        autoPreview={lively}
+        muted={muted}
+        onToggleMute={() => setMuted(!muted)}
+        muteLabel={texts.pick("静音", "靜音", "Mute")}
+        unmuteLabel={texts.pick("打开声音", "開啟聲音", "Unmute")}
+        trailerLabel={texts.pick("预告", "預告", "Trailer")}
+        playLabel={texts.pick("立即播放", "立即播放", "Play")}
+        detailsLabel={texts.pick("详情", "詳情", "Details")}
+        onPlay={(index) => onPlay(items[index]!)}
+        onDetails={(index) => onOpen(items[index]!)}
+        onChanged={setIndex}
+      />
+    </div>
   );
 }
 

@@ -5,19 +5,17 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../feed/home-channels.ts";
-import { NListFooter } from "../kit/content/list-footer.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { NUnderlineTabs } from "../kit/content/underline-tabs.tsx";
 import { glyphs } from "../kit/glyphs.ts";
-import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { openChannelManager } from "./channel-manager-page.tsx";
+import { ChannelTitles } from "./channel-titles.tsx";
 import { ContinueWatching } from "./continue-watching.tsx";
-import { type FeedInsert, FeedList } from "./feed-list.tsx";
-import { FeedSkeleton } from "./feed-skeleton.tsx";
+import type { FeedInsert } from "./feed-list.tsx";
 import type { HomeFeed, HomeFeeds } from "./home-feed.ts";
 import styles from "./home-feed-section.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
@@ -40,6 +38,8 @@ export function HomeFeedSection(props: {
   home: HomeFeed;
   feed: Feed;
   channels: readonly FeedChannel[];
+  /** The ids of those that the page's configuration names; none leaves it to the feed. */
+  configured: readonly string[];
   /** The channels stand elsewhere on the page. */
   hasRail: boolean;
   onSelect: (channel: FeedChannel) => void;
@@ -54,7 +54,8 @@ export function HomeFeedSection(props: {
   /** Stands among the titles. */
   inserts: readonly FeedInsert[];
 }) {
-  const { home, feed, channels, hasRail, onSelect, onOpen, onPlay, onShowWatching, onShowFavorites } = props;
+  const { home, feed, channels, configured, hasRail, onSelect, onOpen, onPlay, onShowWatching, onShowFavorites } =
+    props;
   const { onSearch, inserts } = props;
   const { controller, items } = home;
   const section = useRef<HTMLElement>(null);
@@ -90,6 +91,7 @@ export function HomeFeedSection(props: {
           onSelect={(index) => onSelect(channels[index]!)}
           controller={controller}
           feed={feed}
+          configured={configured}
           onShowFavorites={onShowFavorites}
           onSearch={onSearch}
         />
@@ -97,28 +99,7 @@ export function HomeFeedSection(props: {
       {isFirst && <ContinueWatching feed={feed} onPlay={onPlay} onShowAll={onShowWatching} />}
       <div className={styles.titles}>
         {hasRail && <h2 className={styles.heading}>{controller.currentChannel?.title}</h2>}
-        {items.length > 0 ? (
-          <>
-            <FeedList
-              key={controller.currentChannel?.id}
-              items={items}
-              complete={controller.isComplete}
-              feed={feed}
-              onOpen={(item, position) => {
-                controller.reportOpened(item, position);
-                return onOpen(item);
-              }}
-              inserts={inserts}
-              onNearEnd={() => void controller.loadMore()}
-              onShown={(shown) => {
-                for (const item of shown) controller.reportShown(item, items.indexOf(item));
-              }}
-            />
-            <FeedEnd controller={controller} />
-          </>
-        ) : (
-          <WithoutTitles controller={controller} />
-        )}
+        <ChannelTitles controller={controller} items={items} feed={feed} onOpen={onOpen} inserts={inserts} />
       </div>
     </section>
   );
@@ -154,10 +135,11 @@ function ChannelBar(props: {
   onSelect: (index: number) => void;
   controller: ChannelFeedController;
   feed: Feed;
+  configured: readonly string[];
   onShowFavorites: () => unknown;
   onSearch: () => void;
 }) {
-  const { channels, selected, onSelect, controller, feed, onShowFavorites, onSearch } = props;
+  const { channels, selected, onSelect, controller, feed, configured, onShowFavorites, onSearch } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { onSurfaceVariant } = useTheme().colors;
@@ -199,7 +181,7 @@ function ChannelBar(props: {
                 icon={glyphs.layoutGrid}
                 color={onSurfaceVariant}
                 label={texts.pick("管理频道", "管理頻道", "Manage channels")}
-                onPressed={() => openChannelManager(context, { controller, feed })}
+                onPressed={() => openChannelManager(context, { controller, feed, configured })}
               />
             </div>
           }
@@ -207,45 +189,4 @@ function ChannelBar(props: {
       </div>
     </>
   );
-}
-
-/** Below the last title: more on their way, or what keeps them from coming. */
-function FeedEnd({ controller }: { controller: ChannelFeedController }) {
-  const texts = pagesLocalizationsOf(useUiContext());
-  if (controller.stopped) {
-    return (
-      <NListFooter
-        message={texts.pick("没能加载更多", "沒能載入更多", "Couldn't load more")}
-        retryLabel={texts.pick("重试", "重試", "Try again")}
-        onRetry={() => controller.retryMore()}
-      />
-    );
-  }
-  // It turns only while somebody may be waiting, and then from its beginning.
-  const isAwaited = controller.loadingMore && !controller.showingCached;
-  return controller.isComplete ? null : <div className={styles.end}>{isAwaited && <NListFooter busy />}</div>;
-}
-
-function WithoutTitles({ controller }: { controller: ChannelFeedController }) {
-  const texts = pagesLocalizationsOf(useUiContext());
-  if (controller.failed) {
-    return (
-      <NStatusPanel
-        icon={glyphs.cloudOff}
-        message={texts.pick(
-          "没能加载内容, 请检查网络",
-          "沒能載入內容, 請檢查網路",
-          "Couldn't load this. Check your connection",
-        )}
-        primaryLabel={texts.pick("重试", "重試", "Try again")}
-        onPrimary={() => controller.retry()}
-      />
-    );
-  }
-  if (controller.emptyOrFailed || controller.firstLoadDone) {
-    return (
-      <NStatusPanel icon={glyphs.inbox} message={texts.pick("这里还没有内容", "這裡還沒有內容", "Nothing here yet")} />
-    );
-  }
-  return <FeedSkeleton />;
 }

@@ -7,6 +7,7 @@ import type { FeedCache } from "../feed/feed-cache.ts";
 import { parseFeedCacheEntry } from "../feed/feed-cache-entry.ts";
 import { FeedItem } from "../feed/feed-item.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { arrangeRows } from "./feed-rows.ts";
 import { HomeFeeds } from "./home-feed.ts";
@@ -29,6 +30,7 @@ function openFeeds() {
       cache,
       clock,
       adultAllowed: new ValueNotifier(false),
+      network: { onlineNotifier: new ValueNotifier(true), networkSwitches: new BroadcastStream<void>() },
     });
   return { feeds: new HomeFeeds({ openChannels } as unknown as Feed, clock), clock, service };
 }

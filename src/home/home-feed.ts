@@ -51,6 +51,14 @@ export class HomeFeed extends ChangeNotifier {
     return [...this.#featured, ...this.#items.filter(({ adult }) => !adult)].slice(0, 10);
   }
 
+  /** Tells that one of the featured titles was seen or opened, whichever channel is shown below them. */
+  reportFeatured(event: "shown" | "opened", item: FeedItem): void {
+    const { controller } = this;
+    const place = [item, this.#featured.indexOf(item), this.#featuredChannel ?? ""] as const;
+    if (event === "shown") controller.reportShown(...place);
+    else controller.reportOpened(...place);
+  }
+
   #follow(): void {
     const { currentChannel, showingCached, items } = this.controller;
     const last = this.#last;

@@ -9,6 +9,7 @@ import type { HomeSearchMode } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { reducedMotion } from "../theme/motion.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { AdHostState } from "./ad-host-state.ts";
@@ -89,6 +90,11 @@ export function HomePage(props: HomePageProps) {
   const isRoomy = box !== null && box.width >= ROOM_FOR_RAIL.width && box.height >= ROOM_FOR_RAIL.height;
   const hasRail = isRoomy && home !== null && (channels.length > 0 || isLoading);
 
+  useEffect(() => {
+    const toTop = () => scroller.current!.scrollTo({ top: 0, behavior: reducedMotion() ? "instant" : "smooth" });
+    return parts.returnsToTop.listen(toTop);
+  }, [parts]);
+
   // The lowest part comes a frame later, so that one can type sooner; not when somebody returns to it.
   const [hasFeed, setHasFeed] = useState(() => home !== null && (home.isWithin || home.offset > 0));
   useEffect(() => {
@@ -109,9 +115,9 @@ export function HomePage(props: HomePageProps) {
     if (view.scrollTop > top) view.scrollTop = top;
   };
   const openEntry = ({ target }: HomeEntry) => {
-    const channel = feedChannelOfTarget(target);
-    if (channel !== null && home) {
-      home.controller.selectChannelById(channel);
+    const channel = channels.find(({ id }) => id === feedChannelOfTarget(target));
+    if (channel) {
+      selectChannel(channel);
       scroller.current!.scrollTop = titles.current!.offsetTop;
       return;
     }
@@ -127,6 +133,7 @@ export function HomePage(props: HomePageProps) {
             feed={feed!}
             controller={home.controller}
             channels={channels}
+            configured={layout.feedChannels}
             onShowFavorites={showFavorites}
             onSelect={(channel) => {
               selectChannel(channel);
@@ -169,8 +176,15 @@ export function HomePage(props: HomePageProps) {
                   loading={home.featured.length === 0}
                   lively={task === null}
                   feed={feed!}
-                  onOpen={open}
-                  onPlay={play}
+                  onOpen={(item) => {
+                    home.reportFeatured("opened", item);
+                    return open(item);
+                  }}
+                  onPlay={(item) => {
+                    home.reportFeatured("opened", item);
+                    return play(item);
+                  }}
+                  onShown={(item) => home.reportFeatured("shown", item)}
                 />
               </div>
             )}
@@ -181,6 +195,7 @@ export function HomePage(props: HomePageProps) {
                 home={home}
                 feed={feed!}
                 channels={channels}
+                configured={layout.feedChannels}
                 hasRail={hasRail}
                 onSelect={selectChannel}
                 onOpen={open}

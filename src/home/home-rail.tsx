@@ -13,10 +13,12 @@ export function HomeRail(props: {
   feed: Feed;
   controller: ChannelFeedController;
   channels: readonly FeedChannel[];
+  /** The ids of those that the page's configuration names; none leaves it to the feed. */
+  configured: readonly string[];
   onSelect: (channel: FeedChannel) => void;
   onShowFavorites: () => unknown;
 }) {
-  const { feed, controller, channels, onSelect, onShowFavorites } = props;
+  const { feed, controller, channels, configured, onSelect, onShowFavorites } = props;
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   return (
@@ -35,7 +37,7 @@ export function HomeRail(props: {
               {
                 icon: glyphs.layoutGrid,
                 label: texts.pick("管理频道", "管理頻道", "Manage channels"),
-                onTap: () => openChannelManager(context, { controller, feed }),
+                onTap: () => openChannelManager(context, { controller, feed, configured }),
               },
             ]
           : []),

@@ -24,7 +24,6 @@ import { RecentSearchStore } from "../search/recent-searches.ts";
 import { engineImage, prefetchEngineIcons } from "../search/search-engine-icon.tsx";
 import { SearchEnginePicker } from "../search/search-engine-picker.tsx";
 import { SearchSuggestionList, suggestionRowId } from "../search/search-suggestion-list.tsx";
-import { countSuggestionItems } from "../search/suggestion-section.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
@@ -125,6 +124,7 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     openPage: closing(openPage),
   });
   const rows = sections.flatMap(({ items = [] }) => items);
+  const selectedIndex = rows.findIndex(({ id }) => id === state.markedRow);
   const isShown = state.isPanelOpen && sections.some(({ chips = [], items = [] }) => chips.length + items.length > 0);
   const maxHeight = useRoomBelow(box, isShown);
   const submit = closing(() => state.submit(state.text));
@@ -134,15 +134,19 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     if (event.nativeEvent.isComposing || !state.isPanelOpen) return;
     const isTyping = event.target instanceof HTMLInputElement;
     const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
-    const marked = rows[state.selectedIndex];
+    const marked = rows[selectedIndex];
     if (event.key === "Escape") closePanel(state);
-    else if (isTyping && step) state.moveSelection(step, countSuggestionItems(sections));
-    else if (isTyping && event.key === "Enter" && marked) runAction(marked.onTap);
+    else if (isTyping && step) {
+      state.moveSelection(
+        step,
+        rows.map(({ id }) => id),
+      );
+    } else if (isTyping && event.key === "Enter" && marked) runAction(marked.onTap);
     else return;
     event.preventDefault();
     event.stopPropagation();
   };
-  useMarkedRow(box, isShown ? state.selectedIndex : -1);
+  useMarkedRow(box, isShown ? selectedIndex : -1);
   return (
     <div ref={box} className={`${styles.box} ${isWide ? styles.wide : ""}`} onKeyDownCapture={onKeyDown}>
       {props.onEdge}
@@ -167,7 +171,7 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
       </div>
       {isShown && (
         <div className={styles.panel}>
-          <SearchSuggestionList sections={sections} selectedIndex={state.selectedIndex} maxHeight={maxHeight} />
+          <SearchSuggestionList sections={sections} selectedIndex={selectedIndex} maxHeight={maxHeight} />
         </div>
       )}
     </div>

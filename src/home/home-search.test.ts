@@ -84,22 +84,25 @@ test("titles are looked for once somebody stops typing, and a late answer is dro
   await clock.advance(0);
   assert.deepEqual(titles(), ["cat"]);
   box.onTextChanged("cats");
-  assert.deepEqual(titles(), []);
+  assert.deepEqual(titles(), ["cat"], "they stay until there are others");
   const link = "bank.example/reset?token=1";
   for (const text of [`https://${link}`, ` ${link} `, `Your new password: https://${link}`]) {
     box.onTextChanged(text);
     await clock.advance(250);
   }
+  assert.deepEqual(titles(), []);
   assert.deepEqual(service.requests, ["search?q=ca&limit=10&lang=en", "search?q=cat&limit=10&lang=en"]);
 });
 
-test("the arrow keys go around, and another default engine counts more than the chosen one", () => {
+test("the arrow keys go around, their mark stays with its row, and another default engine counts more than the chosen one", () => {
   const { box, settings } = openBox();
   const marked = ([-1, 1, 1, -1] as const).map((step) => {
-    box.moveSelection(step, 3);
-    return box.selectedIndex;
+    box.moveSelection(step, ["a", "b", "c"]);
+    return box.markedRow;
   });
-  assert.deepEqual(marked, [2, 0, 1, 0]);
+  assert.deepEqual(marked, ["c", "a", "b", "a"]);
+  box.moveSelection(1, ["new", "a", "b"]);
+  assert.equal(box.markedRow, "b");
   box.selectEngine("first");
   assert.equal(box.currentEngine, first);
   box.configure({ ...settings, selectedEngine: own });

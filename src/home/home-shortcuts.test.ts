@@ -32,7 +32,11 @@ test("what a person does to their shortcuts is there again after a restart", asy
 
   const { shortcuts, entries, named } = await open();
   assert.equal(titles(entries()), "Downloads Site pinned often seldom");
-  await shortcuts.arrange([named("often"), ...entries().filter(({ title }) => title !== "often")], named("often"));
+  // "Downloads" can't be seen for now.
+  const shown = entries().filter(({ title }) => title !== "Downloads");
+  const others = shown.filter(({ title }) => title !== "often");
+  await shortcuts.arrange(entries(), [named("often"), ...others], named("often"));
+  assert.equal(titles(entries()), "Downloads often Site pinned seldom");
   await shortcuts.rename(named("seldom"), "Rare");
   await shortcuts.add("Mine", "https://mine.example/");
   for (const name of ["Downloads", "pinned"]) await shortcuts.remove(named(name));

@@ -85,9 +85,13 @@ export class HomeShortcuts extends ChangeNotifier {
     return this.#change({ renames, added: this.#keep(entry) });
   }
 
-  /** `shown` are all entries in their new order. */
-  arrange(shown: readonly HomeEntry[], moved: HomeEntry): Promise<void> {
-    return this.#change({ order: shown.map(({ id }) => id), added: this.#keep(moved) });
+  /** Gives those that can be seen their new order. All others of the entries stay where they are. */
+  arrange(entries: readonly HomeEntry[], shown: readonly HomeEntry[], moved: HomeEntry): Promise<void> {
+    const ids = shown.map(({ id }) => id);
+    const [isShown, next] = [new Set(ids), ids.values()];
+    const before = new Set([...this.edits.order, ...entries.map(({ id }) => id)]);
+    const order = [...before].map((id) => (isShown.has(id) ? next.next().value! : id));
+    return this.#change({ order, added: this.#keep(moved) });
   }
 
   async remove(entry: HomeEntry): Promise<void> {

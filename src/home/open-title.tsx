@@ -41,11 +41,12 @@ function titleServicesOf(page: BrowserPageLink, feed: Feed): TitleServices {
   const incognito = page.tabs.current?.incognito ?? false;
   const read = async (title: FeedItem) => {
     const tab = page.tabs.current;
+    const before = tab && page.tabs.urlOf(tab);
     const known = delay(systemClock, PATIENCE_MS).then(() => title.action);
     const resolved = feed.client.resolve(title, language).catch(() => title.action);
     const action = await Promise.race([resolved, known]);
     // Meanwhile they may have gone elsewhere.
-    if (action && tab && tab === page.tabs.current && page.tabs.isShowingNewTabPage(tab)) {
+    if (action && tab && tab === page.tabs.current && page.tabs.urlOf(tab) === before) {
       await followAction(page, tab, action);
     }
   };

@@ -46,9 +46,8 @@ export class SearchPageState extends ChangeNotifier {
   #chosenEngineId: string | null = null;
   #text = "";
   #isPanelOpen = false;
-  #selectedIndex = -1;
+  #markedRow: string | null = null;
   #relatedTitles: readonly FeedItem[] = [];
-  #relatedQuery = "";
   #titlesTimer: Timer | null = null;
   #hintIndex = 0;
   #rotationTicks = 0;
@@ -75,13 +74,13 @@ export class SearchPageState extends ChangeNotifier {
   get isPanelOpen(): boolean {
     return this.#isPanelOpen;
   }
-  /** The row that the arrow keys have marked; -1 for none. */
-  get selectedIndex(): number {
-    return this.#selectedIndex;
+  /** The id of the row that the arrow keys have marked, which may have gone since then. */
+  get markedRow(): string | null {
+    return this.#markedRow;
   }
-  /** Those for the text that stands in the box now. */
+  /** Those for the text in the box. Until they are there, the last ones stay: nothing moves while one types. */
   get relatedTitles(): readonly FeedItem[] {
-    return this.#relatedQuery === this.#text.trim() ? this.#relatedTitles : [];
+    return this.#relatedTitles;
   }
 
   /** Null when there are no hints. */
@@ -157,28 +156,30 @@ export class SearchPageState extends ChangeNotifier {
   onFocusChanged(focused: boolean): void {
     if (focused === this.#isPanelOpen) return;
     this.#isPanelOpen = focused;
-    this.#selectedIndex = -1;
+    this.#markedRow = null;
     this.notify();
   }
 
   onTextChanged(text: string): void {
     this.#text = text;
-    this.#selectedIndex = -1;
+    // Whoever types on means the text.
+    this.#markedRow = null;
     this.#titlesTimer?.cancel();
     const query = text.trim();
     // Addresses stay on this device, also within a pasted message: some let in whoever has them.
     const hasAddress = looksLikeAddress(query) || query.includes("://");
     if (query !== "" && !hasAddress && this.#settings.feedClient) {
       this.#titlesTimer = this.#clock.after(TITLES_DELAY_MS, () => void this.#findTitles(query));
-    }
+    } else this.#relatedTitles = [];
     this.notify();
   }
 
   /** Marks the next row, from the last one the first one again. */
-  moveSelection(step: 1 | -1, rowCount: number): void {
-    if (rowCount === 0) return;
-    const start = this.#selectedIndex < 0 && step < 0 ? 0 : this.#selectedIndex;
-    this.#selectedIndex = (start + step + rowCount) % rowCount;
+  moveSelection(step: 1 | -1, rows: readonly string[]): void {
+    if (rows.length === 0) return;
+    const marked = this.#markedRow === null ? -1 : rows.indexOf(this.#markedRow);
+    const start = marked < 0 && step < 0 ? 0 : marked;
+    this.#markedRow = rows[(start + step + rows.length) % rows.length]!;
     this.notify();
   }
 
@@ -202,7 +203,6 @@ export class SearchPageState extends ChangeNotifier {
     const titles = await relatedTitlesFor(feedClient, query, language);
     if (this.disposed || this.#text.trim() !== query) return;
     this.#relatedTitles = titles;
-    this.#relatedQuery = query;
     this.notify();
   }
 }

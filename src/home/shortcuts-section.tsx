@@ -38,7 +38,7 @@ export function ShortcutsSection(
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   useEffect(() => shortcuts.watchSites(), [shortcuts]);
-  const { entries } = useEntries(shortcuts, sections);
+  const { all, entries } = useEntries(shortcuts, sections);
   const { incognito } = tab;
   useReportedEntries(entries, incognito);
   const sponsored = ads?.itemsFor("newtab.sites").slice(0, sponsoredTileCount(entries)) ?? [];
@@ -61,7 +61,7 @@ export function ShortcutsSection(
         }}
         onMoved={(from, to) => {
           const moved = entries[from]!;
-          return shortcuts.arrange(entries.toSpliced(from, 1).toSpliced(to, 0, moved), moved);
+          return shortcuts.arrange(all, entries.toSpliced(from, 1).toSpliced(to, 0, moved), moved);
         }}
         onRename={(entry) => renameEntry(context, shortcuts, entry)}
         onRemove={(entry) => shortcuts.remove(entry)}
@@ -99,8 +99,10 @@ export function useEntries(shortcuts: HomeShortcuts, sections: readonly AppSecti
   return useMemo(() => {
     const { current: brand } = BrandPack;
     const hasPage = (id: string) => sections.some((section) => section.id === id);
+    const all = shortcuts.entries(brand, locale, device);
     return {
-      entries: visibleHomeEntries(shortcuts.entries(brand, locale, device), brand, hasPage),
+      all,
+      entries: visibleHomeEntries(all, brand, hasPage),
       removed: visibleHomeEntries(shortcuts.removedEntries(brand, locale, device), brand, hasPage),
     };
   }, [shortcuts, version, sections, locale, device]);

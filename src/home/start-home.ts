@@ -11,6 +11,7 @@ import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { HomeAds } from "./ad-host-state.ts";
 import { HomeConfigService } from "./home-config.ts";
 import type { HomeFeeds } from "./home-feed.ts";
@@ -26,6 +27,8 @@ export interface HomeParts {
   readonly layout: ValueListenable<HomeLayout>;
   readonly shortcuts: HomeShortcuts;
   readonly ads: HomeAds;
+  /** The person wants to be at the top of the home page that they are looking at. */
+  readonly returnsToTop: BroadcastStream<void>;
 }
 
 export interface HomeOptions {
@@ -58,7 +61,7 @@ export async function startHome(options: HomeOptions): Promise<HomeParts> {
   const tell = (error: unknown) => debugPrint(`home page not read: ${errorText(error)}`);
   await Promise.all([config.load().catch(tell), shortcuts.load(database).catch(tell)]);
   void config.fetch();
-  return { feeds, hotSearches, layout: config.layout, shortcuts, ads };
+  return { feeds, hotSearches, layout: config.layout, shortcuts, ads, returnsToTop: new BroadcastStream() };
 }
 
 function startHotSearch(options: HomeOptions): HotSearchService | null {

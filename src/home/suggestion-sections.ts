@@ -43,6 +43,7 @@ function suggestionsFor(
   const titles = relatedTitles.map((item): SuggestionItem => {
     const details = [feedKindLabel(texts, item.kind), item.year].filter((part) => part !== null);
     return {
+      id: `title ${item.id}`,
       text: item.title,
       highlight: typed,
       subtitle: details.join(" · "),
@@ -55,11 +56,12 @@ function suggestionsFor(
     mode === "ai"
       ? texts.pick(`AI 搜片「${typed}」`, `AI 搜片「${typed}」`, `AI search "${typed}"`)
       : texts.pick(`搜索「${typed}」`, `搜尋「${typed}」`, `Search "${typed}"`);
+  // What comes later stands lower: no row moves away from under a finger.
   return [
-    { title: texts.pick("相关影片", "相關影片", "Related titles"), items: titles },
-    { items: [{ text: search, icon: glyphs.search, onTap: () => submit(typed) }] },
+    { items: [{ id: "search", text: search, icon: glyphs.search, onTap: () => submit(typed) }] },
     {
       items: knownPages.map(({ title, url, kind }) => ({
+        id: `page ${url}`,
         text: title,
         highlight: typed,
         subtitle: addressDisplayHost(url) ?? "",
@@ -67,6 +69,7 @@ function suggestionsFor(
         onTap: () => openPage(url),
       })),
     },
+    { title: texts.pick("相关影片", "相關影片", "Related titles"), items: titles },
   ];
 }
 
@@ -79,14 +82,21 @@ function suggestionsToBegin(
   const trending = words.slice(0, MAX_TRENDING).map((text, i): SuggestionItem => {
     const title = trendingTitles.find((item) => item.title === text);
     return {
+      id: `trending ${i}`,
       text,
       rank: i + 1,
       onTap: () => (isWeb ? searchWords(text) : submit(text)),
       ...(title && { image: pictureOf(title), showThumbnail: true }),
     };
   });
+  // A question mark keeps words from being opened as an address: that is for the address bar, not for people.
+  const searches = new Map(recent.slice(0, MAX_RECENT).map((search) => [search.replace(/^\?(?=.)/, ""), search]));
   return [
-    { title: texts.pick("最近搜索", "最近搜尋", "Recent"), chips: recent.slice(0, MAX_RECENT), onChipTap: submit },
+    {
+      title: texts.pick("最近搜索", "最近搜尋", "Recent"),
+      chips: [...searches.keys()],
+      onChipTap: (words) => submit(searches.get(words)!),
+    },
     {
       title: isWeb ? texts.pick("热搜", "熱搜", "Trending") : texts.pick("大家在问", "大家在問", "Trending asks"),
       items: trending,

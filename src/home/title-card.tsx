@@ -1,6 +1,8 @@
+import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
+import { CircularProgress } from "../kit/content/circular-progress.tsx";
 import { NCoverImage } from "../kit/content/cover-image.tsx";
 import { NPosterCard } from "../kit/content/poster-card.tsx";
 import { NTitleCover } from "../kit/content/title-cover.tsx";
@@ -35,14 +37,32 @@ function ArticleCard({ item, feed, onOpen }: { item: FeedItem; feed: Feed; onOpe
   const texts = pagesLocalizationsOf(useUiContext());
   const picture = feed.picture(item.banner[0] ?? item.image);
   const cover = <NTitleCover title={item.title} showText={false} />;
+  const context = useUiContext();
+  const [isOpening, setOpening] = useState(false);
+  const open = async () => {
+    if (isOpening) return;
+    setOpening(true);
+    try {
+      await onOpen();
+    } finally {
+      if (context.mounted) setOpening(false);
+    }
+  };
   return (
-    <div {...usePress({ onTap: onOpen })} className={styles.article}>
+    <div {...usePress({ onTap: open })} className={styles.article} aria-busy={isOpening}>
       <Ink />
       <div className={styles.texts}>
         <div className={styles.headline}>{item.title}</div>
         <div className={styles.source}>{detailLine(texts, item)}</div>
       </div>
-      <div className={styles.picture}>{picture ? <NCoverImage source={picture} fallback={cover} /> : cover}</div>
+      <div className={styles.picture}>
+        {picture ? <NCoverImage source={picture} fallback={cover} /> : cover}
+        {isOpening && (
+          <div className={styles.opening}>
+            <CircularProgress size={24} />
+          </div>
+        )}
+      </div>
     </div>
   );
 }

@@ -80,13 +80,7 @@ function Section(props: { section: SuggestionSection; firstIndex: number; select
         </div>
       )}
       {items.map((item, i) => (
-        <Row
-          // biome-ignore lint/suspicious/noArrayIndexKey: two rows may have the same text.
-          key={`${item.text} ${i}`}
-          item={item}
-          index={firstIndex + i}
-          selected={firstIndex + i === selectedIndex}
-        />
+        <Row key={item.id} item={item} index={firstIndex + i} selected={firstIndex + i === selectedIndex} />
       ))}
     </section>
   );

@@ -3,6 +3,8 @@ import type { PictureSource } from "../toolkit/picture-cache.ts";
 
 /** One row of the panel below a search box. */
 export interface SuggestionItem {
+  /** No other row of the panel has it. */
+  readonly id: string;
   readonly text: string;
   readonly onTap: () => unknown;
   /** What stands out in the text. */
