@@ -4,6 +4,7 @@ import { TestCloud } from "../../../cloud/test-cloud.node.ts";
 import { openTestDevice } from "../../account/test-device.node.ts";
 import { reportingSuppression } from "../../base/reporting-suppression.ts";
 import { BenefitApi } from "../../member/benefit-api.ts";
+import { MemberApi } from "../../member/member-api.ts";
 import { openTestPlatform } from "../../platform/test-platform.node.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock } from "../../toolkit/clock.ts";
@@ -105,7 +106,7 @@ test("ads are dropped when their slot has changed while they were on their way",
 });
 
 test("the partner's ads come with the cloud's permission, and not to members without ads", async (t) => {
-  const cloud = await TestCloud.start(t);
+  const cloud = await TestCloud.start(t, { dayPoints: 1000 });
   const accounts = openTestDevice(t, cloud.place);
   const { http } = openTestPlatform(t, { http: { cloud: cloud.place } });
   const partnerAddress = "https://api.nimbrel.example/partner/ads?v=1";
@@ -119,8 +120,20 @@ test("the partner's ads come with the cloud's permission, and not to members wit
   const tiles = await manager.load("newtab.sites", 2);
   assert.deepEqual([tiles.length, await manager.load("home.banner")], [2, []]);
   assert.equal(AdInfoRegistry.shared.get("newtab.sites", tiles[0]!.id)?.code, "newtab.sites");
+  const untilAdsAreGone = async () => {
+    while ((await manager.load(home)).length > 0) await new Promise((resolve) => setTimeout(resolve, 10));
+  };
   await accounts.register("adfree", "a long password");
-  while ((await manager.load(home)).length > 0) await new Promise((resolve) => setTimeout(resolve, 10));
+  await untilAdsAreGone();
+
+  await accounts.register("mira", "a long password");
+  assert.equal((await manager.load(home)).length, 1);
+  const api = new MemberApi(accounts.client);
+  await api.checkin("one-check-in");
+  const item = (await api.welfare()).find(({ reward }) => reward.kind === "no_ads")!;
+  await api.exchange(item.id, "one-exchange", item.priceVersion);
+  member.entitlementChanges.add();
+  await untilAdsAreGone();
 });
 
 test("a partner who lies, or never ends, has no ads", async (t) => {
