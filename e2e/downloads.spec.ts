@@ -112,7 +112,19 @@ test("what was downloaded in incognito is in no list of later, and its files go 
   await downloadFrom(app);
   await expect.poll(() => fileOf(host, "secret.txt")).toBe("A secret");
   expect(await fileOf(host, "downloads.json")).not.toContain("secret");
+  // An ordinary tab can't make the app forget it either.
   await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByRole("tab", { name: /^Tabs/ }).tap();
+  await press(app, "New tab");
+  await openDownloads(app);
+  await expect(app.getByText("No downloads yet")).toBeVisible();
+  await press(app, "More");
+  await app.getByText("Download settings").tap();
+  await expect(app.getByText("Nothing to clear")).toBeVisible();
+  await press(app, "Back");
+  await press(app, "Back");
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByRole("tab", { name: /^Incognito/ }).tap();
   await app.getByRole("button", { name: /^Close: / }).tap();
   await expect(app.getByText("All incognito tabs are closed. Delete the 1 files")).toBeVisible();
   await press(app, "Delete files");
