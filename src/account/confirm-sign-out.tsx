@@ -1,19 +1,35 @@
+import { useEffect, useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import type { AccountManager } from "./account-manager.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
+import type { AccountManager, Credentials } from "./account-manager.ts";
+import pages from "./account-pages.module.css";
 import { accountText } from "./account-texts.ts";
 import { CredentialList } from "./credential-row.tsx";
 
 /** Asks whether to sign out. Whoever could never come back sees now what leads there. */
-export async function confirmSignOut(context: UiContext, manager: AccountManager): Promise<boolean> {
+export function confirmSignOut(context: UiContext, manager: AccountManager): Promise<boolean> {
   const texts = pagesLocalizationsOf(context);
-  const wayBack = await manager.onlyWayBack();
-  const question = texts.pick("确定退出登录?", "確定退出登入?", "Sign out?");
-  return showConfirmDialog(context, wayBack ? `${question}\n\n${onlyWayBackText(texts)}` : question, {
+  return showConfirmDialog(context, texts.pick("确定退出登录?", "確定退出登入?", "Sign out?"), {
     confirmLabel: accountText(texts, "signOut"),
-    details: wayBack && <CredentialList account={wayBack} secret={false} />,
+    details: <WayBack manager={manager} />,
   });
+}
+
+/** It is read while the question is there already: a second press on the way to it would ask again. */
+function WayBack({ manager }: { manager: AccountManager }) {
+  const context = useUiContext();
+  const [account, setAccount] = useState<Credentials | null>(null);
+  useEffect(() => logFailure(manager.onlyWayBack().then(setAccount), "way back: "), [manager]);
+  if (!account) return null;
+  return (
+    <>
+      <p className={pages.text}>{onlyWayBackText(pagesLocalizationsOf(context))}</p>
+      <CredentialList account={account} secret={false} />
+    </>
+  );
 }
 
 export function onlyWayBackText(texts: NimbrelPagesLocalizations): string {

@@ -27,13 +27,15 @@ export interface PhotoPlace {
 }
 
 /**
- * All photos of the drive by the months in which they came. Which months there are is read at once, their photos
+ * All photos of the drive by the months in which they were taken. Which months there are is read at once, their photos
  * only when somebody looks at them.
  */
 export class PhotoTimeline extends ChangeNotifier {
   readonly #api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">;
   #months: readonly PhotoMonth[] | null = null;
   #error: unknown = null;
+  /** The last load has failed. */
+  #isOutOfDate = false;
   #run = 0;
   /** Months begin where the person was when they were read. */
   #timeZoneOffset = 0;
@@ -84,7 +86,7 @@ export class PhotoTimeline extends ChangeNotifier {
   /** Reads everything anew. The old photos stay until the new ones are there. When a quiet load fails, nothing changes. */
   async load(options: { isQuiet?: boolean } = {}): Promise<void> {
     const run = ++this.#run;
-    const isQuiet = this.#months !== null && options.isQuiet === true;
+    const isQuiet = (this.#months !== null || this.#error !== null) && options.isQuiet === true;
     if (!isQuiet) {
       this.#error = null;
       this.notify();
@@ -99,8 +101,12 @@ export class PhotoTimeline extends ChangeNotifier {
       const read = this.#photos.entries().filter(([, { files }]) => files.length > 0);
       this.#oldPhotos = new Map([...this.#oldPhotos, ...read]);
       this.#photos = new Map();
+      this.#isOutOfDate = false;
     } catch (error) {
-      if (run !== this.#run || isQuiet) return;
+      if (run !== this.#run) return;
+      this.#isOutOfDate = true;
+      this.#tryLater();
+      if (isQuiet) return;
       this.#error = error ?? new Error("unknown error");
     }
     this.notify();
@@ -153,6 +159,7 @@ export class PhotoTimeline extends ChangeNotifier {
     if (this.#nextTry || this.disposed) return;
     this.#nextTry = this.#clock.after(this.#nextPauseMs, () => {
       this.#nextTry = null;
+      if (this.#isOutOfDate) return void this.load({ isQuiet: true });
       for (const [month, known] of this.#photos) {
         if (known.state !== "failed") continue;
         if (known.files.length === 0) this.#photos.delete(month);

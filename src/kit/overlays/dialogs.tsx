@@ -86,7 +86,7 @@ function ConfirmDialog(props: { message: string; options: ConfirmOptions; close:
       }
     >
       <p className={styles.message}>{message}</p>
-      {options.details}
+      {options.details && <div className={styles.details}>{options.details}</div>}
     </Dialog>
   );
 }
