@@ -103,6 +103,11 @@ test("a paused film that loses its connection is opened again and stays paused",
   await clock.advance(3000);
   await settled();
   assert.deepEqual(process.take(), [`open ${address}@${10 * MINUTE}`, "pause"]);
+  await tell({ duration: 60 * MINUTE, buffering: true });
+  view.togglePlay();
+  view.togglePlay();
+  await settled();
+  assert.deepEqual(process.take(), ["play", "pause"], "also while it is loading");
   await view.startPlayback();
   assert.deepEqual(process.take(), [`open ${address}@${10 * MINUTE}`], "who asks for it wants to see it");
 });

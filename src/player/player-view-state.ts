@@ -307,7 +307,9 @@ export class PlayerViewState extends ChangeNotifier {
   }
 
   togglePlay(): void {
-    this.#run(this.#snapshot.isActive ? this.controller.pause() : this.controller.play());
+    // What was paused while it was loading still looks like that.
+    const isPaused = !this.#snapshot.isActive || this.controller.isPaused;
+    this.#run(isPaused ? this.controller.play() : this.controller.pause());
     this.revealControls();
   }
 
