@@ -104,6 +104,8 @@ export class MemberEventQueue {
   sendOnce(): Promise<void> {
     this.#sending ??= this.#send().finally(() => {
       this.#sending = null;
+      // One may have joined when the last one was done.
+      if (this.#queue.length > 0 && this.#isEnabled && !this.#retry?.active) this.flush();
     });
     return this.#sending.then(() => this.#save());
   }
