@@ -1,9 +1,9 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import { driveCategoryLabel } from "./drive-category.ts";
 import type { DriveCategory } from "./drive-file.ts";
 import { showDriveFileActions } from "./drive-file-actions.tsx";

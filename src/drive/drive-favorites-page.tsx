@@ -1,11 +1,11 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { DriveFileRow } from "./drive-file-row.tsx";
 import type { DriveParts } from "./drive-parts.ts";

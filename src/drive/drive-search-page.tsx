@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { NSearchField } from "../kit/content/search-field.tsx";
 import { glyphs } from "../kit/glyphs.ts";
@@ -7,7 +8,6 @@ import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import { DriveFileRow } from "./drive-file-row.tsx";
 import type { DriveParts } from "./drive-parts.ts";
 import { DriveScaffold, useListTexts } from "./drive-screen.tsx";

@@ -1,4 +1,5 @@
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
@@ -7,7 +8,6 @@ import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { systemClock } from "../toolkit/clock.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import type { DriveApi, DriveShare } from "./drive-api.ts";
 import { driveDateLabel } from "./drive-file.ts";
 import { DriveScaffold, orToast, useListTexts } from "./drive-screen.tsx";

@@ -1,4 +1,5 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NListRow } from "../kit/content/file-thumbnail.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
@@ -11,7 +12,6 @@ import { useTheme } from "../kit/use-theme.tsx";
 import { systemClock } from "../toolkit/clock.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import type { DriveApi, DriveTrashItem } from "./drive-api.ts";
 import { driveKindOf } from "./drive-file.ts";
 import { DriveScaffold, orToast, useListTexts } from "./drive-screen.tsx";

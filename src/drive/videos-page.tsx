@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
+import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NHorizontalStrip } from "../kit/content/horizontal-strip.tsx";
 import { NSectionLabel } from "../kit/content/list-group.tsx";
 import { NPagedListView } from "../kit/content/paged-list-view.tsx";
@@ -9,7 +10,6 @@ import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
-import { cursorPagedController } from "./cursor-paged-controller.ts";
 import type { DriveResumeEntry } from "./drive-api.ts";
 import { driveCategoryLabel } from "./drive-category.ts";
 import { type DriveFile, driveSizeLabel } from "./drive-file.ts";

@@ -1,6 +1,6 @@
-import { PagedListController } from "../kit/content/paged-list-controller.ts";
+import { PagedListController } from "./paged-list-controller.ts";
 
-/** A list that the drive's server gives in pages, each of which names the beginning of the next. */
+/** A list that a server gives in pages, each of which names the beginning of the next. */
 export function cursorPagedController<T>(
   load: (cursor: string | null) => Promise<{ readonly items: readonly T[]; readonly nextCursor: string | null }>,
 ): PagedListController<T> {
