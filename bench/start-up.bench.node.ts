@@ -1,11 +1,14 @@
 /**
  * From the reload of the app's page to a page that can be used, with what each step of start-up takes of it. Its
  * peer is what can't be avoided: loading the page with its script, and starting a database worker.
+ *
+ * Then the same with as many unsent reports as the disk ever holds, beside none: nobody may feel them.
  */
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { chromium, type Page } from "@playwright/test";
+import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
 import type { DatabaseOptions, SettingsCalls } from "../src/data/database-calls.ts";
@@ -44,6 +47,12 @@ export default async function bench(): Promise<Measure[]> {
         unit: "×",
         goal: { atMost: 4 },
       },
+      {
+        what: "with 2 MB of reports beside none",
+        value: await costOfReports(page),
+        unit: "×",
+        goal: { atMost: 1.05 },
+      },
     ];
   } finally {
     await browser.close();
@@ -61,6 +70,40 @@ async function startDatabase(folder: string): Promise<void> {
   const worker = await new NodeBackgroundWorkers(dataWorkers).start("database", options);
   await remoteService<SettingsCalls>(worker.messenger, "settings").get("onboarding_done");
   void worker.stop();
+}
+
+/** How much longer it takes to a usable page when thousands of events wait for a server that is away. */
+async function costOfReports(page: Page): Promise<number> {
+  const cloud = await TestCloud.start();
+  cloud.fail("/reports/api/eventTracking/batchReport.json", { status: 503 });
+  const hosts = [
+    await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder }),
+    await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder }),
+  ];
+  try {
+    const documents = path.join(hosts[0]!.dataFolder, "documents");
+    await mkdir(documents, { recursive: true });
+    const lines = Array.from({ length: 2_000 }, (_, i) =>
+      JSON.stringify({ event: "navigation", event_id: `e${i}`, payload: { text: "x".repeat(980) } }),
+    );
+    await writeFile(path.join(documents, "vexel_events_cache.jsonl"), `${lines.join("\n")}\n`);
+    const times = hosts.map((): number[] => []);
+    for (let round = 0; round < ROUNDS + WARM_UP; round++) {
+      // They take turns at being first.
+      for (const i of round % 2 ? [0, 1] : [1, 0]) {
+        await page.goto(hosts[i]!.address);
+        const usable = new Map(await stepsOf(page)).get(USABLE)!;
+        // The library goes on after that, and must have ended before the next one starts.
+        await page.waitForTimeout(500);
+        if (round >= WARM_UP) times[i]!.push(usable);
+      }
+    }
+    const [full, none] = times.map((values) => percentile(values, 0.5));
+    return full! / none!;
+  } finally {
+    for (const host of hosts) await host.dispose();
+    await cloud.dispose();
+  }
 }
 
 /** Notes when the new-tab page stands there. Runs in the page. */

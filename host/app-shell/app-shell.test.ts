@@ -40,6 +40,7 @@ test("without a shell every call has its answer, but for the vault's own", async
     [appShell.takeLaunchUrl(), null],
     [appShell.takeInstallCode(), null],
     [appShell.freeBytes(), null],
+    [appShell.connectionKinds(), null],
     [appShell.isDefaultBrowser(), null],
     [appShell.requestDefaultBrowser(), false],
     [appShell.moveToBackground(), false],

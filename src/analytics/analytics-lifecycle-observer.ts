@@ -25,17 +25,17 @@ export interface LifecycleOptions {
 /** Reports that the app starts, comes to the front, rests and ends. */
 export class AnalyticsLifecycleObserver {
   readonly #options: LifecycleOptions;
-  #inFrontSince: number;
+  #inFrontSince = 0;
   #hiddenSince: number | null = null;
   #foregrounds = { sessionId: "", count: 0 };
 
   constructor(options: LifecycleOptions) {
     this.#options = options;
-    this.#inFrontSince = options.clock.now();
   }
 
   attach(): void {
-    const { lifecycle } = this.#options;
+    const { lifecycle, clock } = this.#options;
+    this.#inFrontSince = clock.now();
     lifecycle.subscribe(() => {
       if (lifecycle.state === "resumed") this.#onResumed();
       else if (lifecycle.state === "paused") this.#onPaused();

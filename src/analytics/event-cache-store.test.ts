@@ -4,6 +4,7 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { NodeFiles } from "../platform/files.node.ts";
 import type { Files } from "../platform/files.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
+import { type Clock, systemClock } from "../toolkit/clock.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import { EventCacheStore } from "./event-cache-store.ts";
 import { queuedEventOf } from "./queued-event.ts";
@@ -12,11 +13,11 @@ function open(t: TestContext) {
   const { files, directories } = openTestPlatform(t);
   const clock = new FakeClock();
   const path = fileInDir(directories.documents, "vexel_events_cache.jsonl");
-  const run = () => new EventCacheStore(files, clock, directories.documents);
+  const run = (time: Clock = clock) => new EventCacheStore(files, time, directories.documents);
   /** As the next run of the app finds it. */
   const load = async () => {
     await NodeFiles.settled();
-    return (await run().load(() => true)).map(({ id }) => id);
+    return (await run(systemClock).load(() => true)).map(({ id }) => id);
   };
   return { files, clock, path, run, load };
 }

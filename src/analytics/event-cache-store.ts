@@ -1,7 +1,7 @@
 import { fileInDir } from "../base/file-in-dir.ts";
 import { encodeUtf8 } from "../formats/utf8.ts";
 import type { Files } from "../platform/files.ts";
-import type { Clock, Timer } from "../toolkit/clock.ts";
+import { type Clock, delay, type Timer } from "../toolkit/clock.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
 import { analyticsLog } from "./analytics-log.ts";
 import { type QueuedEvent, readQueuedEvent } from "./queued-event.ts";
@@ -11,6 +11,7 @@ const FLUSH_AFTER_MS = 5_000;
 const MAX_BYTES = 2 * 1024 * 1024;
 const COMPACT_AT = 200;
 const MAX_RESTORED = 2_000;
+const READ_TOGETHER = 200;
 
 /**
  * Keeps the events on disk until the server has them: one a line, and the ids of those that it has taken in a file
@@ -100,7 +101,9 @@ export class EventCacheStore {
       return await this.#inTurn(async () => {
         const [text, sent] = await Promise.all([this.#files.readText(this.#cache), this.#readTombstones()]);
         const events = new Map<string, QueuedEvent>();
-        for (const line of linesOf(text).slice(-MAX_RESTORED)) {
+        for (const [i, line] of linesOf(text).slice(-MAX_RESTORED).entries()) {
+          // Somebody may be about to use the app that has just started.
+          if (i % READ_TOGETHER === READ_TOGETHER - 1) await delay(this.#clock, 0);
           const event = readQueuedEvent(line);
           if (event && !sent.has(event.id) && isEnabled(event.name)) events.set(event.id, event);
         }

@@ -38,8 +38,9 @@ export class EventReporter {
   reportUrl: string | null = null;
   readonly #options: EventReporterOptions;
   #queue: QueuedEvent[] = [];
-  /** By id: when an event was taken. The oldest stand first. */
-  readonly #recentIds = new Map<string, number>();
+  /** By id: when an event was taken. Old ones are dropped together, or each event would step over their places. */
+  #recentIds = new Map<string, number>();
+  #recentSince = 0;
   #running: Promise<void> = Promise.resolve();
   #next: Promise<void> | null = null;
   #batchSize = BATCH;
@@ -65,11 +66,12 @@ export class EventReporter {
       return dropped(event, "事件队列已满");
     }
     const now = clock.elapsed();
-    for (const [id, takenAt] of this.#recentIds) {
-      if (now - takenAt <= SAME_ID_MS) break;
-      this.#recentIds.delete(id);
+    const isRecent = (takenAt: number | undefined) => takenAt !== undefined && now - takenAt <= SAME_ID_MS;
+    if (isRecent(this.#recentIds.get(event.id))) return dropped(event, "event_id 防抖，已丢弃");
+    if (!isRecent(this.#recentSince)) {
+      this.#recentIds = new Map([...this.#recentIds].filter(([, takenAt]) => isRecent(takenAt)));
+      this.#recentSince = now;
     }
-    if (this.#recentIds.has(event.id)) return dropped(event, "event_id 防抖，已丢弃");
     this.#recentIds.set(event.id, now);
     this.#queue.push(event);
     for (const observer of observers) observer.observeEvent(json);
@@ -107,8 +109,13 @@ export class EventReporter {
 
   /** Takes events out that aren't to be sent any more, from the disk as well. */
   async forget(names: ReadonlySet<string>): Promise<void> {
-    this.#queue = this.#queue.filter(({ name }) => !names.has(name));
+    const drop = () => {
+      this.#queue = this.#queue.filter(({ name }) => !names.has(name));
+    };
+    drop();
     await this.#options.store.forget(names);
+    // Events of earlier runs may just have been on their way from the disk.
+    drop();
   }
 
   #uploadWhenMany(): void {
