@@ -316,7 +316,7 @@ function ChoiceRow<T>(props: {
     const chosen = await showChoiceSheet(context, options, value, title);
     if (chosen !== undefined) await onChosen(chosen);
   };
-  return <NInfoRow icon={icon} title={title} subtitle={labelOf(options, value)} onTap={choose} />;
+  return <NInfoRow icon={icon} title={title} subtitle={labelOf(options, value)} chevron onTap={choose} />;
 }
 
 function labelOf<T>(options: readonly (readonly [value: T, label: string])[], value: T): string | undefined {

@@ -18,6 +18,7 @@ import { textZooms } from "../settings/settings-store.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { isWebDarkOn } from "../tabs/page-settings.ts";
+import { siteIconOf } from "../tabs/site-icon.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { tabTitleOf } from "./tab-title.ts";
@@ -67,6 +68,7 @@ function headerOf({ page, tab, url, isShareable, pick }: MenuPage, bookmarked: b
   return {
     title: isHome ? pick("主页", "Home") : tabTitleOf(page.context, page.tabs, tab),
     subtitle: isInternalPageUrl(url) ? "" : url,
+    picture: siteIconOf(url),
     bookmarked,
     bookmarkLabel: bookmarked ? pick("取消收藏", "Remove bookmark") : pick("收藏", "Bookmark"),
     onToggleBookmark: isShareable ? () => page.toggleCurrentBookmark(url, tab!.state.value.title) : null,
@@ -91,7 +93,7 @@ function pageActions({ page, tab, url, isShareable, pick }: MenuPage): NMenuEntr
     {
       icon: glyphs.textSearch,
       label: pick("页内查找", "Find in page"),
-      enabled: tab !== null,
+      enabled: url !== "",
       onTap: () => page.openFindBar(),
     },
   ];

@@ -60,7 +60,8 @@ export function TabGrid(props: { manager: TabManager; tabs: readonly BrowserTab[
     if (hasPlace.current || room.width === 0) return;
     hasPlace.current = true;
     const row = Math.floor((manager.current ? tabs.indexOf(manager.current) : 0) / columns);
-    scroller.current!.scrollTop = row * rowExtent - (room.height - rowExtent) / 2;
+    // A card that is higher than the room for it begins at the top, where its name stands.
+    scroller.current!.scrollTop = row * rowExtent - Math.max((room.height - rowExtent) / 2, 0);
   });
 
   const firstRow = Math.max(Math.floor(top / rowExtent) - SPARE_ROWS, 0);

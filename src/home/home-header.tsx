@@ -1,6 +1,6 @@
 import { useLayoutEffect } from "react";
 import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
-import { apiLanguageCode, appLocale, appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.ts";
+import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandLogo } from "../brand/brand-logo-view.tsx";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
@@ -169,14 +169,15 @@ function BrandName() {
 }
 
 function IncognitoHeading() {
-  const texts = appLocalizationsOf(useUiContext());
+  const texts = pagesLocalizationsOf(useUiContext());
   return (
     <div className={styles.incognito}>
       <NMascotImage mood="sleepy" size={120} />
-      <h1>{texts.pick("无痕标签", "Incognito")}</h1>
+      <h1>{texts.pick("无痕标签", "無痕標籤", "Incognito")}</h1>
       <p>
         {texts.pick(
           "在这里看过的网页、搜过的词、登录的账号, 关掉无痕标签就全部清空。",
+          "在這裡看過的網頁、搜過的詞、登入的帳號, 關掉無痕標籤就全部清空。",
           "Pages you visit, searches and sign-ins here are all cleared when you close your incognito tabs.",
         )}
       </p>

@@ -13,6 +13,7 @@ import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { useTheme } from "../kit/use-theme.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
+import { SiteIcon } from "../tabs/site-icon.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
@@ -80,7 +81,7 @@ function HistoryRoutePage({ database }: { database: AppDatabase }) {
             <>
               {startsDay(entries, index) && <NSectionLabel text={dayHeading(context, lastVisitedAt)} />}
               <NInfoRow
-                icon={glyphs.globe}
+                leading={<SiteIcon url={url} fallback={glyphs.globe} />}
                 title={title || url}
                 subtitle={url}
                 subtitleLines={1}

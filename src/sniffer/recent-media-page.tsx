@@ -84,7 +84,7 @@ function RecentRow(props: { sniffer: SnifferController; tab: BrowserTab; medium:
         title={item.title}
         titleMaxLines={1}
         subtitle={join(qualityNameOf(context, quality), hostOrSelf(item.pageUrl), time)}
-        leading={<MediumPicture item={item} picture={null} width={80} />}
+        leading={<MediumPicture item={item} picture={sniffer.recent.pictureOf(item)} width={80} />}
         trailing={
           canDownload && (
             <NToolbarButton

@@ -1,6 +1,7 @@
 import { JsonFileStore, type JsonFileStoreOptions, readJsonFile } from "../data/json-file-store.ts";
 import type { Files } from "../platform/files.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { PictureSource } from "../toolkit/picture-cache.ts";
 import { readSniffedItem, type SniffedItem } from "./sniffed-item.ts";
 
 export interface RecentMedium {
@@ -11,6 +12,7 @@ export interface RecentMedium {
 const HOUR_MS = 60 * 60 * 1000;
 const KEPT_MS = 7 * 24 * HOUR_MS;
 const MOST_MEDIA = 300;
+const MOST_PICTURES = 100;
 /** One page can't push out what others have shown. */
 const MOST_OF_A_PAGE = 20;
 /** Addresses are as long as pages like. */
@@ -21,6 +23,8 @@ export class RecentMedia extends ChangeNotifier {
   readonly #store: JsonFileStore;
   readonly #now: () => number;
   #media: readonly RecentMedium[];
+  /** By the id of the medium, for as long as the app runs. */
+  readonly #pictures = new Map<string, PictureSource>();
 
   private constructor(store: JsonFileStore, now: () => number, media: readonly RecentMedium[]) {
     super();
@@ -63,9 +67,21 @@ export class RecentMedia extends ChangeNotifier {
     this.notify();
   }
 
+  /** What a medium looked like when the person was last shown it. */
+  pictureOf(item: SniffedItem): PictureSource | null {
+    return this.#pictures.get(item.id) ?? null;
+  }
+
+  keepPicture(item: SniffedItem, picture: PictureSource): void {
+    this.#pictures.delete(item.id);
+    this.#pictures.set(item.id, picture);
+    if (this.#pictures.size > MOST_PICTURES) this.#pictures.delete(this.#pictures.keys().next().value!);
+  }
+
   /** Gone from the disk as well when this settles. */
   clear(): Promise<void> {
     this.#media = [];
+    this.#pictures.clear();
     this.notify();
     return this.#store.flush(() => this.#document());
   }

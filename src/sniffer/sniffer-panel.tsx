@@ -34,6 +34,10 @@ export async function showSnifferPanelForTab(
   await sniffer.inspect(tab);
   if (!context.mounted || tab.closed) return;
   const page = pictureOfPage(tab);
+  for (const medium of tab.incognito ? [] : sniffer.mediaOf(tab)) {
+    const picture = pictureOf({ page, medium });
+    if (picture) sniffer.recent.keepPicture(medium.item, picture);
+  }
   const title = snifferLocalizationsOf(context).pick("本页发现的资源", "Found on this page");
   // What follows a choice happens where the sheet was opened, when that has closed.
   const next = await showAdaptiveSheet<() => Promise<void>>(

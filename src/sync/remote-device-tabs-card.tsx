@@ -1,22 +1,17 @@
 import { useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { NHue } from "../brand/brand-palette.ts";
-import { appServices } from "../data/app-services.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
 import { NBadge } from "../kit/content/badges.tsx";
-import { NIconTile } from "../kit/content/icon-tile.tsx";
 import { NInfoRow } from "../kit/content/info-row.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { NListTile } from "../kit/content/list-tile.tsx";
 import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import type { PressAction } from "../kit/press.tsx";
+import { SiteIcon } from "../tabs/site-icon.tsx";
 import { systemClock } from "../toolkit/clock.ts";
-import { deviceFacts } from "../toolkit/device-facts.ts";
-import { pictureAt } from "../toolkit/picture-cache.ts";
-import { Picture } from "../toolkit/pictures.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { useSelected } from "../toolkit/use-value.ts";
 import styles from "./remote-tabs-page.module.css";
 import { formatReportAge } from "./report-age.ts";
 import type { SyncedDevice, SyncedTab } from "./synced-device.ts";
@@ -93,18 +88,16 @@ function factsOf(texts: NimbrelPagesLocalizations, device: SyncedDevice, count: 
 function TabRow(props: { tab: SyncedTab; pinned: string; openUrl: (url: string) => Promise<void> }) {
   const { tab, pinned, openUrl } = props;
   const host = hostOrSelf(tab.url);
+  const letter = host
+    .replace(/^www\./, "")
+    .charAt(0)
+    .toUpperCase();
   return (
     <NListTile
       className={styles.tab}
       leading={
         <span className={styles.site}>
-          <SiteIcon
-            url={tab.url}
-            letter={host
-              .replace(/^www\./, "")
-              .charAt(0)
-              .toUpperCase()}
-          />
+          <SiteIcon url={tab.url} size={28} fallback={letter} hue={hues[letter.charCodeAt(0) % hues.length]!} />
         </span>
       }
       title={tab.title || tab.url}
@@ -116,26 +109,4 @@ function TabRow(props: { tab: SyncedTab; pinned: string; openUrl: (url: string) 
   );
 }
 
-const ICON_SIZE = 28;
 const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
-
-/** Shows only icons that are here already: looking at the list must not tell the sites that somebody does. */
-function SiteIcon({ url, letter }: { url: string; letter: string }) {
-  const address = appServices()?.favicons?.iconAddressFor(url);
-  const pixels = ICON_SIZE * useSelected(deviceFacts, ({ value }) => value.pixelRatio);
-  return (
-    <NIconTile size={ICON_SIZE} hue={hues[letter.charCodeAt(0) % hues.length]!}>
-      {address ? (
-        <Picture
-          source={pictureAt(address)}
-          cover={{ width: pixels, height: pixels }}
-          fit="contain"
-          className={styles.icon}
-          fallback={letter}
-        />
-      ) : (
-        letter
-      )}
-    </NIconTile>
-  );
-}

@@ -42,6 +42,7 @@ export function NDownloadRow(props: {
     <NListTile
       title={title}
       titleMaxLines={1}
+      titleIsFileName
       titleStyle={tone === "dimmed" ? dimmed : undefined}
       leading={
         selecting ? (

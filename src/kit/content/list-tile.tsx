@@ -1,6 +1,7 @@
 import type { AriaAttributes, AriaRole, CSSProperties, ReactNode } from "react";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
+import { FileName } from "./file-name.tsx";
 import styles from "./list-tile.module.css";
 
 /** One row of a list: leading part, texts, trailing part. With `onTap` or `onLongPress` it can be pressed. */
@@ -10,6 +11,8 @@ export function NListTile(
     titleStyle?: CSSProperties;
     /** Cut with an ellipsis; without a limit the title takes the lines that it needs. */
     titleMaxLines?: number;
+    /** The title is the name of a file, on one line: its ending stays in sight. */
+    titleIsFileName?: boolean;
     subtitle?: string | null;
     subtitleMaxLines?: number;
     /** Stands under the subtitle. */
@@ -27,7 +30,7 @@ export function NListTile(
     role?: AriaRole;
   } & AriaAttributes,
 ) {
-  const { title, titleStyle, titleMaxLines, subtitle, subtitleMaxLines = 1, extras, ...parts } = props;
+  const { title, titleStyle, titleMaxLines, titleIsFileName, subtitle, subtitleMaxLines = 1, extras, ...parts } = props;
   const { leading, leadingGap, trailing, trailingGap, crossAlignment = "center", ...control } = parts;
   const { onTap, onLongPress, className, ...aria } = control;
   const press = usePress({ onTap, onLongPress });
@@ -43,7 +46,7 @@ export function NListTile(
         )}
         <div className={styles.texts}>
           <div className={styles.title} style={{ ...lines(titleMaxLines), ...titleStyle }}>
-            {title}
+            {titleIsFileName ? <FileName name={title} /> : title}
           </div>
           {subtitle && (
             <div className={styles.subtitle} style={lines(subtitleMaxLines)}>

@@ -27,8 +27,11 @@ export function SlideArt(props: { slide: HeroSlide; box: PictureSize; wide: bool
 
   const width = banner ? banner.width : slide.imageWidth;
   const height = banner ? banner.height : slide.imageHeight;
-  const limit = (pixels: number) => `${(pixels / pixelRatio) * TOLERATED_UPSCALE}px`;
+  const scale = Math.min(box.width / width!, box.height / height!, TOLERATED_UPSCALE / pixelRatio);
   const isSized = (width ?? 0) >= 1 && (height ?? 0) >= 1;
+  const size = isSized ? { width: width! * scale, height: height! * scale } : box;
+  // Light and horizon go on into the blurred copy.
+  const fades = `${size.width < box.width - 1 ? styles.fadesAside : ""} ${size.height < box.height - 1 ? styles.fadesAbove : ""}`;
   return (
     <>
       {(!covers || isAside) && <BlurredBackdrop source={source} box={box} />}
@@ -36,7 +39,7 @@ export function SlideArt(props: { slide: HeroSlide; box: PictureSize; wide: bool
         {covers ? (
           <NCoverImage source={source} scale={ZOOM} fallback={fallback} />
         ) : (
-          <span className={styles.whole} style={isSized ? { maxWidth: limit(width!), maxHeight: limit(height!) } : {}}>
+          <span className={`${styles.whole} ${fades}`} style={size}>
             <NFadingPicture source={source} whole fallback={fallback} />
           </span>
         )}

@@ -1,8 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { NHue } from "../../brand/brand-palette.ts";
+import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { NIconTile } from "../content/icon-tile.tsx";
 import { NInfoRow } from "../content/info-row.tsx";
+import { NPictureTile } from "../content/picture-tile.tsx";
 import { Switch } from "../content/switch.tsx";
 import { NToolbarButton } from "../content/toolbar-button.tsx";
 import { type Glyph, glyphs } from "../glyphs.ts";
@@ -40,6 +42,8 @@ export interface NSheetSubject {
 export interface NActionSheetHeader {
   readonly title: string;
   readonly subtitle: string;
+  /** Else the first letter of the title stands for it. */
+  readonly picture?: PictureSource | null;
   readonly bookmarked: boolean;
   readonly bookmarkLabel: string;
   readonly onToggleBookmark: PressAction | null;
@@ -182,7 +186,7 @@ function ActionSheet(props: { entries: readonly NMenuEntry[]; sections: Sections
 const hues: readonly NHue[] = ["blue", "purple", "pink", "cyan"];
 
 function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
-  const { title, subtitle, bookmarked, bookmarkLabel, onToggleBookmark } = header;
+  const { title, subtitle, picture = null, bookmarked, bookmarkLabel, onToggleBookmark } = header;
   const { tokens } = useTheme();
   const [first] = new Intl.Segmenter().segment(title);
   // The same address always has the same colour.
@@ -194,9 +198,13 @@ function Header({ header, choose }: { header: NActionSheetHeader } & Choosing) {
         subtitle={subtitle}
         subtitleLines={1}
         leading={
-          <NIconTile hue={hues[sum & 3]} size={tokens.iconTileSize - 8} foreground={tokens.activeColor}>
-            {first?.segment.toUpperCase() ?? "?"}
-          </NIconTile>
+          <NPictureTile
+            picture={picture}
+            fallback={first?.segment.toUpperCase() ?? "?"}
+            hue={hues[sum & 3]!}
+            size={tokens.iconTileSize - 8}
+            foreground={tokens.activeColor}
+          />
         }
         trailing={
           <NToolbarButton

@@ -3,10 +3,10 @@ import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { controlLabelsOf } from "../control-labels.ts";
 import type { Glyph } from "../glyphs.ts";
-import type { PressAction, ScreenPosition } from "../press.tsx";
+import type { PressAction } from "../press.tsx";
 import styles from "./anchored-menu.module.css";
 import { NMenuPanel } from "./menu-panel.tsx";
-import { placeMenu } from "./place-menu.ts";
+import { type MenuAnchor, placeMenu } from "./place-menu.ts";
 import { pushPopup } from "./popup.tsx";
 
 /** One line of a menu. */
@@ -23,19 +23,25 @@ export interface NSheetAction {
 
 export const menuSeparator: NSheetAction = { label: "", enabled: false };
 
-let lastPointerDown: ScreenPosition | null = null;
+let lastPress: MenuAnchor | null = null;
 addEventListener(
   "pointerdown",
-  (event) => {
-    lastPointerDown = { x: event.clientX, y: event.clientY };
+  ({ clientX: x, clientY: y, button, target }) => {
+    const control = button === 0 && target instanceof Element ? target.closest("button") : null;
+    const box = control?.getBoundingClientRect();
+    // A menu opens at a place, or below its own small button: it must not cover the row that it is about.
+    lastPress = box && box.height <= SMALL ? { x, y: box.bottom, top: box.top } : { x, y };
   },
   { capture: true, passive: true },
 );
 
+/** In pixels: buttons that are higher show something of their own. */
+const SMALL = 56;
+
 /** Where a menu opens: where the person last pressed. */
-export function menuAnchor(): ScreenPosition {
+export function menuAnchor(): MenuAnchor {
   const { width, height } = deviceFacts.value;
-  return lastPointerDown ?? { x: width / 2, y: height / 3 };
+  return lastPress ?? { x: width / 2, y: height / 3 };
 }
 
 /**
@@ -46,7 +52,7 @@ export function menuAnchor(): ScreenPosition {
 export async function showAnchoredMenu(
   context: UiContext,
   items: readonly NSheetAction[],
-  anchor: ScreenPosition,
+  anchor: MenuAnchor,
   { maxItems }: { maxItems?: number } = {},
 ): Promise<void> {
   const filterable = maxItems !== undefined && items.filter((item) => item.label !== "").length > maxItems;
@@ -58,7 +64,7 @@ export async function showAnchoredMenu(
   ));
 }
 
-function MenuPlace({ anchor, children }: { anchor: ScreenPosition; children: ReactNode }) {
+function MenuPlace({ anchor, children }: { anchor: MenuAnchor; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const { style, offsetWidth, offsetHeight, offsetParent } = element.current!;

@@ -3,14 +3,20 @@ interface Place {
   readonly y: number;
 }
 
+/** Where a menu belongs. */
+export interface MenuAnchor extends Place {
+  /** Where it ends when it opens upwards: above what it must not cover. */
+  readonly top?: number;
+}
+
 interface Size {
   readonly width: number;
   readonly height: number;
 }
 
 /** The upper left corner of a menu: at the anchor, or turned to the side where there is room. */
-export function placeMenu(anchor: Place, menu: Size, screen: Size): Place {
-  const along = (start: number, length: number, room: number) =>
-    start + length > room ? Math.min(Math.max(start - length, 0), room) : start;
-  return { x: along(anchor.x, menu.width, screen.width), y: along(anchor.y, menu.height, screen.height) };
+export function placeMenu(anchor: MenuAnchor, menu: Size, screen: Size): Place {
+  const along = (start: number, length: number, room: number, turned = start) =>
+    start + length > room ? Math.min(Math.max(turned - length, 0), room) : start;
+  return { x: along(anchor.x, menu.width, screen.width), y: along(anchor.y, menu.height, screen.height, anchor.top) };
 }
