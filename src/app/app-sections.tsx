@@ -1,4 +1,6 @@
-import { appLocalizationsOf } from "../base/localizations.ts";
+import { openArmorPage } from "../armor/screens/armor-page.tsx";
+import { armorTitle } from "../armor/screens/armor-texts.ts";
+import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { FeatureFlags } from "../brand/feature-flags.ts";
 import type { DownloadTaskView } from "../downloads/download-task.ts";
@@ -75,6 +77,16 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       },
     },
     ...feedSections(parts),
+    {
+      id: "armor",
+      icon: glyphs.shield,
+      name: (context) => armorTitle(pagesLocalizationsOf(context)),
+      isInMenu: () => parts.armor !== null,
+      async open({ context }) {
+        if (parts.armor) await openArmorPage(context, parts.armor);
+        return undefined;
+      },
+    },
     ...memberSections(parts),
     ...watchSections(parts),
     {

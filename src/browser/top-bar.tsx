@@ -10,6 +10,8 @@ import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";
+import type { PageBarItem } from "../tabs/browser-page-link.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { addressDisplayHost } from "../tabs/page-titles.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
@@ -28,7 +30,6 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
   const current = useCurrentPage(page);
   const isEditing = useSelected(page.editing, ({ value }) => value !== null);
   const { tab, state, showsNewTabPage } = current;
-  const { barItems } = page.services;
   const hasOwnField = HomeModuleFlags.of(useValue(page.services.home.layout)).search;
   if (showsNewTabPage && hasOwnField && !isEditing) return null;
   return (
@@ -38,10 +39,7 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
           <div className={styles.address}>
             <AddressField page={page} current={current} area={area} />
           </div>
-          {!isEditing &&
-            tab &&
-            // biome-ignore lint/suspicious/noArrayIndexKey: the list is the same as long as the app runs.
-            barItems.map((Item, i) => <Item key={i} page={page} tab={tab} />)}
+          {!isEditing && tab && <BarItems place="bar" page={page} tab={tab} />}
           {isEditing && (
             <NActionButton
               label={texts.pick("取消", "Cancel")}
@@ -54,6 +52,13 @@ export function TopBar({ page, area }: { page: BrowserPageState; area: RefObject
       </NBarSurface>
       <LoadProgressBar value={state.loading && !isEditing ? state.progress : null} />
     </>
+  );
+}
+
+function BarItems({ place, page, tab }: { place: PageBarItem["place"]; page: BrowserPageState; tab: BrowserTab }) {
+  return page.services.barItems.map(
+    // biome-ignore lint/suspicious/noArrayIndexKey: the list is the same as long as the app runs.
+    ({ place: itsPlace, component: Item }, i) => itsPlace === place && <Item key={i} page={page} tab={tab} />,
   );
 }
 
@@ -78,6 +83,7 @@ function AddressField(props: { page: BrowserPageState; current: CurrentPage; are
       secure={url.startsWith("https://") && !error}
       busy={state.loading}
       busyLabel={texts.pick("正在加载", "Loading")}
+      leading={tab && !showsNewTabPage && <BarItems place="field" page={page} tab={tab} />}
       // In the field, so that this keeps its width when the button comes and goes.
       trailing={
         state.loading ? (

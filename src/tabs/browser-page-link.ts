@@ -27,8 +27,13 @@ export interface BrowserPageLink {
  */
 export type PageCompanion = (page: BrowserPageLink) => () => void;
 
-/** What a subsystem has to say of the page that a tab shows: a component in the bar over it. */
-export type PageBarItem = (at: { readonly page: BrowserPageLink; readonly tab: BrowserTab }) => ReactNode;
+/** What a subsystem has to say of the page that a tab shows, in the bar over it. */
+export interface PageBarItem {
+  /** In the address field before the address, or in the bar behind the field. */
+  readonly place: "field" | "bar";
+  /** It may show nothing. */
+  readonly component: (at: { readonly page: BrowserPageLink; readonly tab: BrowserTab }) => ReactNode;
+}
 
 /** What an internal address asks of a section: "page:activity/welfare" names a part of it. */
 export interface SectionRequest {

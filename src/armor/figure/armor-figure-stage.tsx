@@ -7,7 +7,7 @@ import styles from "./armor-figure-stage.module.css";
 import { type ArmorStageStyle, armorStageStyleOf } from "./armor-stage-style.ts";
 import { towardWhite } from "./figure-colors.ts";
 
-/** The lit card on which an armor figure stands. It is as large as the figure. */
+/** The lit card on which an armor figure stands. It is as large as the figure. A small one has a radius of its own. */
 export function ArmorFigureStage({ children, radius }: { children: ReactNode; radius?: number }) {
   const style = armorStageStyleOf(useUiContext());
   const { colors } = useTheme();
@@ -17,7 +17,7 @@ export function ArmorFigureStage({ children, radius }: { children: ReactNode; ra
       style={{
         borderRadius: radius ?? style.radius,
         background: stageBackground(style, colors.primary),
-        boxShadow: cssShadows(style.shadows),
+        boxShadow: radius === undefined ? cssShadows(style.shadows) : "none",
       }}
     >
       {children}

@@ -3,6 +3,7 @@ import { black, cssColor, white } from "../../base/color.ts";
 import { skinTokensOf } from "../../theme/app-theme.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { armorPaletteOf } from "../armor-palette.ts";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import type { NDesktopButtonKind } from "../kit-enumerations.ts";
@@ -19,7 +20,8 @@ export function NDesktopButton(props: {
   icon?: Glyph | null;
 }) {
   const { label, onPressed, kind, compact = false, icon } = props;
-  const skin = skinTokensOf(useUiContext());
+  const context = useUiContext();
+  const skin = skinTokensOf(context);
   const colors = {
     "--text": cssColor(
       {
@@ -30,7 +32,7 @@ export function NDesktopButton(props: {
         warning: skin.isDark ? black : white,
       }[kind],
     ),
-    "--fill": cssColor(kind === "warning" ? (skin.isDark ? 0xfffb923c : 0xffc2410c) : skin.segmentBackground),
+    "--fill": cssColor(kind === "warning" ? armorPaletteOf(context).orange : skin.segmentBackground),
     "--border": cssColor(kind === "danger" ? skin.danger : skin.glassBorder),
     "--hover": cssColor(skin.hover),
     "--glow": cssColor(skin.glow),

@@ -23,7 +23,7 @@ export function OmniboxField(props: {
   secure?: boolean;
   busy?: boolean;
   busyLabel?: string;
-  /** Stands in place of the lock or search icon at rest. */
+  /** Stands before the lock or search icon at rest, such as a button. It may turn out to show nothing. */
   leading?: ReactNode;
   /** Stands at its end at rest, such as a button. */
   trailing?: ReactNode;
@@ -90,6 +90,7 @@ export function OmniboxField(props: {
   const fresh = useRef(false);
   return (
     <div className={`${styles.omnibox} ${flat ? styles.flat : ""}`}>
+      {!flat && !focused && <span className={styles.before}>{props.leading}</span>}
       {!flat && <span className={styles.leading}>{leadingPart(props, focused)}</span>}
       <input
         ref={input}
@@ -146,6 +147,5 @@ export function OmniboxField(props: {
 
 function leadingPart(props: Parameters<typeof OmniboxField>[0], focused: boolean): ReactNode {
   if (!focused && props.busy) return <NSpinner size={14} label={props.busyLabel} />;
-  if (!focused && props.leading) return props.leading;
-  return <NIcon glyph={!focused && props.secure ? glyphs.lock : glyphs.search} size={18} />;
+  return <NIcon glyph={!focused && props.secure ? glyphs.lock : glyphs.search} />;
 }

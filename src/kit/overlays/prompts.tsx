@@ -52,7 +52,14 @@ function TextPrompt(props: {
     >
       <div className={styles.fields}>
         <span aria-hidden="true">{label}</span>
-        <NTextField controller={controller} semanticLabel={label} error={error} enabled={!busy} autofocus />
+        <NTextField
+          controller={controller}
+          semanticLabel={label}
+          error={error}
+          enabled={!busy}
+          autofocus
+          onSubmitted={submit}
+        />
       </div>
     </Dialog>
   );
@@ -114,6 +121,7 @@ function TextsPrompt(props: {
             inputAction={i < fields.length - 1 ? "next" : "done"}
             error={i === fields.length - 1 ? error : null}
             enabled={!busy}
+            onSubmitted={i === fields.length - 1 ? submit : undefined}
           />
         ))}
       </div>

@@ -1,12 +1,12 @@
-import type { CSSProperties, KeyboardEvent } from "react";
+import type { CSSProperties } from "react";
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
-import { runAction } from "../press.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./segmented-tabs.module.css";
+import { segmentsOf } from "./segments.tsx";
 
 /** A row of equal segments, one of them chosen: its highlight slides to the next one. */
 export function NSegmentedTabs(props: {
@@ -30,18 +30,11 @@ export function NSegmentedTabs(props: {
     height,
   } as CSSProperties;
 
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-    if (step === undefined) return;
-    event.preventDefault();
-    const next = (selected + step + labels.length) % labels.length;
-    (event.currentTarget.querySelectorAll("[role=tab]")[next] as HTMLElement).focus();
-    runAction(() => onChanged(next));
-  };
+  const { row, segment } = segmentsOf({ kind: "tabs", count: labels.length, selected, onChanged });
   const form = `${pill ? styles.pill : styles.plain} ${height === undefined ? "" : styles.fixed}`;
   return (
     <div className={`${styles.tabs} ${form}`}>
-      <div className={styles.track} style={look} role="tablist" onKeyDown={onKeyDown}>
+      <div className={styles.track} style={look} {...row}>
         <div className={styles.highlight}>
           {actionGradient && <GradientFill gradient={fillBehindTexts(actionGradient)} className={styles.fill} />}
         </div>
@@ -49,12 +42,8 @@ export function NSegmentedTabs(props: {
           <button
             // biome-ignore lint/suspicious/noArrayIndexKey: a segment whose text changes, such as a count, stays the same one.
             key={i}
-            type="button"
-            role="tab"
-            aria-selected={i === selected}
-            tabIndex={i === selected ? 0 : -1}
+            {...segment(i)}
             className={styles.segment}
-            onClick={() => runAction(() => onChanged(i))}
           >
             {icons?.[i] && <NIcon glyph={icons[i]} />}
             <span className={styles.label} data-label={label}>

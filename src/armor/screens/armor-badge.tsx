@@ -1,0 +1,56 @@
+import { isInternalPageUrl } from "../../addresses/page-kinds.ts";
+import { pagesLocalizationsOf } from "../../base/localizations.ts";
+import { parseUri } from "../../formats/uri.ts";
+import { NIcon } from "../../kit/icon.tsx";
+import { Ink } from "../../kit/ink.tsx";
+import { type PressAction, runAction } from "../../kit/press.tsx";
+import type { BrowserPageLink } from "../../tabs/browser-page-link.ts";
+import type { BrowserTab } from "../../tabs/browser-tab.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { useValue } from "../../toolkit/use-value.ts";
+import type { ArmorController } from "../armor-controller.ts";
+import { siteStatusFor } from "../site-status.ts";
+import styles from "./armor-badge.module.css";
+import { ArmorColors } from "./armor-colors.tsx";
+import { showFingerprintArmor } from "./armor-status-panel.tsx";
+import { type ArmorBadgeLook, badgeLookOf } from "./badge-look.ts";
+import { useArmor } from "./use-armor.ts";
+
+/** Tells in the address bar what the armor does on the page; nothing for the app's own pages. */
+export function ArmorBadgeButton(props: { armor: ArmorController; page: BrowserPageLink; tab: BrowserTab }) {
+  const { armor, page, tab } = props;
+  const texts = pagesLocalizationsOf(useUiContext());
+  useArmor(armor);
+  useValue(tab.state);
+  const error = useValue(tab.loadError);
+  const url = error?.url ?? page.tabs.urlOf(tab);
+  if (url === "" || isInternalPageUrl(url)) return null;
+  const host = parseUri(url)?.host || null;
+  const site = { host, hasNoAddress: host === null, incognito: tab.incognito };
+  const look = badgeLookOf(
+    texts,
+    siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito),
+    armor.kernelConnected,
+  );
+  return <ArmorBadgeFace look={look} onTap={() => showFingerprintArmor(page.context, armor, site)} />;
+}
+
+function ArmorBadgeFace({ look, onTap }: { look: ArmorBadgeLook; onTap: PressAction }) {
+  const { icon, label, count, warns } = look;
+  return (
+    <ArmorColors className={styles.place}>
+      <button
+        type="button"
+        className={`${styles.badge} ${warns ? styles.warning : ""}`}
+        title={label}
+        aria-label={label}
+        onClick={() => runAction(onTap)}
+      >
+        <Ink />
+        <NIcon glyph={icon} size={20} />
+        {count !== null && <span className={styles.count}>{count}</span>}
+        {warns && <span className={styles.dot} />}
+      </button>
+    </ArmorColors>
+  );
+}

@@ -1,0 +1,143 @@
+import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
+import { BrandPack } from "../../brand/brand-pack.ts";
+import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
+import { Switch } from "../../kit/content/switch.tsx";
+import { showAdaptiveSheet } from "../../kit/overlays/sheets.tsx";
+import type { UiContext } from "../../toolkit/ui-context.ts";
+import { useUiContext } from "../../toolkit/ui-context.tsx";
+import type { ArmorController } from "../armor-controller.ts";
+import { autoIdentity } from "../armor-identity.ts";
+import { armorLabelsOf, armorStanceFor } from "../armor-vocabulary.ts";
+import { ArmorFigure } from "../figure/armor-figure.tsx";
+import { ArmorFigureStage } from "../figure/armor-figure-stage.tsx";
+import { siteStatusFor } from "../site-status.ts";
+import { ArmorColors } from "./armor-colors.tsx";
+import { openArmorPage } from "./armor-page.tsx";
+import styles from "./armor-status-panel.module.css";
+import { allowSiteText, armorTitle, backToAutoText, readOnlyText, timesText, todayText } from "./armor-texts.ts";
+import { FpModeBadge } from "./marks.tsx";
+import { ArmorWarningBanner } from "./notices.tsx";
+import { sitePanelFooterOf, sitePanelTitleOf } from "./site-panel-texts.ts";
+import { useArmor } from "./use-armor.ts";
+
+/** The page that a tab shows, as the armor sees it. */
+export interface ArmorSite {
+  readonly host: string | null;
+  /** For pages that come from no site, such as a local file. */
+  readonly hasNoAddress: boolean;
+  /** What is allowed in such a tab holds in such tabs only. */
+  readonly incognito: boolean;
+}
+
+/** Shows what a site has read, and lets it through when it breaks. */
+export async function showFingerprintArmor(context: UiContext, armor: ArmorController, site: ArmorSite): Promise<void> {
+  await showAdaptiveSheet(
+    context,
+    (close) => (
+      <ArmorStatusPanel
+        armor={armor}
+        site={site}
+        onOpenOverview={() => {
+          close();
+          return openArmorPage(context, armor);
+        }}
+      />
+    ),
+    armorTitle(pagesLocalizationsOf(context)),
+  );
+}
+
+function ArmorStatusPanel(props: { armor: ArmorController; site: ArmorSite; onOpenOverview: () => Promise<void> }) {
+  const { armor, site, onOpenOverview } = props;
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  useArmor(armor);
+  const { settings, activeIdentity: identity, kernelConnected, isArmorReadOnly } = armor;
+  const { level } = settings;
+  const status = siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito);
+  const { kind, host, counts, modes } = status;
+  const labels = armorLabelsOf(texts, kernelConnected);
+  const appTitle = BrandPack.current.appTitleFor(context.read(appLocale).language);
+  const { title, subtitle } = sitePanelTitleOf(texts, status, kernelConnected, appTitle);
+  const allowTitle = allowSiteText(texts);
+  return (
+    <ArmorColors className={styles.panel}>
+      <header className={styles.header}>
+        <div className={styles.figure}>
+          <ArmorFigureStage radius={16}>
+            <ArmorFigure
+              framing="bust"
+              modes={modes ?? armor.resolver().modesFor(identity, level)}
+              stance={armorStanceFor(identity, level, kind === "allowed")}
+              motionLevel={0}
+            />
+          </ArmorFigureStage>
+        </div>
+        <div aria-live="polite">
+          <h3>{title}</h3>
+          <p>{subtitle}</p>
+        </div>
+      </header>
+      {kind === "real" && (
+        <ArmorWarningBanner
+          compact
+          title={texts.pick("正在用「真实设备」身份", "正在用「真實裝置」身份", "Using the “Real device” identity")}
+          text={texts.pick("排查完记得换回", "排查完記得換回", "Switch back when done")}
+          actionLabel={backToAutoText(texts)}
+          onAction={isArmorReadOnly ? null : () => armor.selectIdentity(autoIdentity.id)}
+        />
+      )}
+      {counts.size > 0 && (
+        <section>
+          <div className={styles.readsHeader}>
+            <h4>{texts.pick(`${host} 读了这些`, `${host} 讀了這些`, `${host} read these`)}</h4>
+            <span>{todayText(texts)}</span>
+          </div>
+          <ul className={styles.reads}>
+            {[...counts].map(([item, count]) => {
+              const mode = modes?.[item] ?? "pass";
+              return (
+                <li key={item}>
+                  <span className={styles.item}>{labels.items[item]}</span>
+                  <span className={styles.count}>{timesText(texts, count)}</span>
+                  <FpModeBadge mode={mode} label={labels.results[mode]} />
+                </li>
+              );
+            })}
+          </ul>
+        </section>
+      )}
+      {(kind === "protected" || kind === "allowed") && !isArmorReadOnly && (
+        <div className={styles.allow}>
+          <div>
+            <h3>{allowTitle}</h3>
+            <p>
+              {texts.pick(
+                `网站出问题时用，只对 ${host} 生效`,
+                `網站出問題時用，只對 ${host} 生效`,
+                `For when a site breaks; only affects ${host}`,
+              )}
+            </p>
+          </div>
+          <Switch
+            label={allowTitle}
+            value={kind === "allowed"}
+            onChanged={(isAllowed) => armor.setSiteAllowed(host, isAllowed, site.incognito)}
+          />
+        </div>
+      )}
+      <footer className={styles.footer}>
+        {isArmorReadOnly && <p>{readOnlyText(texts)}</p>}
+        <div>
+          <span>{sitePanelFooterOf(texts, identity, level, kind)}</span>
+          <NDesktopButton
+            kind="text"
+            compact
+            label={texts.pick("打开总览", "開啟總覽", "Open overview")}
+            onPressed={onOpenOverview}
+          />
+        </div>
+      </footer>
+    </ArmorColors>
+  );
+}

@@ -1,0 +1,25 @@
+import { useCallback, useSyncExternalStore } from "react";
+import type { Listener } from "../../toolkit/change-notifier.ts";
+import type { ArmorController } from "../armor-controller.ts";
+
+/** Draws the component again when anything of the armor changes, but once a frame: sites read many things at once. */
+export function useArmor(armor: ArmorController): void {
+  const subscribe = useCallback(
+    (listener: Listener) => {
+      let frame = 0;
+      const draw = () => {
+        frame = 0;
+        listener();
+      };
+      const stop = armor.subscribe(() => {
+        frame ||= requestAnimationFrame(draw);
+      });
+      return () => {
+        stop();
+        cancelAnimationFrame(frame);
+      };
+    },
+    [armor],
+  );
+  useSyncExternalStore(subscribe, () => armor.version);
+}
