@@ -113,10 +113,10 @@ export function openStandIns(share: string | null) {
     defineProperty(owner!, name, { ...descriptor, value: stand(descriptor.value as Native, name, handle) });
   }
 
-  function getter(owner: object | undefined, name: string, handle: Handler): void {
+  function accessor(kind: "get" | "set", owner: object | undefined, name: string, handle: Handler): void {
     const descriptor = owner && getOwnPropertyDescriptor(owner, name);
-    if (!descriptor?.get) return;
-    defineProperty(owner!, name, { ...descriptor, get: stand(descriptor.get, `get ${name}`, handle) });
+    const native = descriptor?.[kind] as Native | undefined;
+    if (native) defineProperty(owner!, name, { ...descriptor, [kind]: stand(native, `${kind} ${name}`, handle) });
   }
 
   method(
@@ -125,14 +125,15 @@ export function openStandIns(share: string | null) {
     (native, self, args) => texts.get(self as object) ?? apply(native, self, args),
   );
   method(Reflect, "setPrototypeOf", (native, self, args) => {
-    const [one, above] = [args[0] as object, args[1] as object | null];
-    return texts.has(one) && isBelow(above, one) ? false : apply(native, self, args);
+    const one = args[0] as object;
+    return texts.has(one) && isBelow(args[1] as object | null, one) ? false : apply(native, self, args);
   });
 
   return {
     own,
     method,
-    getter,
+    getter: (owner: object | undefined, name: string, handle: Handler) => accessor("get", owner, name, handle),
+    setter: (owner: object | undefined, name: string, handle: Handler) => accessor("set", owner, name, handle),
     /** What reads a native value, also when the page has put something else in its place. */
     reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
       const get = owner && getOwnPropertyDescriptor(owner, name)?.get;

@@ -44,7 +44,7 @@ export function wearDisguise(
   const { parse } = JSON;
   const now = performance.now.bind(performance);
   const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
-  const { own, method, getter, reader, keepName } = openStands(share);
+  const { own, method, getter, setter, reader, keepName } = openStands(share);
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
@@ -349,17 +349,23 @@ export function wearDisguise(
     method(realm.RTCPeerConnection?.prototype, name, telling("webrtc"));
 
   // Whoever tries out many fonts wants to know which ones are here.
-  const fonts = own(new Set<string>());
+  const fonts = own(new Set<unknown>());
+  const addFont = (font: unknown) => {
+    if (fonts.size <= 12) fonts.add(font);
+  };
   method(realm.FontFaceSet?.prototype, "check", (native, self, args) => {
-    if (watched && fonts.add(`${args[0]}`).size > 12) tell("fonts");
+    addFont(args[0]);
+    if (fonts.size > 12) tell("fonts");
     return apply(native, self, args);
   });
   for (const owner of contexts) {
-    const fontOf = reader(owner, "font") as (context: unknown) => string;
+    setter(owner, "font", (native, self, args) => {
+      addFont(args[0]);
+      return apply(native, self, args);
+    });
     method(owner, "measureText", (native, self, args) => {
-      const result = apply(native, self, args);
-      if (watched && fonts.add(fontOf(self)).size > 12) tell("fonts");
-      return result;
+      if (fonts.size > 12) tell("fonts");
+      return apply(native, self, args);
     });
   }
 
