@@ -28,3 +28,34 @@ test("a site finds a common phone, is counted, and sees the real device once it 
   // The tab comes back, and its page with it.
   await expect.poll(told).not.toBe("/told?8,4,915");
 });
+
+test("the shield tells what a site has read, and lets it through", async ({ app, site }) => {
+  const page = site.page(
+    "/curious",
+    `<title>Curious</title><script>fetch("/told?" + [navigator.hardwareConcurrency, screen.height])</script>`,
+  );
+  const told = () => site.requests.filter((request) => request.startsWith("/told"));
+  await searchFieldOf(app).fill(page);
+  await app.keyboard.press("Enter");
+
+  const shield = (label: string) => app.getByRole("button", { name: label, exact: true });
+  await shield("This site read 2 items").click();
+  const panel = app.getByRole("dialog");
+  await expect(panel.getByRole("listitem")).toHaveText([/^Screen1xUnified$/, /^Hardware1xUnified$/]);
+  await panel.getByRole("switch", { name: "Allow this site" }).click();
+  await expect(panel).toContainText("127.0.0.1 reads real values");
+
+  await panel.getByRole("button", { name: "Open overview" }).click();
+  await expect(app.getByRole("region", { name: "Allowed sites" })).toContainText("127.0.0.1");
+  await app.getByRole("radio", { name: "Real device" }).click();
+  await app.getByRole("button", { name: "Cancel" }).click();
+  await expect(app.getByRole("radio", { name: "Auto" })).toBeChecked();
+  await app.getByRole("button", { name: "Back" }).click();
+
+  await expect(shield("This site is unprotected")).toBeVisible();
+  expect(told()).toEqual(["/told?8,915"]);
+  await app.getByRole("button", { name: "Menu" }).click();
+  await app.getByRole("button", { name: "Reload" }).click();
+  await expect.poll(() => told().length).toBe(2);
+  expect(told()[1]).not.toBe("/told?8,915");
+});
