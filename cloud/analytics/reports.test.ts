@@ -15,7 +15,7 @@ test("only whoever has the key reads the configuration, which is the same after 
   const read = async (configKey: string) => {
     const settings = new NodeAnalyticsSettings(async () => ({ appId: "", configKey, fallback: null }));
     const url = "https://api.nimbrel.example/partner/analytics/config";
-    return JSON.parse(await settings.decrypt(await (await http.send({ method: "GET", url })).text()));
+    return JSON.parse(await settings.decryptRemoteConfig(await (await http.send({ method: "GET", url })).text()));
   };
   const config = await read(reports!.configKey);
   assert.deepEqual([config.domainList, config.eventList.length], [["https://api.nimbrel.example/reports"], 16]);

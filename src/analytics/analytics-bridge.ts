@@ -52,7 +52,7 @@ export class AnalyticsBridge {
     this.#guard(() => {
       const request = mapBrandEvent(event, this.#context);
       if (!request) return;
-      if (this.#state === "ready") this.#dispatch(request);
+      if (this.#state === "ready") this.#dispatchLibraryEvent(request);
       else this.#keep(request);
     });
   }
@@ -75,7 +75,7 @@ export class AnalyticsBridge {
     }
     const pending = this.#pending.splice(0);
     if (this.#state !== "ready") return;
-    for (const request of pending) this.#guard(() => this.#dispatch(request));
+    for (const request of pending) this.#guard(() => this.#dispatchLibraryEvent(request));
     this.#setReady();
   }
 
@@ -89,7 +89,7 @@ export class AnalyticsBridge {
     this.#pending.push(request);
   }
 
-  #dispatch(request: LibraryEventRequest): void {
+  #dispatchLibraryEvent(request: LibraryEventRequest): void {
     if (request.name === "@logout") this.#sdk.clearUser();
     else if (request.name === "@login") {
       this.#sdk.setUser(request.parameters.uid, request.parameters.vip ? "vip" : "normal");

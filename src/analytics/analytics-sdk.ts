@@ -102,7 +102,7 @@ export class AnalyticsSdk implements EventSink {
   async start(account: AnalyticsAccount, settings: AnalyticsSettings): Promise<boolean> {
     const { clock, lifecycle } = this.#options;
     const { identity } = this;
-    const config = account.hasKey ? await this.#fetchRemoteConfig(settings) : null;
+    const config = account.hasKey ? await this.#fetchPartnerAnalyticsConfig(settings) : null;
     const startedAt = clock.elapsed();
     identity.appId = account.appId;
     identity.deviceId = await guardedCollect(clock, "device_id", "", () => this.#device.resolveDeviceId());
@@ -154,13 +154,13 @@ export class AnalyticsSdk implements EventSink {
   }
 
   /** Null when there is none that can be read. */
-  async #fetchRemoteConfig(settings: AnalyticsSettings): Promise<RemoteConfig | null> {
+  async #fetchPartnerAnalyticsConfig(settings: AnalyticsSettings): Promise<RemoteConfig | null> {
     const { platform, clock, baseUri } = this.#options;
     const url = resolveUri(baseUri, "/partner/analytics/config");
     const text = url && (await fetchTextWithTimeout(platform.http, clock, url.text));
     if (!text) return null;
     try {
-      return readRemoteConfig(await settings.decrypt(text));
+      return readRemoteConfig(await settings.decryptRemoteConfig(text));
     } catch (error) {
       analyticsLog(`init encryptedConfig 解密/解析失败: ${errorText(error)}，尝试加载本地缓存`);
       return null;

@@ -72,11 +72,11 @@ const seeded = [
 /** The device as it is now: its screen, network, battery. */
 export class DeviceEnvironment {
   /** Replaced with every change, never changed itself. */
-  current: EventJson = runtimeDefaults;
+  currentDeviceEnv: EventJson = runtimeDefaults;
 
   updateRuntime(values: EventJson): void {
     const ratio = "device_pixel_ratio" in values && { device_pixel_ratio: ratioField(values.device_pixel_ratio) };
-    this.current = { ...this.current, ...values, ...ratio };
+    this.currentDeviceEnv = { ...this.currentDeviceEnv, ...values, ...ratio };
   }
 
   /** Takes over what the native side really knows. */
@@ -89,7 +89,7 @@ export class DeviceEnvironment {
 
   /** All that the server gets to know of the device, once a start. */
   buildDeviceEnv(native: EventJson): EventJson {
-    const source = { ...this.current, ...native };
+    const source = { ...this.currentDeviceEnv, ...native };
     return Object.fromEntries(reported.map(([key, read]) => [key, read(source[key])]));
   }
 }

@@ -7,7 +7,7 @@ export interface DeviceFacilities {
    * Hands over readings until the returned function is called: how strong the movement is, whatever its direction.
    * `onLost` is called when there is no such sensor, or no longer.
    */
-  watchSensor(type: SensorType, onReading: (strength: number) => void, onLost: () => void): () => void;
+  watchSensor(type: SensorSampleType, onReading: (strength: number) => void, onLost: () => void): () => void;
 }
 
 export interface Battery {
@@ -17,4 +17,4 @@ export interface Battery {
   onStateChange(listener: () => void): void;
 }
 
-export type SensorType = "accelerometer" | "gyroscope" | "magnetometer" | "proximity";
+export type SensorSampleType = "accelerometer" | "gyroscope" | "magnetometer" | "proximity";

@@ -145,7 +145,7 @@ export class EventReporter {
 
   /** As many of the oldest events as one request may carry. */
   #nextBatch(): readonly QueuedEvent[] {
-    this.#signMissing();
+    this.#signIfMissing();
     for (;;) {
       const batch = this.#queue.slice(0, this.#batchSize);
       const bytes = batch.reduce((sum, event) => sum + event.bytes + 1, 1);
@@ -155,7 +155,7 @@ export class EventReporter {
   }
 
   /** Events from before there was a key get their signature now. */
-  #signMissing(): void {
+  #signIfMissing(): void {
     const { identity } = this.#options;
     if (identity.signingKey === "") return;
     for (const [place, event] of this.#queue.slice(0, this.#batchSize).entries()) {

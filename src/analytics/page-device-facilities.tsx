@@ -1,4 +1,4 @@
-import type { Battery, DeviceFacilities, SensorType } from "./device-facilities.ts";
+import type { Battery, DeviceFacilities, SensorSampleType } from "./device-facilities.ts";
 
 interface MotionSensor extends EventTarget {
   readonly x: number | null;
@@ -18,7 +18,7 @@ interface BatteryManager extends EventTarget {
 const READINGS_PER_SECOND = 5;
 
 /** The browser's names; a phone's proximity is nothing that pages can ask for. */
-const sensorNames: Partial<Record<SensorType, string>> = {
+const sensorNames: Partial<Record<SensorSampleType, string>> = {
   accelerometer: "Accelerometer",
   gyroscope: "Gyroscope",
   magnetometer: "Magnetometer",

@@ -109,7 +109,7 @@ export class RuntimeObservations {
     if (from === to) return;
     this.#networkType = to;
     const isOnline = kind === "none" ? 0 : to === "unknown" ? -1 : 1;
-    const carrier = textField(environment.current.carrier, "");
+    const carrier = textField(environment.currentDeviceEnv.carrier, "");
     const count = this.#networkChangeCountInSession();
     sink.track(new NetworkStateChange(identity, { from, to, carrier, isOnline, count }));
   }

@@ -1,10 +1,10 @@
 import { sha256Hex } from "../formats/hashes.ts";
-import type { SensorType } from "./device-facilities.ts";
+import type { SensorSampleType } from "./device-facilities.ts";
 
 const MIN_INTERVAL_MS = 200;
 
 /** In the order in which they are told, with the range from which on a device counts as moved. */
-export const sensors: readonly (readonly [type: SensorType, label: string, movement: number])[] = [
+export const sensors: readonly (readonly [type: SensorSampleType, label: string, movement: number])[] = [
   ["accelerometer", "acc", 0.8],
   ["gyroscope", "gyro", 0.05],
   ["magnetometer", "mag", 3],
@@ -58,7 +58,7 @@ export class SensorStats {
 
 /** How many sensors have moved, and a hash of how: nobody can tell the movement from it. */
 export function sensorSignature(
-  statistics: ReadonlyMap<SensorType, SensorStats>,
+  statistics: ReadonlyMap<SensorSampleType, SensorStats>,
   session: { readonly id: string; readonly windows: number; readonly brightness: number },
 ): readonly [signature: string, active: number] {
   const active = sensors.filter(([type, , movement]) => (statistics.get(type)?.range ?? -1) >= movement).length;

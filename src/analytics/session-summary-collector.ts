@@ -1,5 +1,5 @@
 import type { Clock, Timer } from "../toolkit/clock.ts";
-import type { DeviceFacilities, SensorType } from "./device-facilities.ts";
+import type { DeviceFacilities, SensorSampleType } from "./device-facilities.ts";
 import type { EventJson, EventObserver } from "./library-event.ts";
 import { SensorStats, sensorSignature, sensors } from "./sensor-statistics.ts";
 
@@ -17,9 +17,9 @@ export class SessionSummaryCollector implements EventObserver {
   #windows = 0;
   /** The last window found no sensor at all. */
   #unavailable = false;
-  #statistics = new Map<SensorType, SensorStats>();
+  #statistics = new Map<SensorSampleType, SensorStats>();
   /** Ends each sensor of the open window. */
-  readonly #watched = new Map<SensorType, () => void>();
+  readonly #watched = new Map<SensorSampleType, () => void>();
   /** Ends the open window, or opens the next one. */
   #timer: Timer | null = null;
 
@@ -65,7 +65,7 @@ export class SessionSummaryCollector implements EventObserver {
     if (!this.#mayLook) return;
     for (const [type] of sensors) {
       try {
-        const accept = (value: number) => this.#accept(type, value);
+        const accept = (value: number) => this.#acceptSample(type, value);
         this.#watched.set(
           type,
           this.#device.watchSensor(type, accept, () => this.#lose(type)),
@@ -97,13 +97,13 @@ export class SessionSummaryCollector implements EventObserver {
   }
 
   /** Some sensors say only after a while that they aren't there. */
-  #lose(type: SensorType): void {
+  #lose(type: SensorSampleType): void {
     if (!this.#watched.delete(type) || this.#watched.size > 0) return;
     this.#unavailable = true;
     this.#stopSampling();
   }
 
-  #accept(type: SensorType, value: number): void {
+  #acceptSample(type: SensorSampleType, value: number): void {
     const statistics = this.#statistics.get(type) ?? new SensorStats();
     this.#statistics.set(type, statistics);
     statistics.accept(value, this.#clock.elapsed());

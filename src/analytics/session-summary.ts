@@ -58,7 +58,7 @@ export function reportSessionSummary(sources: SummarySources, send: (event: Libr
 function summaryOf({ sessions, stays, collector, environment }: SummarySources): EventJson {
   const { startedAt, sessionEndTime: endedAt } = sessions;
   const { counts } = stays;
-  const { current } = environment;
+  const { currentDeviceEnv: current } = environment;
   const integer = (key: string) => intField(current[key], -1);
   const brightness = integer("screen_brightness");
   const [signature, activeSensors] = collector.sensorSignature(brightness);

@@ -48,7 +48,7 @@ export class NodeAnalyticsSettings implements AnalyticsSettings {
     return keys && { appId: keys.appId, hasKey: keys.configKey !== null, fallback: keys.fallback };
   }
 
-  async decrypt(configuration: string): Promise<string> {
+  async decryptRemoteConfig(configuration: string): Promise<string> {
     const key = decodeBase64Lenient((await this.#findKeys())?.configKey ?? "");
     if (key?.length !== KEY_BYTES) throw new Error("Decryption failed: Key must be 32 bytes for AES-256");
     const bytes = decodeBase64Lenient(configuration.trim());

@@ -23,6 +23,6 @@ for (const [file, error] of mistakes) {
 
 test("what is too short to be a configuration is told from one of another key", async () => {
   const settings = new NodeAnalyticsSettings(async () => ({ appId: "", configKey: key, fallback: null }));
-  await assert.rejects(settings.decrypt("A".repeat(14)), /too short/);
-  for (const length of [16, 24, 80]) await assert.rejects(settings.decrypt("A".repeat(length)), /GCM/);
+  await assert.rejects(settings.decryptRemoteConfig("A".repeat(14)), /too short/);
+  for (const length of [16, 24, 80]) await assert.rejects(settings.decryptRemoteConfig("A".repeat(length)), /GCM/);
 });

@@ -19,5 +19,5 @@ export interface AnalyticsSettings {
   /** Null where nobody wants any. */
   account(): Promise<AnalyticsAccount | null>;
   /** The text of an encrypted configuration; fails when it isn't one, or was made with another key. */
-  decrypt(configuration: string): Promise<string>;
+  decryptRemoteConfig(configuration: string): Promise<string>;
 }
