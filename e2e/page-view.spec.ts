@@ -141,6 +141,68 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await expect.poll(() => page.valueOf("secret")).toBe("from the app");
 });
 
+test("what was copied last is pasted: a picture, nothing, or what only a page has", async ({
+  page: app,
+  host,
+  site,
+}) => {
+  const page = await ShownPage.open(
+    app,
+    host,
+    site,
+    `<input id="name" value="an old password"><output id="pasted"></output>
+    <div id="editor" contenteditable style="height: 60px" onpaste="pasted.value +=
+      [...event.clipboardData.files].map((file) => file.type) + event.clipboardData.getData('text') + ';';
+      return event.clipboardData.files.length === 0"></div>
+    <button id="copy" onclick="new OffscreenCanvas(9, 9).getContext('2d').canvas.convertToBlob().then((picture) =>
+      navigator.clipboard.write([new ClipboardItem({ [picture.type]: picture })])).then(() => this.value = 'done')">Copy</button>`,
+  );
+  const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
+  const copyText = async () => {
+    await page.tap("name");
+    await expect(keyboard).toHaveValue("an old password");
+    await app.keyboard.press("Control+A");
+    await app.keyboard.press("Control+C");
+    await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("an old password");
+  };
+  const pasteByMenu = async () => {
+    const { x, y } = await page.placeOf("editor");
+    await app.mouse.click(x, y, { button: "right" });
+    await app.getByRole("menuitem", { name: "Paste" }).click();
+    await expect(app.getByRole("menu")).toHaveCount(0);
+  };
+  await copyText();
+
+  await app.evaluate(async () => {
+    const canvas = new OffscreenCanvas(500, 500);
+    canvas.getContext("2d")!.fillRect(0, 0, 100, 100);
+    const picture = await canvas.convertToBlob();
+    await navigator.clipboard.write([new ClipboardItem({ [picture.type]: picture })]);
+  });
+  await page.tap("editor");
+  await expect(keyboard).toHaveValue("");
+  await app.keyboard.press("Control+V");
+  await expect.poll(() => page.valueOf("pasted")).toBe("image/png;");
+  await pasteByMenu();
+  await expect.poll(() => page.valueOf("pasted")).toBe("image/png;image/png;");
+
+  await copyText();
+  await app.evaluate(() => navigator.clipboard.writeText(""));
+  await page.tap("editor");
+  await expect(keyboard).toHaveValue("");
+  await app.keyboard.press("Control+V");
+  await pasteByMenu();
+  await app.keyboard.type("x");
+  await expect.poll(() => page.valueOf("editor")).toBe("x");
+
+  await page.tap("copy");
+  await expect.poll(() => page.valueOf("copy")).toBe("done");
+  await page.tap("editor");
+  await expect(keyboard).toHaveValue("");
+  await app.keyboard.press("Control+V");
+  await expect.poll(() => page.valueOf("pasted")).toMatch(/image\/png;$/);
+});
+
 test("lists, dates, colours and files are chosen over the page", async ({ page: app, host, site }) => {
   const page = await ShownPage.open(
     app,
@@ -216,6 +278,8 @@ test("a long press and a right click open menus, unless the page has its own", a
   await expect(app.getByRole("toolbar")).toHaveCount(0);
 
   await app.mouse.click(...(Object.values(await page.placeOf("own")) as [number, number]), { button: "right" });
+  const { y: textY } = await page.placeOf("text");
+  await app.mouse.click(200, textY + 300, { button: "right" });
   await app.mouse.click(...(Object.values(await page.placeOf("link")) as [number, number]), { button: "right" });
   await expect(app.getByRole("menuitem", { name: "Open in new tab" })).toBeVisible();
   await app.keyboard.press("Escape");

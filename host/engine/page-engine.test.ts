@@ -17,6 +17,9 @@ const site = await servePages({
     onclick = () => { const start = performance.now(); open("/opened"); opened = performance.now() - start };
   </script>`,
   "/linked": "<title>Linked</title>",
+  "/calls": `<html style="height: 100%"><script>
+    onclick = () => { opened = open("/next", "other", location.search.slice(1)); opened.focus() };
+  </script>`,
   "/shop": `<form method="post" action="/order"></form><script>document.forms[0].submit()</script>`,
   "/order": ({ method }, response) => {
     response.writeHead(200, { "content-type": "text/html" });
@@ -136,6 +139,26 @@ test("a page that another one opens gets its tab without a second request, and k
   app.tap(5, 5, "middle");
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
 });
+
+for (const features of ["", "width=300"]) {
+  test(`a page that calls up its other ${features ? "window" : "tab"} asks for it, and doesn't stand still`, async () => {
+    const tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    await tab.load(`${site.origin}/calls?${features}`);
+    app.tap(50, 50);
+    const [, url] = await app.next("onNewTabRequested");
+    const other = await app.openTab(url);
+    await app.api.showTab(other.id);
+    await other.until(({ state }) => state.title === "Next");
+
+    await app.api.showTab(tab.id);
+    const isAhead = "(async () => { while (document.hidden) await new Promise(setTimeout); return true })()";
+    await tab.outcome(isAhead);
+    app.tap(50, 50);
+    assert.deepEqual(await app.next("onTabCalledUp"), [other.id]);
+    await tab.outcome(isAhead);
+  });
+}
 
 test("people stay signed in after a restart, and no page opens by itself", async () => {
   const before = engine.openApp();

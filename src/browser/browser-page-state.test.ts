@@ -140,11 +140,12 @@ test("each press of back undoes one thing, and only two in a row leave the app",
   const child = await tabs.newTab({ url: page("child"), opener: tabs.current });
   await engine.show(child.id, { url: page("child"), canGoBack: true });
   state.openFindBar();
-  state.setFullscreen(true);
+  await engine.events.onFullscreenChanged(child.id, true);
+  assert.deepEqual(toasts, ["child.example fills the screen. Press Back to leave."]);
   engine.takeCalls();
 
   await state.onBackPressed();
-  assert.equal(state.fullscreen.value, false);
+  assert.deepEqual([state.fullscreen.value, toasts], [false, []]);
   await state.onBackPressed();
   assert.equal(state.find.value, null);
   await state.onBackPressed();

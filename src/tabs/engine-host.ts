@@ -48,6 +48,8 @@ export class EngineHost {
   readonly tabs = new Map<bigint, BrowserTab>();
 
   readonly newTabRequests = new BroadcastStream<{ opener: BrowserTab; url: string }>();
+  /** Tabs that pages have called up for the person to see. */
+  readonly tabCalls = new BroadcastStream<BrowserTab>();
   readonly tabCrashes = new BroadcastStream<BrowserTab>();
   /** Tabs whose pages have closed themselves. */
   readonly tabClosures = new BroadcastStream<BrowserTab>();
@@ -229,6 +231,7 @@ export class EngineHost {
     };
     return {
       onNewTabRequested: (id, url) => withTab(id, (opener) => this.newTabRequests.add({ opener, url })),
+      onTabCalledUp: (id) => withTab(id, (tab) => this.tabCalls.add(tab)),
       onTabCrashed: (id) => withTab(id, (tab) => this.tabCrashes.add(tab)),
       onTabClosed: (id) => withTab(id, (tab) => this.tabClosures.add(tab)),
       onFingerprintBatch: (batch) => this.fingerprintBatches.add(batch),

@@ -105,6 +105,7 @@ export class TabManager extends ChangeNotifier {
       for (const tab of this.#tabs) logFailure(tab.close(), "tab not closed: ");
     });
     this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
+    this.onDispose(this.#host.tabCalls.listen((tab) => logFailure(this.activate(tab), "called-up tab not shown: ")));
     this.onDispose(this.#host.tabCrashes.listen((tab) => this.#onTabCrashed(tab)));
     this.onDispose(this.#host.tabClosures.listen((tab) => this.#onTabClosed(tab)));
     this.subscribe(() => this.scheduleSave());

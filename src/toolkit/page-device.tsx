@@ -4,6 +4,8 @@ import { reportError } from "./error-reporter.ts";
 import { installFrameSource } from "./frame-ticker.ts";
 import { installPageTimers } from "./page-timers.tsx";
 
+const FIELDS = "input, textarea, [contenteditable]";
+
 /** Makes the browser page this app's device: its timers, frames, errors, lifecycle and facts. Called once, first. */
 export function installPageDevice(): void {
   installPageTimers();
@@ -14,6 +16,20 @@ export function installPageDevice(): void {
   followErrors();
   followLifecycle();
   followFacts();
+  refuseDrops();
+}
+
+/** The browser would go to a file or a link that is dropped on the app, and the app would end. */
+function refuseDrops(): void {
+  for (const type of ["dragover", "drop"] as const) {
+    addEventListener(type, (event) => {
+      const isText = event.dataTransfer?.types.includes("Files") === false;
+      // Fields take text.
+      if (event.defaultPrevented || (isText && event.target instanceof Element && event.target.matches(FIELDS))) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
+    });
+  }
 }
 
 function followErrors(): void {

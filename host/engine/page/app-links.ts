@@ -31,9 +31,9 @@ export function webAddressOfAppLink(url: string): string | null {
  * touches from the page until it has an answer.
  *
  * Where such a link names a web address as well, the page itself goes there. Were it sent there, the server would take
- * that for the person's own wish.
+ * that for the person's own wish. `onRefused` hears of all other links that a page follows.
  */
-export function holdAppLinks(target: PageTarget, frames: PageFrames): void {
+export function holdAppLinks(target: PageTarget, frames: PageFrames, onRefused: () => void): void {
   let refused = "";
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id === target.id) refused = frame.unreachableUrl ?? "";
@@ -41,6 +41,7 @@ export function holdAppLinks(target: PageTarget, frames: PageFrames): void {
   const listener = (url: string, frame: PageFrame) => {
     const address = frame.parentId === null && webAddressOfAppLink(url || refused);
     if (address) void frames.ask(frame, `appLinks.follow(${JSON.stringify(address)})`);
+    else if (url) onRefused();
   };
   frames.addAgent("appLinks", cancelAppLinks, listener, forOtherApp.source);
 }

@@ -16,6 +16,8 @@ export interface PageTab {
   showState(state: NavigationState): void;
   /** Tells that an address isn't loaded; the page that is there stays. */
   refuse(url: string, errorName: string): void;
+  /** Chromium shows the page, whether or not the app does. */
+  pageAppeared(): void;
   /** The page has opened another one, by a link to that address. */
   openPopUp(page: TabPage, link: string): void;
 }

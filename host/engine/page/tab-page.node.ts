@@ -4,12 +4,14 @@ import { PageSurface } from "../view/page-surface.node.ts";
 import { holdAppLinks } from "./app-links.ts";
 import { HostBridges } from "./host-bridges.node.ts";
 import { HungPage } from "./hung-page.node.ts";
+import { followAppearing } from "./page-appearing.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
 import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { followHead } from "./page-head.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
+import { refusePrinting } from "./page-printing.ts";
 import { PageQuestions } from "./page-questions.ts";
 import { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
@@ -52,7 +54,15 @@ export class TabPage {
     const navigation = new PageNavigation(target, requests, tab);
     const surface = new PageSurface(target, frames);
     const questions = new PageQuestions(() => surface.touchedAt);
-    holdAppLinks(target, frames);
+    // The press that has opened a window counts for it, too.
+    if (opener) surface.touchedAt = opener.surface.touchedAt;
+    holdAppLinks(
+      target,
+      frames,
+      () => void this.isPressed().then((isPressed) => isPressed && surface.refuse("otherApp")),
+    );
+    refusePrinting(frames, surface);
+    followAppearing(frames, tab);
     followHead(frames, navigation, tab);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
@@ -85,6 +95,12 @@ export class TabPage {
   /** Whether a frame is the page's own, or was before it has gone elsewhere. */
   hasFrame(frameId: string): boolean {
     return frameId === this.target.id || this.frames.get(frameId) !== null || this.requests.lastOf(frameId) !== null;
+  }
+
+  /** Whether the person has just pressed something on the page: to scroll it doesn't count. */
+  async isPressed(): Promise<boolean> {
+    const { top } = this.frames;
+    return top !== null && (await this.frames.ask(top, "navigator.userActivation.isActive")) === true;
   }
 
   /** To be awaited before the person's wish sends the page elsewhere. */

@@ -168,6 +168,13 @@ export class EngineRun {
     this.#updateVisible();
   }
 
+  /** A page that another one has called up is hidden again: the app decides, and after a press it shows the tab. */
+  async pageAppeared(tab: EngineTab): Promise<void> {
+    const shown = this.#shownPage;
+    if (!tab.page || !(await this.#visiblePage.putBack(tab.page))) return;
+    if (shown && (await shown.isPressed())) this.events.onTabCalledUp(tab.id);
+  }
+
   /** Closes everything that the app has left open. */
   async end(): Promise<void> {
     this.#endNetworkNews();

@@ -132,6 +132,10 @@ export class EngineTab implements PageTab {
     while (!this.#closed && this.run.shownTab !== this) await this.run.nextShown;
   }
 
+  pageAppeared(): void {
+    void this.run.pageAppeared(this);
+  }
+
   openPopUp(page: TabPage, link: string): void {
     void this.run.popUps.offer(page, link, this);
   }

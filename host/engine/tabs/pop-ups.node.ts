@@ -19,7 +19,10 @@ export class PopUps {
   async offer(page: TabPage, link: string, opener: EngineTab): Promise<void> {
     opener.run.popUpOpened();
     const url = isForOtherApp(link) ? webAddressOfAppLink(link) : link;
-    if (url === null) return page.target.close();
+    if (url === null) {
+      opener.page?.surface.refuse("otherApp");
+      return page.target.close();
+    }
     // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
     // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.

@@ -1,4 +1,5 @@
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import type { TabPage } from "../page/tab-page.node.ts";
 
 /**
  * Chromium's idea of which page can be seen.
@@ -15,6 +16,21 @@ export class VisiblePage {
     this.#wanted = target;
     this.#turn = this.#turn.then(() => this.#update()).catch(() => {});
     return this.#turn;
+  }
+
+  /** Hides a page that Chromium has brought to the front by itself; false when it hasn't. */
+  async putBack({ target, frames }: TabPage): Promise<boolean> {
+    const window = await target.window().catch(() => null);
+    // Whatever changes while the page is asked makes its answer worthless.
+    for (let turn: Promise<void> | null = null; turn !== this.#turn; ) {
+      turn = this.#turn;
+      await turn;
+      const isAhead = frames.top && (await frames.ask(frames.top, "appearing.isAhead()"));
+      if (window === null || !isAhead || target === this.#wanted) return false;
+    }
+    this.#seen = { target, window: window! };
+    await this.show(this.#wanted);
+    return true;
   }
 
   async #update(): Promise<void> {

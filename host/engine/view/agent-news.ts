@@ -25,6 +25,8 @@ export type AgentNews =
   /** What a finger has selected; null when there is nothing to show. */
   | { type: "selection"; selection: PageSelection | null }
   | { type: "cursor"; cursor: string; title: string }
+  /** A film plays, of a size to be watched. */
+  | { type: "film" }
   /** The clipboard has other contents. */
   | { type: "copied" }
   | { type: "leave"; backwards: boolean };
@@ -66,6 +68,7 @@ const shapes: Record<AgentNews["type"], object> = {
     selection: new OrNull({ start: edge, end: edge, place: { x: 0, y: 0 }, hasText: false, editable: false }),
   },
   cursor: { cursor: "", title: "" },
+  film: {},
   copied: {},
   leave: { backwards: false },
 };

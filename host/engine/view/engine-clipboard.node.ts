@@ -2,6 +2,9 @@ import type { ClipboardContent } from "../../../src/platform/engine/view/view-me
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 
+/** Only a secure document may write pictures. This address leads nowhere: its document comes from here. */
+const ADDRESS = "https://clipboard.invalid/";
+
 /**
  * The clipboard that all pages share.
  *
@@ -21,6 +24,11 @@ export class EngineClipboard {
     await run(session, `held = ${JSON.stringify(content)}; document.execCommand("copy")`);
   }
 
+  async writePicture(png: Uint8Array): Promise<void> {
+    const session = await this.#session();
+    await run(session, `writePicture("${Buffer.from(png).toString("base64")}")`);
+  }
+
   async read(): Promise<ClipboardContent> {
     const session = await this.#session();
     await run(session, `held = { text: "", html: "" }`);
@@ -36,7 +44,7 @@ export class EngineClipboard {
   async #session(): Promise<CdpSession> {
     const known = await this.#page?.catch(() => null);
     if (known && !known.target.session.ended) return known.target.session;
-    this.#page = this.#openPage();
+    this.#page = this.#openPage().then(openDocument);
     const { session } = (await this.#page).target;
     session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
     await run(session, `(${holdClipboard})()`);
@@ -44,14 +52,37 @@ export class EngineClipboard {
   }
 }
 
+async function openDocument(page: TabPage): Promise<TabPage> {
+  const { session } = page.target;
+  // The page's own session refuses all requests that it is asked about.
+  const requests = await page.target.openSession();
+  requests.on("Fetch.requestPaused", ({ requestId }) =>
+    requests.post("Fetch.fulfillRequest", { requestId, responseCode: 200, body: "" }),
+  );
+  await requests.send("Fetch.enable");
+  const arrived = new Promise<void>((resolve) => {
+    session.on("Page.frameNavigated", () => resolve());
+    session.onEnd(resolve);
+  });
+  await session.send("Page.navigate", { url: ADDRESS });
+  await arrived;
+  await page.target.closeSession(requests);
+  return page;
+}
+
 async function run(session: CdpSession, expression: string): Promise<unknown> {
-  const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true, userGesture: true });
+  const { result } = await session.send("Runtime.evaluate", {
+    ...{ expression, returnByValue: true, awaitPromise: true, userGesture: true },
+  });
   return result.value;
 }
 
 /** Runs in the page: what is copied there is `held`, and so is then what is pasted. */
 function holdClipboard(): void {
-  const page = globalThis as unknown as { held: ClipboardContent };
+  const page = globalThis as unknown as {
+    held: ClipboardContent;
+    writePicture(base64: string): Promise<void>;
+  };
   addEventListener("copy", (event) => {
     event.preventDefault();
     event.clipboardData!.setData("text/plain", page.held.text);
@@ -60,4 +91,8 @@ function holdClipboard(): void {
   addEventListener("paste", ({ clipboardData }) => {
     page.held = { text: clipboardData!.getData("text/plain"), html: clipboardData!.getData("text/html") };
   });
+  page.writePicture = (base64) => {
+    const png = new Blob([Uint8Array.fromBase64(base64)], { type: "image/png" });
+    return navigator.clipboard.write([new ClipboardItem({ [png.type]: png })]);
+  };
 }

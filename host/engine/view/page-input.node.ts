@@ -30,6 +30,7 @@ export class PageInput {
   }
 
   touch(input: TouchInput): void {
+    this.#surface.movedAt = performance.now();
     if (input.phase === "move" && input.points.length > 1) {
       void this.#pinch(input);
       return;
@@ -72,6 +73,7 @@ export class PageInput {
 
   mouse({ phase, x, y, button, buttons, clickCount, modifiers }: MouseInput): void {
     if (phase !== "move") this.#surface.touchedAt = performance.now();
+    if (buttons !== 0) this.#surface.movedAt = performance.now();
     const place = this.#placeOf({ x, y });
     if (this.#drag.takes(phase, { ...place, modifiers, isHeld: buttons !== 0 })) return;
     this.#session
@@ -84,6 +86,7 @@ export class PageInput {
   }
 
   wheel({ x, y, deltaX, deltaY, modifiers }: WheelInput): void {
+    this.#surface.movedAt = performance.now();
     this.#session
       .send("Input.dispatchMouseEvent", {
         ...{ type: "mouseWheel", ...this.#placeOf({ x, y }), deltaX, deltaY, modifiers },
@@ -97,7 +100,7 @@ export class PageInput {
   }
 
   key({ phase, key, code, keyCode, location, repeat, modifiers, text }: KeyInput): void {
-    this.#surface.touchedAt = performance.now();
+    this.#surface.touchedAt = this.#surface.movedAt = performance.now();
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",

@@ -1,3 +1,4 @@
+import type { Refusal } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
@@ -5,6 +6,7 @@ import { type AgentNews, readAgentNews } from "./agent-news.ts";
 import { startClipboardAgent } from "./agents/clipboard-agent.ts";
 import { startDomAgent } from "./agents/dom-agent.ts";
 import { type FieldAgent, startFieldAgent } from "./agents/field-agent.ts";
+import { startFilmAgent } from "./agents/film-agent.ts";
 import { startMouseAgent } from "./agents/mouse-agent.ts";
 import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.ts";
 import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.ts";
@@ -42,11 +44,18 @@ const agents = [
   ["touch", startTouchAgent],
   ["mouse", startMouseAgent],
   ["clipboard", startClipboardAgent],
+  ["film", startFilmAgent],
 ] as const;
+
+/** What came of the person's input has a second to be seen: after that, the page moves for other reasons. */
+const MOVED_MS = 1000;
+/** A refusal concerns the press before it, if that isn't longer ago. */
+const PRESSED_MS = 5000;
 
 export interface SurfaceListener {
   news(news: AgentNews, frame: PageFrame): void;
   fileChooser(event: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): void;
+  refused(refusal: Refusal): void;
 }
 
 /**
@@ -59,6 +68,12 @@ export class PageSurface {
   lastPicture: Uint8Array | null = null;
   /** When the person has last touched the page, by its host's clock. */
   touchedAt = Number.NEGATIVE_INFINITY;
+  /** When the person has last done anything with the page, and when a film was last seen playing there. */
+  movedAt = Number.NEGATIVE_INFINITY;
+  #filmAt = Number.NEGATIVE_INFINITY;
+  /** The press after which something was refused, and what nobody could be told yet. */
+  #refusedAt = Number.NEGATIVE_INFINITY;
+  #refusal: Refusal | null = null;
   readonly #frames: PageFrames;
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
@@ -78,6 +93,7 @@ export class PageSurface {
       frames.addAgent(name, start, (text, frame) => {
         const news = readAgentNews(text);
         if (news?.type === "zoom" && frame.parentId === null) this.#zoom = news.zoom || 1;
+        else if (news?.type === "film") this.#filmAt = performance.now();
         else if (news) this.#listener?.news(news, frame);
       });
     }
@@ -86,6 +102,8 @@ export class PageSurface {
     let origin = "";
     target.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
+      // A page that another one has opened begins with the zoom that it would need in Chromium's own window.
+      if (!target.isOwn && !this.#hasDocument) target.session.post("Emulation.resetPageScaleFactor");
       this.#hasDocument = frame.url !== "about:blank";
       if (frame.securityOrigin !== origin) {
         // What another site has drawn doesn't stand in for this one.
@@ -107,6 +125,19 @@ export class PageSurface {
   get isEmpty(): boolean {
     const isBlank = () => this.#frames.get(this.target.id)?.url === "about:blank";
     return this.target.openerId === null && !this.#hasDocument && isBlank();
+  }
+
+  /** Whether it moves because of the person, or shows them a film. */
+  get isWatched(): boolean {
+    return performance.now() - Math.max(this.movedAt, this.#filmAt) < MOVED_MS;
+  }
+
+  /** Says once after each press what the page can't have here: a button for it would seem to do nothing. */
+  refuse(refusal: Refusal): void {
+    if (this.touchedAt === this.#refusedAt || performance.now() - this.touchedAt > PRESSED_MS) return;
+    this.#refusedAt = this.touchedAt;
+    if (this.#listener) this.#listener.refused(refusal);
+    else this.#refusal = refusal;
   }
 
   /** How many of the page's pixels one of the view's is. */
@@ -191,6 +222,8 @@ export class PageSurface {
   /** Only one listens at a time: the view that shows the page. */
   listen(listener: SurfaceListener): () => void {
     this.#listener = listener;
+    if (this.#refusal) listener.refused(this.#refusal);
+    this.#refusal = null;
     return () => {
       if (this.#listener === listener) this.#listener = null;
     };

@@ -55,8 +55,8 @@ export class PageView {
   #textsReceived = 0;
   #textsDone = 0;
   readonly #clipboard: EngineClipboard;
-  /** What the app and the pages both have copied last. */
-  #copied: ClipboardContent = { text: "", html: "" };
+  /** The text that the app and the pages both have copied last; null before the first one. */
+  #copied: ClipboardContent | null = null;
   #isClipboardRead = false;
 
   /** `uploads` is the folder in which the app puts the files that a person chooses for a page. */
@@ -107,6 +107,7 @@ export class PageView {
       news: (news, place) => this.#hear(news, place),
       // The field may be gone again.
       fileChooser: (event, session) => logFailure(this.#askForFiles(event, session, page), "no file chooser: "),
+      refused: (refusal) => this.#tell({ type: "refused", refusal }),
     });
   }
 
@@ -169,6 +170,9 @@ export class PageView {
       case "clipboard":
         this.#inTurn(() => this.#fillClipboard(request.content));
         break;
+      case "clipboardPicture":
+        this.#inTurn(() => this.#fillWithPicture(request.png));
+        break;
       case "answer":
         this.#inTurn(() => this.#answer(request.request, request.answer));
     }
@@ -227,8 +231,15 @@ export class PageView {
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
+    // A picture that a page has copied is nowhere but in the engine's own clipboard, and stays there.
+    if (!hasText(content) && !hasText(this.#copied)) return;
     this.#copied = content;
     await this.#clipboard.write(content);
+  }
+
+  async #fillWithPicture(png: Uint8Array): Promise<void> {
+    this.#copied = { text: "", html: "" };
+    await this.#clipboard.writePicture(png);
   }
 
   // ---- What the page tells -----------------------------------------------------------------------------------
@@ -380,7 +391,7 @@ export class PageView {
 
   async #readClipboard(): Promise<void> {
     const content = await this.#clipboard.read();
-    if (content.text === this.#copied.text && content.html === this.#copied.html) return;
+    if (content.text === this.#copied?.text && content.html === this.#copied.html) return;
     this.#copied = content;
     this.#tell({ type: "copied", content });
   }
@@ -389,4 +400,8 @@ export class PageView {
     const top = this.#page?.frames.get(this.#page.target.id);
     if (top && (await this.#ask(top, "field", "isUnfocused"))) this.#tell({ type: "leave", backwards });
   }
+}
+
+function hasText(content: ClipboardContent | null): boolean {
+  return content !== null && (content.text !== "" || content.html !== "");
 }

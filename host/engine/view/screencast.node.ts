@@ -159,14 +159,18 @@ export class Screencast {
     clearTimeout(this.#rest);
     if (gap > MOVEMENT_MS) this.#gaps.length = 0;
     else this.#gaps.push(gap);
-    if (this.#isCoarse) {
+    const isWatched = surface.isWatched;
+    if (this.#isCoarse && isWatched) {
       this.#rest = setTimeout(() => {
         this.#isCoarse = false;
         this.#restart(surface);
       }, MOVEMENT_MS);
+    } else if (this.#isCoarse) {
+      // What moves by itself leaves the text beside it legible.
+      this.#isCoarse = false;
     } else if (this.#gaps.length === PICTURES_MEASURED) {
       const total = this.#gaps.splice(0).reduce((sum, measured) => sum + measured, 0);
-      this.#isCoarse = this.#view!.pixelRatio > 1 && total / PICTURES_MEASURED > SLOW_MS;
+      this.#isCoarse = isWatched && this.#view!.pixelRatio > 1 && total / PICTURES_MEASURED > SLOW_MS;
     }
     this.#restart(surface);
   }

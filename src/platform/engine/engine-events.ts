@@ -16,6 +16,8 @@ import { bool, bytes, id, integer, none, optional, text } from "./engine-values.
 export interface EngineEvents {
   /** A page wants its own new tab. */
   onNewTabRequested(openerId: bigint, url: string): void;
+  /** A page has called up the open window of another one after a press: that is what the person wants to see. */
+  onTabCalledUp(tabId: bigint): void;
   onTabCrashed(tabId: bigint): void;
   /** The page has closed itself, as windows for signing in do: its tab has nothing to show any more. */
   onTabClosed(tabId: bigint): void;
@@ -37,6 +39,7 @@ export interface EngineEvents {
 
 export const engineEventMethods: EngineMethods<EngineEvents> = {
   onNewTabRequested: { args: [id, text], result: none },
+  onTabCalledUp: { args: [id], result: none },
   onTabCrashed: { args: [id], result: none },
   onTabClosed: { args: [id], result: none },
   onFingerprintBatch: { args: [text], result: none },

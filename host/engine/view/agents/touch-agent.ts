@@ -24,6 +24,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   let touch = { target: null as Element | null, x: 0, y: 0 };
   let isAsking = false;
   let ignoresTap = false;
+  /** The last key asks for a menu. */
+  let wantsMenu = false;
 
   function menuOf(origin: Element): PageMenu {
     const path: Element[] = [];
@@ -243,9 +245,20 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   );
   addEventListener("mousedown", (event) => event.isTrusted && tell({ type: "touched" }), true);
   addEventListener(
+    "keydown",
+    ({ key, shiftKey }) => {
+      wantsMenu = key === "ContextMenu" || (key === "F10" && shiftKey);
+    },
+    true,
+  );
+  addEventListener(
     "contextmenu",
     (event) => {
       if (isAsking || !event.isTrusted) return;
+      // After a touch Chromium also asks for one, without a button, when everything is selected by keys.
+      const isWanted = event.button >= 0 || wantsMenu;
+      wantsMenu = false;
+      if (!isWanted) return;
       const origin = originOf(event);
       after(() => {
         if (!event.defaultPrevented) tell({ type: "menu", menu: menuOf(origin) });

@@ -1,5 +1,8 @@
 import { reportError } from "../../../toolkit/error-reporter.ts";
-import type { ClipboardContent } from "./view-messages.ts";
+import type { ClipboardContent, ViewRequest } from "./view-messages.ts";
+
+/** Browsers hand over all pictures that were copied in this form. */
+const PICTURE = "image/png";
 
 /** What a page, or the menu over it, has copied can be pasted everywhere. */
 export async function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
@@ -26,6 +29,39 @@ export async function readClipboard(): Promise<ClipboardContent | null> {
   } catch {
     return null;
   }
+}
+
+/** What a page may paste of what the person has copied anywhere. Null when they don't let the app look. */
+export async function readForPage(): Promise<ViewRequest | null> {
+  try {
+    const items = await navigator.clipboard.read();
+    const get = async (type: string) => items.find(({ types }) => types.includes(type))?.getType(type);
+    const [text, html, picture] = await Promise.all(["text/plain", "text/html", PICTURE].map(get));
+    return clipboardRequest((await text?.text()) ?? "", (await html?.text()) ?? "", picture);
+  } catch (error) {
+    if (error instanceof DOMException && error.name === "DataError") return clipboardRequest("", "", undefined);
+    return null;
+  }
+}
+
+/** The same, of what is being pasted just now. */
+export function pastedForPage({ clipboardData }: ClipboardEvent): ViewRequest | Promise<ViewRequest> {
+  const get = (type: string) => clipboardData?.getData(type) ?? "";
+  const picture = [...(clipboardData?.files ?? [])].find(({ type }) => type === PICTURE);
+  return clipboardRequest(get("text/plain"), get("text/html"), picture);
+}
+
+/** Programs that copy a text may add a picture of it. */
+function clipboardRequest(text: string, html: string, picture: Blob | undefined): ViewRequest | Promise<ViewRequest> {
+  const texts = { type: "clipboard", content: { text, html } } as const;
+  if (text || !picture) return texts;
+  return picture.arrayBuffer().then(
+    (bytes) => ({ type: "clipboardPicture", png: new Uint8Array(bytes) }),
+    (error: unknown) => {
+      reportError(error, "pasting a picture");
+      return texts;
+    },
+  );
 }
 
 /** Hears what is copied in the app itself, so that pages can paste it. */

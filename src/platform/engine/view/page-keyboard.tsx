@@ -1,3 +1,4 @@
+import { pastedForPage } from "./app-clipboard.tsx";
 import { modifiersOf } from "./pointer-input.tsx";
 import { TextMirror } from "./text-mirror.ts";
 import type { KeyInput, PageField, ViewRequest } from "./view-messages.ts";
@@ -35,6 +36,8 @@ export class PageKeyboard {
   #touchedAt = Number.NEGATIVE_INFINITY;
   /** The key that pastes waits for what is pasted. */
   #pasteKey: KeyInput | null = null;
+  /** Runs while a picture is read that is being pasted: whatever follows it waits. */
+  #turn: Promise<void> | null = null;
 
   /** `lines` and `secret` lie in the view unseen; the second one takes passwords, which keyboards don't learn. */
   constructor(lines: HTMLTextAreaElement, secret: HTMLInputElement, way: KeyboardWay) {
@@ -100,6 +103,18 @@ export class PageKeyboard {
     element.addEventListener("blur", () => this.#releaseKeys(), options);
   }
 
+  #send(request: ViewRequest | Promise<ViewRequest>): void {
+    if (!this.#turn && !(request instanceof Promise)) {
+      this.#way.send(request);
+      return;
+    }
+    const turn = Promise.all([request, this.#turn]).then(([ready]) => {
+      this.#way.send(ready);
+      if (this.#turn === turn) this.#turn = null;
+    });
+    this.#turn = turn;
+  }
+
   #keyDown(event: KeyboardEvent): void {
     if (event.key === WAY_OUT) {
       event.preventDefault();
@@ -113,7 +128,7 @@ export class PageKeyboard {
       this.#pasteKey = key;
       return;
     }
-    this.#way.send(key);
+    this.#send(key);
     // Dead keys and input methods go on in the hidden field.
     if (event.isComposing || event.keyCode === TAKEN || event.key === "Dead") return;
     event.preventDefault();
@@ -122,19 +137,19 @@ export class PageKeyboard {
   #keyUp(event: KeyboardEvent): void {
     // A key that went down elsewhere is none of the page's business.
     if (!this.#held.delete(event.code)) return;
-    this.#way.send(keyOf(event, "up"));
+    this.#send(keyOf(event, "up"));
   }
 
   /** Whoever leaves the page while a key is down lets it go elsewhere. */
   #releaseKeys(): void {
-    for (const key of this.#held.values()) this.#way.send({ ...key, phase: "up", text: "" });
+    for (const key of this.#held.values()) this.#send({ ...key, phase: "up", text: "" });
     this.#held.clear();
   }
 
   #press(key: string, keyCode: number, text = ""): void {
     const event = { type: "key", key, code: key, keyCode, location: 0, repeat: false, modifiers: 0 } as const;
-    this.#way.send({ ...event, phase: "down", text });
-    this.#way.send({ ...event, phase: "up", text: "" });
+    this.#send({ ...event, phase: "down", text });
+    this.#send({ ...event, phase: "up", text: "" });
   }
 
   #beforeInput(event: InputEvent): void {
@@ -147,7 +162,7 @@ export class PageKeyboard {
   #input(event: InputEvent, element: Field): void {
     const caret = element.selectionEnd ?? element.value.length;
     if (event.isComposing) {
-      this.#way.send(this.#mirror.composing(element.value, caret, event.data ?? ""));
+      this.#send(this.#mirror.composing(element.value, caret, event.data ?? ""));
       return;
     }
     // The end of a composition is told by its own event.
@@ -158,11 +173,11 @@ export class PageKeyboard {
       event.inputType === "deleteContentBackward" && change.text === "" && change.after === 0 && change.before > 0;
     // Pages know this key and may do more than delete.
     if (isOneStepBack && change.before <= 2) this.#press("Backspace", 8);
-    else this.#way.send(change);
+    else this.#send(change);
   }
 
   #compositionEnd(event: CompositionEvent): void {
-    if (this.#mirror.isComposing) this.#way.send(this.#mirror.composed(event.data));
+    if (this.#mirror.isComposing) this.#send(this.#mirror.composed(event.data));
   }
 
   #paste(event: ClipboardEvent): void {
@@ -170,11 +185,8 @@ export class PageKeyboard {
     const key =
       this.#pasteKey ?? keyOf(new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true }), "down");
     this.#pasteKey = null;
-    const text = event.clipboardData?.getData("text/plain") ?? "";
-    const html = event.clipboardData?.getData("text/html") ?? "";
-    // A picture that a page has copied is in the engine's own clipboard.
-    if (text || html) this.#way.send({ type: "clipboard", content: { text, html } });
-    this.#way.send(key);
+    this.#send(pastedForPage(event));
+    this.#send(key);
   }
 }
 

@@ -1,14 +1,17 @@
 import type { UiContext } from "../../../toolkit/ui-context.ts";
-import { followCopies, readClipboard, writeClipboard } from "./app-clipboard.tsx";
+import { followCopies, readForPage, writeClipboard } from "./app-clipboard.tsx";
 import { leaveElement } from "./leave-element.tsx";
 import { PageKeyboard } from "./page-keyboard.tsx";
+import { pageTexts } from "./page-language.tsx";
 import { askPerson } from "./pickers/ask-person.tsx";
+import { showNotice } from "./pickers/notice.tsx";
 import type { AskContext } from "./pickers/open-picker.tsx";
 import type { Place } from "./pickers/picker-place.tsx";
 import { PictureCanvas } from "./picture-canvas.tsx";
 import { followPointers } from "./pointer-input.tsx";
 import { type Cursor, connectedViewPlatform, ViewLink } from "./view-link.ts";
 import type { EditCommand, PageSelection, Picker, PickerAnswer, SelectInput, ViewRequest } from "./view-messages.ts";
+import type { ViewTexts } from "./view-texts.ts";
 
 /** What the view consists of. */
 export interface SurfaceElements {
@@ -39,6 +42,8 @@ export class SurfaceController {
   /** Where the mouse was pressed last; null after a finger. */
   #mouse: Place | null = null;
   #usesKeys = false;
+  /** Whether the last copy was made here, as far as that can be told without looking at the clipboard. */
+  #isCopiedHere = false;
 
   constructor(elements: SurfaceElements, context: () => UiContext, shown: ShownOver) {
     const { surface, canvas, lines, secret } = elements;
@@ -58,7 +63,11 @@ export class SurfaceController {
       followField: (field) => this.#keyboard.follow(field),
       followCursor: shown.cursor,
       followSelection: shown.selection,
-      copy: (content) => void writeClipboard(content),
+      copy: (content) => {
+        this.#isCopiedHere = true;
+        void writeClipboard(content);
+      },
+      refuse: (refusal) => this.#say(refusal),
       ask: (picker, withdrawn) => this.#ask(picker, withdrawn),
       leave,
       currentChanged: shown.current,
@@ -67,8 +76,16 @@ export class SurfaceController {
       () => this.#link.dispose(),
       () => this.#keyboard.dispose(),
       followPointers(surface, (request) => this.#point(request)),
-      followCopies(surface, (content) => send({ type: "clipboard", content })),
+      followCopies(surface, (content) => {
+        this.#isCopiedHere = true;
+        send({ type: "clipboard", content });
+      }),
+      () => removeEventListener("blur", lookAway),
     ];
+    const lookAway = () => {
+      this.#isCopiedHere = false;
+    };
+    addEventListener("blur", lookAway);
   }
 
   /** Tells the engine how large its pages are to be. */
@@ -83,7 +100,7 @@ export class SurfaceController {
   }
 
   async edit(command: EditCommand): Promise<void> {
-    if (command === "paste") await this.#sendClipboard();
+    if (command === "paste" && !(await this.#sendClipboard())) return;
     this.#link.send({ type: "edit", command });
   }
 
@@ -107,16 +124,27 @@ export class SurfaceController {
   }
 
   async #ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null> {
-    const place = { near: this.#mouse, usesKeys: this.#usesKeys, dress: this.#dress };
-    const context = { ui: this.#context(), platform: this.#platform, ...place };
-    const answer = await askPerson(context, picker, withdrawn);
-    if (answer?.kind === "menu" && answer.action === "paste") await this.#sendClipboard();
-    return answer;
+    const answer = await askPerson(this.#askContext, picker, withdrawn);
+    const isPaste = answer?.kind === "menu" && answer.action === "paste";
+    return isPaste && !(await this.#sendClipboard()) ? null : answer;
   }
 
-  /** Another program may have copied something since. */
-  async #sendClipboard(): Promise<void> {
-    const content = await readClipboard();
-    if (content) this.#link.send({ type: "clipboard", content });
+  get #askContext(): AskContext {
+    const below = innerHeight - this.#surface.getBoundingClientRect().bottom;
+    const place = { near: this.#mouse, usesKeys: this.#usesKeys, dress: this.#dress, below };
+    return { ui: this.#context(), platform: this.#platform, ...place };
+  }
+
+  #say(text: keyof ViewTexts): void {
+    void showNotice(this.#askContext, pageTexts()[text]);
+  }
+
+  /** Another program may have copied something since. False when that can't be told: the engine's text may be old. */
+  async #sendClipboard(): Promise<boolean> {
+    const isCopiedHere = this.#isCopiedHere;
+    const request = await readForPage();
+    if (request) this.#link.send(request);
+    else if (!isCopiedHere) this.#say("clipboardClosed");
+    return request !== null || isCopiedHere;
   }
 }

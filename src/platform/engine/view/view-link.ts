@@ -11,6 +11,7 @@ import {
   type PageSelection,
   type Picker,
   type PickerAnswer,
+  type Refusal,
   readPicture,
   type ViewNews,
   type ViewRequest,
@@ -52,6 +53,7 @@ export interface ViewListener {
   /** Null when the person has chosen nothing. The page may withdraw its question. */
   ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null>;
   copy(content: ClipboardContent): void;
+  refuse(refusal: Refusal): void;
   leave(backwards: boolean): void;
   /** See `NativePageViewProps`. */
   currentChanged(isCurrent: boolean): void;
@@ -146,6 +148,9 @@ export class ViewLink {
         break;
       case "copied":
         this.#listener.copy(news.content);
+        break;
+      case "refused":
+        this.#listener.refuse(news.refusal);
         break;
       case "leave":
         this.#listener.leave(news.backwards);

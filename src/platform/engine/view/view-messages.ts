@@ -22,8 +22,10 @@ export type ViewRequest =
   | TextInput
   /** A picker or a menu was closed, with a choice or without one. */
   | { type: "answer"; request: number; answer: PickerAnswer | null }
-  /** What the app or another program has copied. */
-  | { type: "clipboard"; content: ClipboardContent };
+  /** What the app or another program has copied; without a text when the device's clipboard is empty. */
+  | { type: "clipboard"; content: ClipboardContent }
+  /** Another program has copied a picture, in the form of a PNG file. */
+  | { type: "clipboardPicture"; png: Uint8Array };
 
 export type ViewNews =
   /** There is no page to show. */
@@ -35,6 +37,8 @@ export type ViewNews =
   /** The page doesn't wait for this answer any more. */
   | { type: "withdraw"; request: number }
   | { type: "copied"; content: ClipboardContent }
+  /** After a press: this can't be had here. */
+  | { type: "refused"; refusal: Refusal }
   /** The Tab key has left the page at its end, or at its beginning. */
   | { type: "leave"; backwards: boolean };
 
@@ -197,6 +201,9 @@ export type PickerAnswer =
   /** The folder among the uploads that holds the chosen files, and their names. */
   | { readonly kind: "files"; readonly folder: string; readonly names: readonly string[] }
   | { readonly kind: "menu"; readonly action: PageMenuAction };
+
+/** A link to another app, as for phone calls and letters, or to print the page. */
+export type Refusal = "otherApp" | "printing";
 
 export interface ClipboardContent {
   readonly text: string;

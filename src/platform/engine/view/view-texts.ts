@@ -29,6 +29,9 @@ const en = {
   copy: "Copy",
   paste: "Paste",
   selectAll: "Select all",
+  otherApp: "No app here opens this link.",
+  printing: "Pages can't be printed here.",
+  clipboardClosed: "The browser doesn't let this app read the clipboard. Allow it, or paste with the keyboard.",
 };
 
 export type ViewTexts = typeof en;
@@ -64,6 +67,9 @@ const simplified: ViewTexts = {
   copy: "复制",
   paste: "粘贴",
   selectAll: "全选",
+  otherApp: "这里没有应用可以打开此链接。",
+  printing: "这里无法打印网页。",
+  clipboardClosed: "浏览器不允许此应用读取剪贴板。请允许读取，或用键盘粘贴。",
 };
 
 const traditional: ViewTexts = {
@@ -97,6 +103,9 @@ const traditional: ViewTexts = {
   copy: "複製",
   paste: "貼上",
   selectAll: "全選",
+  otherApp: "這裡沒有應用程式可以開啟此連結。",
+  printing: "這裡無法列印網頁。",
+  clipboardClosed: "瀏覽器不允許此應用程式讀取剪貼簿。請允許讀取，或用鍵盤貼上。",
 };
 
 /** `language` is a BCP 47 tag. */

@@ -4,7 +4,7 @@ import { DateTimePicker } from "./date-time-picker.tsx";
 import { chooseFiles } from "./file-chooser.tsx";
 import { type AskContext, openPicker } from "./open-picker.tsx";
 import { OptionList } from "./option-list.tsx";
-import { PageMenuList } from "./page-menu-list.tsx";
+import { entriesOf, PageMenuList } from "./page-menu-list.tsx";
 
 /** Asks the person for the page; null when nothing was chosen or the page doesn't want it any more. */
 export async function askPerson(
@@ -13,6 +13,7 @@ export async function askPerson(
   withdrawn: AbortSignal,
 ): Promise<PickerAnswer | null> {
   if (picker.kind === "files") return chooseFiles(context, picker, withdrawn);
+  if (picker.kind === "menu" && entriesOf(picker).length === 0) return null;
   const { answer, close } = openPicker(context, picker.kind === "menu" ? "" : picker.label, (finish) => {
     if (picker.kind === "options") return <OptionList picker={picker} finish={finish} />;
     if (picker.kind === "menu") return <PageMenuList menu={picker} finish={finish} />;

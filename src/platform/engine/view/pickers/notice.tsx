@@ -4,11 +4,11 @@ import styles from "./pickers.module.css";
 const SHOWN_MS = 5000;
 
 /** Says what the page didn't get, until the person goes on. */
-export function showNotice({ ui, dress }: AskContext, text: string, withdrawn: AbortSignal): Promise<null> {
+export function showNotice({ ui, dress, below }: AskContext, text: string, withdrawn?: AbortSignal): Promise<null> {
   return new Promise((resolve) => {
     const hide = ui.overlays.insert(() =>
       dress(
-        <p className={styles.notice} role="alert">
+        <p className={styles.notice} style={{ marginBlockEnd: below }} role="alert">
           {text}
         </p>,
       ),
@@ -23,6 +23,6 @@ export function showNotice({ ui, dress }: AskContext, text: string, withdrawn: A
     const timer = setTimeout(end, SHOWN_MS);
     addEventListener("pointerdown", end, true);
     addEventListener("keydown", end, true);
-    withdrawn.addEventListener("abort", end);
+    withdrawn?.addEventListener("abort", end);
   });
 }

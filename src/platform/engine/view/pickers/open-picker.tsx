@@ -14,6 +14,8 @@ export interface AskContext {
   /** The person has pressed keys last, and looks for the frame around what has the focus. */
   readonly usesKeys: boolean;
   readonly dress: NativePageViewProps["dress"];
+  /** The height of what the app shows below the page. */
+  readonly below: number;
 }
 
 export type Finish = (answer: PickerAnswer | null) => void;

@@ -35,7 +35,7 @@ export function PageMenuList({ menu, finish }: { menu: PageMenu; finish: Finish 
   );
 }
 
-function entriesOf({ link, linkText, picture, selection, editable }: PageMenu): Entry[] {
+export function entriesOf({ link, linkText, picture, selection, editable }: PageMenu): Entry[] {
   const entries: Entry[] = [];
   const copy = (text: string) => () => writeClipboard({ text, html: "" });
   if (link) {
