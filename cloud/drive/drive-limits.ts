@@ -13,6 +13,7 @@ export const driveLimits = {
   uploads: 100,
   partBytes: 16 * MIB,
   uploadLifeMs: DAY_MS,
+  completeUploadLifeMs: 30 * DAY_MS,
   linkLifeMs: DAY_MS,
   trashLifeMs: 30 * DAY_MS,
   jobLifeMs: DAY_MS,

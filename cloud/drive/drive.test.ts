@@ -351,6 +351,8 @@ test("an upload counts only when it is what was announced, and its room is free 
   const later = await signIn("phone");
   assert.equal((await later.ask("GET quota")).reserved_bytes, 0);
   assert.equal(await later.ask(`POST uploads/${other.upload_id}/complete`), "not_found");
+  // Whoever was closed before the answer came may ask late.
+  assert.equal((await later.ask(`POST uploads/${id}/complete`)).id, file.id);
   assert.equal(contents().length, 1);
 });
 

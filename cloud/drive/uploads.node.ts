@@ -30,7 +30,7 @@ interface Upload {
  * Files on their way into the drive.
  *
  * Their bytes are written to their place in the final file at once, so completing one takes no time however large it
- * is. An app that is closed forgets its uploads: those that nobody asks about end by themselves.
+ * is. An app may never come back to its uploads: those that nobody asks about end by themselves.
  */
 export class Uploads {
   readonly #drive: DriveServices;
@@ -95,8 +95,10 @@ export class Uploads {
 
   async endExpired(): Promise<void> {
     const { database, limits, now } = this.#drive;
+    // One that is complete may still be asked about by an app that was closed before it heard so.
     const expired = database.all<{ id: string }>`
-      SELECT id FROM drive_uploads WHERE touched <= ${now() - limits.uploadLifeMs}`;
+      SELECT id FROM drive_uploads WHERE touched <= ${now() - limits.uploadLifeMs}
+        AND (entry IS NULL OR touched <= ${now() - limits.completeUploadLifeMs})`;
     await this.#end(expired.map(({ id }) => id));
   }
 
@@ -146,8 +148,9 @@ export class Uploads {
     return upload;
   }
 
-  #ensureAlive({ touched }: Upload): void {
-    if (touched <= this.#drive.now() - this.#drive.limits.uploadLifeMs) throw new CloudError("upload_expired");
+  #ensureAlive({ touched, entry }: Upload): void {
+    if (entry === null && touched <= this.#drive.now() - this.#drive.limits.uploadLifeMs)
+      throw new CloudError("upload_expired");
   }
 
   #unfinished(request: CloudRequest): Upload {

@@ -134,7 +134,7 @@ export class DriveUploadQueue extends ServerTransfers {
       for (const { path } of sources) void this.#options.releaseCopy(path);
       return;
     }
-    const added = Date.now();
+    const added = this.#options.clock.now();
     this.#add(
       sources.map((source) => new DriveUploadItem({ id: ++this.#lastId, source, targetFolderId, isPrivate, added })),
     );
@@ -219,10 +219,9 @@ export class DriveUploadQueue extends ServerTransfers {
   #pump(): void {
     while (!this.isStopped && !this.#pause && this.#runs.size < RUNNING_TOGETHER) {
       const queued = this.#uploads.filter(({ state }) => state === "queued");
-      const fewest = Math.min(...queued.map(({ interruptions }) => interruptions));
+      if (queued.length === 0) return;
       // One that never gets through doesn't hold up the others.
-      const item = queued.find(({ interruptions }) => interruptions === fewest);
-      if (!item) return;
+      const item = queued.reduce((first, other) => (other.interruptions < first.interruptions ? other : first));
       item.state = "uploading";
       item.run = new AbortController();
       const run = this.#runUpload(item).finally(() => {
