@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { readFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
+import { publishAppForeground } from "../base/app-foreground.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { FakeEngine } from "../tabs/fake-engine.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -117,6 +118,13 @@ test("a site's reads are counted by how they were handled, and kept", async (t) 
   assert.deepEqual([next.stats.processed, next.detectionLog.summarize(next.stats.day, 7).length], [1, 2]);
   await clock.advance(12 * 3_600_000 + 1000);
   assert.deepEqual([next.stats.day, next.stats.processed], ["2027-03-06", 0]);
+  // The device slept through a night, and its timers with it.
+  t.after(publishAppForeground(lifecycle));
+  clock.setNow(clock.now() + 86_400_000);
+  let days = 0;
+  next.subscribe(() => days++);
+  await lifecycle.resume();
+  assert.deepEqual([days, next.stats.day], [1, "2027-03-07"]);
   assert.ok(next.clearDetectionLog());
   assert.ok(!next.clearDetectionLog());
 });

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { servePages, type TestApp, TestEngine } from "../test-engine.node.ts";
+import { siteOf } from "./site-of.ts";
 
 const probe = `
   const canvas = typeof OffscreenCanvas === "undefined" ? null : new OffscreenCanvas(40, 40);
@@ -158,6 +159,19 @@ interface Report extends Record<string, unknown> {
   readonly picture: string;
   readonly again: string;
   readonly worker: Report;
+}
+
+const addresses: [address: string, site: string | null][] = [
+  ["https://WWW.Example.com.:8443/a@b", "example.com"],
+  ["http://me:secret@example.com", "example.com"],
+  ["http://[::1]:80", "::1"],
+  ["about:blank", ""],
+  ["null", ""],
+  ["chrome-extension://abc", null],
+  ["http://notes.nimbrel.localhost/notes/", null],
+];
+for (const [address, expected] of addresses) {
+  test(`whose site is ${address}`, () => assert.equal(siteOf(address), expected));
 }
 
 test("pages and their workers see another device, in tabs from before and after, until it is taken back", async () => {

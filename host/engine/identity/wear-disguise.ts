@@ -109,31 +109,6 @@ export function wearDisguise(
     return kindOf(pixels) === "Uint8ClampedArray" ? new Colors(bufferOf(pixels)) : null;
   };
 
-  for (const owner of contexts) {
-    method(owner, "getImageData", (native, self, args) => {
-      tell("canvas_readback");
-      if (shown.canvas === null || args.length < 4) return apply(native, self, args);
-      // What the page hands over may look each time that it is asked for its number.
-      for (let at = 0; at < 4; at++) args[at] = +(args[at] as number);
-      const image = apply(native, self, args);
-      const colors = colorsOf(image);
-      if (!colors) return image;
-      const width = trunc(args[2] as number);
-      const height = trunc(args[3] as number);
-      const area = {
-        left: trunc(args[0] as number) + min(width, 0),
-        top: trunc(args[1] as number) + min(height, 0),
-        columns: max(width, -width),
-        rows: max(height, -height),
-      };
-      disturb(colors, area, shown.canvas, () => {
-        const settings = { __proto__: null, colorSpace: colorSpaceOf(image) };
-        return colorsOf(apply(native, self, [area.left - 1, area.top, 1, area.rows, settings]))!;
-      });
-      return image;
-    });
-  }
-
   /** With what each canvas was begun: its copy has the same colours. */
   const beginnings = own(new WeakMap<object, CanvasRenderingContext2DSettings>());
   /** Stands before what makes a file of a canvas: the file is that of a copy with other pixels. */
@@ -182,22 +157,55 @@ export function wearDisguise(
   replaceCanvas(HTMLCanvasElement?.prototype, contexts[0], () => apply(createElement, realm.document, ["canvas"]));
   replaceCanvas(OffscreenCanvas?.prototype, contexts[1], () => new OffscreenCanvas(1, 1));
 
-  const rectOf = reader(realm.VideoFrame?.prototype, "visibleRect") as (frame: unknown) => DOMRectReadOnly;
-  /** Pictures have one plane with all colours, films several. */
+  for (const owner of contexts) {
+    method(owner, "getImageData", (native, self, args) => {
+      tell("canvas_readback");
+      if (shown.canvas === null || args.length < 4) return apply(native, self, args);
+      // What the page hands over may look each time that it is asked for its number.
+      for (let at = 0; at < 4; at++) args[at] = +(args[at] as number);
+      const image = apply(native, self, args);
+      const colors = colorsOf(image);
+      if (!colors) return image;
+      const width = trunc(args[2] as number);
+      const height = trunc(args[3] as number);
+      const area = {
+        left: trunc(args[0] as number) + min(width, 0),
+        top: trunc(args[1] as number) + min(height, 0),
+        columns: max(width, -width),
+        rows: max(height, -height),
+      };
+      disturb(colors, area, shown.canvas, () => {
+        const settings = { __proto__: null, colorSpace: colorSpaceOf(image) };
+        return colorsOf(apply(native, self, [area.left - 1, area.top, 1, area.rows, settings]))!;
+      });
+      return image;
+    });
+  }
+
+  const rectOf = reader(realm.VideoFrame?.prototype, "visibleRect");
+  const rowsOf = reader(realm.DOMRectReadOnly?.prototype, "height") as (rect: unknown) => number;
+  const bytesOf = reader(ArrayBuffer.prototype, "byteLength") as (buffer: unknown) => number;
   async function disturbCopy(copying: Promise<PlaneLayout[]>, frame: unknown, target: unknown): Promise<PlaneLayout[]> {
     let rows = 0;
     try {
-      rows = rectOf(frame).height;
+      rows = rowsOf(rectOf(frame));
     } catch {
       // It is closed, or no frame: the copy says so itself.
     }
     const planes = await copying;
-    const { offset, stride } = planes[0]!;
-    const isArray = kindOf(target) !== undefined;
-    const start = (isArray ? offsetOf(target) : 0) + offset;
-    if (shown.canvas === null || planes.length > 1 || start % 4 !== 0 || stride % 4 !== 0) return planes;
-    const colors = new Colors(isArray ? bufferOf(target) : target, start, (stride / 4) * rows);
-    disturb(colors, { left: 0, top: 0, columns: stride / 4, rows }, shown.canvas, () => colors);
+    try {
+      // Pictures have one plane with all colours, films several.
+      const { offset, stride } = planes[0]!;
+      const isArray = kindOf(target) !== undefined;
+      const buffer = isArray ? bufferOf(target) : target;
+      const start = (isArray ? offsetOf(target) : 0) + offset;
+      const area = { left: 0, top: 0, columns: stride / 4, rows: min(rows, trunc((bytesOf(buffer) - start) / stride)) };
+      if (shown.canvas === null || planes.length > 1) return planes;
+      const colors = new Colors(buffer, start, area.columns * area.rows);
+      disturb(colors, area, shown.canvas, () => colors);
+    } catch {
+      // Memory of another kind, or pixels that don't lie in fours: nobody keeps pictures so.
+    }
     return planes;
   }
   method(realm.VideoFrame?.prototype, "copyTo", (native, self, args) => {
