@@ -27,6 +27,12 @@ export const reports: Subject = ({ database, now, limits }) => {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS reports_by_age ON reports (received_at);
   `);
+  const forgetOld = () => {
+    database.run`DELETE FROM reports WHERE received_at < ${now() - limit.reportDays * DAY_MS}`;
+    // Row numbers grow by one.
+    database.run`DELETE FROM reports WHERE rowid <= (SELECT MAX(rowid) FROM reports) - ${limit.reports}`;
+  };
+  forgetOld();
   return {
     "GET /partner/analytics/config": ({ headers }) => {
       const config = {
@@ -45,9 +51,7 @@ export const reports: Subject = ({ database, now, limits }) => {
           // The same one comes again when its answer was lost.
           database.run`INSERT OR IGNORE INTO reports VALUES (${String(event.event_id)}, ${now()}, ${JSON.stringify(event)})`;
         }
-        database.run`DELETE FROM reports WHERE received_at < ${now() - limit.reportDays * DAY_MS}`;
-        // Row numbers grow by one.
-        database.run`DELETE FROM reports WHERE rowid <= (SELECT MAX(rowid) FROM reports) - ${limit.reports}`;
+        forgetOld();
       });
       // Also when some weren't stored: apps would send them for ever, and nothing behind them.
       return {};

@@ -44,4 +44,8 @@ test("what is no report holds up no other, and each is kept once, for a while", 
   cloud.clockOffsetMs = 31 * 86_400_000;
   await cloud.call("POST", PATH, { body: [event("e")] });
   assert.deepEqual(ids(), ["e"]);
+  cloud.clockOffsetMs *= 2;
+  await cloud.stop();
+  await cloud.startAgain();
+  assert.deepEqual(ids(), []);
 });

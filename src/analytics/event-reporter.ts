@@ -124,10 +124,13 @@ export class EventReporter {
 
   async #upload(): Promise<void> {
     const { store } = this.#options;
-    const batch = this.#nextBatch();
+    const chosen = this.#nextBatch();
+    await store.flush();
+    // Some may have been taken back meanwhile.
+    const queued = new Set(this.#queue);
+    const batch = chosen.filter((event) => queued.has(event));
     if (batch.length === 0 || this.reportUrl === null) return;
     try {
-      await store.flush();
       const status = await this.#send(this.reportUrl, `[${batch.map(({ text }) => text).join(",")}]`);
       if (status !== 200) throw new Error(`状态码: ${status}`);
     } catch (error) {
