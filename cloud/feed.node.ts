@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { CloudError } from "./cloud-error.ts";
 import type { CloudRequest } from "./cloud-request.node.ts";
@@ -5,8 +6,11 @@ import { adultChannels, type CatalogueTitle, catalogue, type FeedLanguage } from
 import { FeedReplies } from "./feed-replies.ts";
 import { sendFile } from "./send-file.node.ts";
 import type { CloudReply, Subject } from "./subject.node.ts";
+import { parseColours, TitleSearch } from "./title-search.ts";
 
 const folder = path.join(import.meta.dirname, "feed");
+
+const LONGEST_QUESTION = 500;
 
 const contentTypes: Readonly<Record<string, string>> = {
   ".webp": "image/webp",
@@ -19,6 +23,7 @@ const contentTypes: Readonly<Record<string, string>> = {
 export const feed: Subject = (cloud) => {
   const inLanguage = (language: FeedLanguage) => new FeedReplies(language, (file) => cloud.mediaAddress(file));
   const [inChinese, inEnglish] = [inLanguage("zh"), inLanguage("en")];
+  const titles = new TitleSearch(catalogue, JSON.parse(readFileSync(path.join(folder, "colours.json"), "utf8")));
   const replies = ({ query }: CloudRequest) => (query.get("lang")?.startsWith("zh") ? inChinese : inEnglish);
   return {
     "GET /feed/channels": (request) => ({
@@ -40,6 +45,17 @@ export const feed: Subject = (cloud) => {
     "GET /feed/resolve": (request) => ({ action: replies(request).action(titleOf(request)) }),
     // Nobody looks at them.
     "POST /feed/events": async (request) => void (await request.json()),
+    // For the AI search, a web page. "hidden" says how many more there are for those who have confirmed their age.
+    "GET /media/search": (request) => {
+      const { query } = request;
+      const colours = query.get("colours");
+      const picture = colours === null ? null : parseColours(colours);
+      const question = query.get("q") ?? "";
+      if ((colours !== null && !picture) || question.length > LONGEST_QUESTION) throw new CloudError("bad_request");
+      const found = titles.find(question, picture);
+      const shown = found.filter(({ adult }) => !adult || query.get("adult") === "1");
+      return { items: replies(request).titles(shown), hidden: found.length - shown.length };
+    },
     "GET /media/feed/:folder/:file": (request) => sendFeedFile(request, request.params.folder!, request.params.file!),
     "GET /media/feed/streams/:name/:file": (request) =>
       sendFeedFile(request, "streams", request.params.name!, request.params.file!),

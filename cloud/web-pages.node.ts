@@ -75,8 +75,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["我们的服务器会收到的", "What our servers receive"],
         [
-          "在主页搜索框里输入的文字, 用来找相关影片; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
-          "What you type into the search box of the home page, to find films that match; the titles that you see and open; requests for ads. Incognito tabs send nothing of this.",
+          "在主页搜索框里输入的文字, 用来找相关影片; 你在 AI 搜索里提的问题; 用图片搜索时, 从图片里取出的 64 个颜色, 图片本身不会发送; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
+          "What you type into the search box of the home page, to find films that match; what you ask AI search; when you search with a picture, 64 of its colours, never the picture; the titles that you see and open; requests for ads. Incognito tabs send nothing of this.",
         ],
       ],
       [

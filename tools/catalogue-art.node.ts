@@ -36,6 +36,7 @@ for (const title of catalogue) {
   await drawPictures(title.scene as SceneName);
   if (!title.article) await makeClip(title);
 }
+await writeColours();
 await writeSnapshot();
 await rm(work, { recursive: true });
 
@@ -48,6 +49,21 @@ async function drawPictures(scene: SceneName): Promise<void> {
   await draw(1600, 1060, { width: 2560, height: 1440 })
     .png()
     .toFile(path.join(work, `${scene}.png`));
+}
+
+/** What the search by picture compares: 8 × 8 colours of each picture, as `parseColours` reads them. */
+async function writeColours(): Promise<void> {
+  const colours: Record<string, string[]> = {};
+  for (const { scene } of catalogue) {
+    const read = (form: string) =>
+      sharp(path.join(feed, "pictures", `${scene}-${form}.webp`))
+        .removeAlpha()
+        .resize(8, 8, { fit: "fill" })
+        .raw()
+        .toBuffer();
+    colours[scene] = [(await read("tall")).toString("hex"), (await read("wide")).toString("hex")];
+  }
+  await writeFile(path.join(feed, "colours.json"), `${JSON.stringify(colours, null, 2)}\n`);
 }
 
 /** The camera comes slowly nearer, to a tune of the title's own. */

@@ -14,7 +14,7 @@ interface Task {
   /** Daily ones begin anew each day; the others are done once. */
   readonly list: "new" | "daily" | "grow";
   /** The activity pages choose picture and section by it. */
-  readonly feature: "search" | "drive" | "player" | "account" | "invite";
+  readonly feature: "search" | "drive" | "player" | "account" | "invite" | "ai";
   readonly title: Texts;
   /** Where it is done. */
   readonly place: Texts;
@@ -27,7 +27,7 @@ interface Task {
 }
 
 /** What members do elsewhere in the app, as it reports it. It also reports what no task counts. */
-const countedEvents: readonly string[] = ["drive_opened", "search_submitted", "media_played"];
+const countedEvents: readonly string[] = ["drive_opened", "search_submitted", "media_played", "ai_asked"];
 
 /** What members can do for points. A reward has to be taken; until then it stays, or until the day is over. */
 export class Tasks {
@@ -102,6 +102,17 @@ export class Tasks {
         growth: 1,
         total: 1,
         done: (account) => countToday(account, "media_played"),
+      },
+      {
+        id: "ask",
+        list: "daily",
+        feature: "ai",
+        title: ["用 AI 搜索找一部片子", "Find something with AI search"],
+        place: ["在主页搜索框里选「AI 搜索」", "Choose AI Search over the search box of the home page"],
+        points: 10,
+        growth: 1,
+        total: 1,
+        done: (account) => countToday(account, "ai_asked"),
       },
       {
         id: "week",

@@ -7,6 +7,7 @@ import type { DownloadTaskView } from "../downloads/download-task.ts";
 import { openDownloadsPage } from "../downloads/downloads-page.tsx";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { openDrivePage } from "../drive/open-drive-page.tsx";
+import { aiSearchSection } from "../extensions/ai-search-section.tsx";
 import { openChannelPage } from "../home/channel-feed-page.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
@@ -76,6 +77,7 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
+    aiSearchSection(parts.pageHosts),
     ...feedSections(parts),
     {
       id: "armor",

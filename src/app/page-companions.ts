@@ -1,5 +1,5 @@
 import { driveCompanion } from "../drive/drive-companion.ts";
-import { extensionsCompanion } from "../extensions/host-bridges.ts";
+import { type ExtensionPages, extensionsCompanion } from "../extensions/host-bridges.ts";
 import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -8,12 +8,15 @@ import { forgetWithHistory } from "./forget-with-history.ts";
 import type { AppParts } from "./start-up.ts";
 
 /** The subsystems that take part in the browser page, each with the function that its folder offers for that. */
-export function companionsOf(parts: AppParts): readonly PageCompanion[] {
+export function companionsOf(
+  parts: AppParts,
+  openFeedDetail: ExtensionPages["openFeedDetail"],
+): readonly PageCompanion[] {
   const { armor, drive, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
-    extensionsCompanion(parts),
+    extensionsCompanion({ ...parts, openFeedDetail }),
     (page) => forgetWithHistory(parts, page),
   ];
   if (armor) companions.push(({ tabs }) => tabs.onLastIncognitoClosed.install(() => armor.forgetIncognito()));

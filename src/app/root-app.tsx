@@ -5,6 +5,7 @@ import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
+import { openFeedDetail } from "../home/open-title.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
 import { RemoteTabsKey } from "../sync/remote-tabs-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
@@ -63,7 +64,7 @@ export function RootApp({ parts }: { parts: AppParts }) {
       clock: systemClock,
       lifecycle: appLifecycle,
       sections: sectionsOf(parts),
-      companions: companionsOf(parts),
+      companions: companionsOf(parts, openFeedDetail),
       barItems: barItemsOf(parts),
       signIn: ({ context }: BrowserPageLink) => ensureSignedIn(context),
       leaveApp,

@@ -162,7 +162,10 @@ export async function startUp(
   AgeGate.instance.followAccount(accounts.currentUser);
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network: engine });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
-  const pageHosts = startExtensionsAtLaunch({ platform, engine, table: database, clock: systemClock });
+  const pageHosts = startExtensionsAtLaunch({
+    ...{ platform, engine, table: database, clock: systemClock },
+    hasExtensions: capabilities.extensions,
+  });
   startDownloads(platform, filesDir, settings, engine);
   const sniffer = await timed("sniffer", () => openingSniffer);
   if (sniffer && BrandPack.current.isFeatureEnabled(FeatureFlags.drive)) sniffer.host.drive = drive;

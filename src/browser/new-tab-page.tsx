@@ -1,5 +1,6 @@
 import { memo, useState } from "react";
 import { flushSync } from "react-dom";
+import { searchByImage } from "../extensions/search-by-image.tsx";
 import { HomePage } from "../home/home-page.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import type { BrowserPageState } from "./browser-page-state.ts";
@@ -24,6 +25,7 @@ export const NewTabPage = memo(function NewTabPage({ page }: { page: BrowserPage
         sections={sections}
         owner={accountId}
         onSearch={(query, mode, engine) => page.searchFromHome(tab, query, mode, engine)}
+        onImageSearch={(query) => searchByImage(page, query)}
         // The field must be there before the press is over, or a phone leaves its keyboard closed.
         onOpenAddressBar={() => flushSync(() => page.onAddressFocusChanged(true))}
         onTask={setTask}

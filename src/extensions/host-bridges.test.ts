@@ -4,10 +4,12 @@ import { servePages, TestEngine } from "../../host/engine/test-engine.node.ts";
 import { openTestDevice } from "../account/test-device.node.ts";
 import { activityHubUrl } from "../addresses/activity-section.ts";
 import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
+import type { HomeFeeds } from "../home/home-feed.ts";
 import { startMember } from "../member/start-member.ts";
 import { cloudPlaceIn } from "../platform/cloud-place.node.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
 import { packZip } from "../platform/zip-archive.node.ts";
+import { BrandEventSink } from "../reporting/brand-events.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
@@ -25,16 +27,23 @@ const pageOf = (script: string) => ({
   "index.html": "<title>-</title><script src=main.js></script>",
   "main.js": script,
 });
+const archivesOf = (activity: Record<string, string>, search: Record<string, string>) => async (name: string) =>
+  packZip(name === "plugins/activity.zip" ? activity : search);
 /** Signs in when it is opened. */
 const activityPage = pageOf(`
   window.__hostActivityReply = (text) => { document.title = text };
   window.hostActivity?.call({ id: "0123456789", method: "login" })`);
-const searchPage = pageOf(`
-  addEventListener("hostmemberreply", ({ detail }) => { document.title = detail });
-  window.hostMember?.profile({ requestId: "1" })`);
+const searchPage = {
+  ...pageOf(`
+    addEventListener("hostmemberreply", ({ detail }) => { document.title = detail });
+    window.hostFeed?.open({ id: "lighthouse", mode: "play" });
+    window.hostAnalytics?.report({ event: "keyword_click", payload: { keyword: "sea" } });
+    window.hostMember?.profile({ requestId: "1" })`),
+  "manifest.json": JSON.stringify({ manifest_version: 3, name: "Search", version: "1", incognito: "split" }),
+};
 const thief = `<title>Site</title><script>
   window.__hostActivityReply = (text) => { document.title = "stolen " + text };
-  if (window.hostActivity ?? window.hostMember) document.title = "has a bridge"</script>`;
+  if (window.hostActivity ?? window.hostMember ?? window.hostFeed ?? window.hostAnalytics) document.title = "has a bridge"</script>`;
 
 test("the app's own pages call it and hear its answers, and no other page does", async (t) => {
   const engine = await TestEngine.start();
@@ -54,13 +63,23 @@ test("the app's own pages call it and hear its answers, and no other page does",
     for (const finish of finishers) await finish();
   });
   const accounts = openTestDevice(t, cloudPlaceIn(""));
-  const platform = { files: null!, readAsset: async () => packZip(activityPage) };
+  const platform = { files: null!, readAsset: archivesOf(activityPage, searchPage) };
   const member = startMember({ platform, accounts, clock: systemClock, lifecycle: new AppLifecycle(), filesDir: null });
-  const pageHosts = startExtensionsAtLaunch({ platform, engine: app, table: database, clock: systemClock });
+  const pageHosts = startExtensionsAtLaunch({
+    ...{ platform, engine: app, table: database, clock: systemClock },
+    hasExtensions: true,
+  });
   const signIn = Promise.withResolvers<boolean>();
   const navigator = { addObserver: () => () => {} };
-  const page = { tabs, context: { navigator }, ensureSignedIn: () => signIn.promise };
-  t.after(extensionsCompanion({ accounts, member, pageHosts })(page as unknown as BrowserPageLink));
+  const page = { tabs, context: { navigator, mounted: true }, ensureSignedIn: () => signIn.promise };
+  const asked: unknown[] = [];
+  t.after(BrandEventSink.install(({ type, extra }) => type === "click" && asked.push(extra)));
+  const companion = extensionsCompanion({
+    ...{ accounts, member, pageHosts },
+    home: { feeds: { feed: {} } as HomeFeeds },
+    openFeedDetail: async (_page, _feed, { id }, mode) => void asked.push([id, mode]),
+  });
+  t.after(companion(page as unknown as BrowserPageLink));
   await pageHosts.extensionsReady.completion;
 
   const titled = (tab: BrowserTab, title: RegExp) =>
@@ -79,12 +98,11 @@ test("the app's own pages call it and hear its answers, and no other page does",
   await titled(waiting, /"ok":true,"result":\{"loggedIn":false\}/);
   assert.equal(await left.api.evaluateJavascript("document.title"), '"Site"');
 
-  const manifest = JSON.stringify({ manifest_version: 3, name: "Search", version: "1" });
-  const [{ id }] = JSON.parse(
-    await app.api.installExtensionZip("ai-search", packZip({ ...searchPage, "manifest.json": manifest })),
-  );
-  aiSearchPageUrl.value = `chrome-extension://${id}/index.html`;
-  await titled(await tabs.newTab({ url: aiSearchPageUrl.value }), /"ok":true,"data":\{"birthday":null/);
+  const search = aiSearchPageUrl.value!;
+  await titled(await tabs.newTab({ url: search }), /"ok":true,"data":\{"birthday":null/);
+  const report = { event: "keyword_click", payload: { keyword: "sea" }, incognito: false };
+  assert.deepEqual(asked, [["lighthouse", "play"], report]);
   await titled(await tabs.newTab({ url: site.origin }), /^Site/);
-  await titled(await tabs.newTab({ url: hub, incognito: true }), /^-/);
+  for (const url of [hub, search]) await titled(await tabs.newTab({ url, incognito: true }), /^-/);
+  assert.equal(asked.length, 2);
 });

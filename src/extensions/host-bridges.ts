@@ -1,30 +1,41 @@
 import type { AccountManager } from "../account/account-manager.ts";
 import { AgeGate } from "../account/age-gate.ts";
 import { activityHubUrl } from "../addresses/activity-section.ts";
-import { aiSearchOrigins } from "../addresses/ai-search-page.ts";
+import { aiSearchOrigins, aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { originTextOf } from "../addresses/bridge-origins.ts";
 import { sameOrigin } from "../addresses/page-kinds.ts";
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
+import type { Feed } from "../feed/feed.ts";
+import type { FeedItem } from "../feed/feed-item.ts";
+import type { HostFeedMode } from "../feed/open-content-request.ts";
+import type { HomeParts } from "../home/start-home.ts";
 import { ActivityBridge, buildActivityReplyScript, type HostThemeInfo } from "../member/activity-bridge.ts";
 import { MemberPageBridge } from "../member/member-page-bridge.ts";
 import { type Member, userKeyOf } from "../member/start-member.ts";
+import { WebEventRateLimiter } from "../reporting/brand-events.ts";
 import type { BrowserPageLink, PageCompanion } from "../tabs/browser-page-link.ts";
 import type { BrowserTab, HostBridgeHandler } from "../tabs/browser-tab.ts";
 import { themeOf } from "../theme/app-theme.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, logFailure } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
+import { handleBridgeReport } from "./bridge-report.ts";
+import { FeedPageBridge } from "./feed-page-bridge.ts";
 import type { PageHosts } from "./page-hosts.ts";
 
-interface Services {
+export interface ExtensionPages {
   readonly accounts: AccountManager;
   readonly member: Member;
+  readonly home: Pick<HomeParts, "feeds">;
   readonly pageHosts: PageHosts;
+  /** Opens a title that a page has asked for. */
+  openFeedDetail(page: BrowserPageLink, feed: Feed, item: FeedItem, mode: HostFeedMode): Promise<void>;
 }
 
 /** Lets the tabs of the browser page show the app's own pages, and those pages call the app. */
-export function extensionsCompanion({ accounts, member, pageHosts }: Services): PageCompanion {
+export function extensionsCompanion(services: ExtensionPages): PageCompanion {
+  const { accounts, member, home, pageHosts } = services;
   return (page) => {
     const { tabs } = page;
     const activity = new ActivityBridge(member, {
@@ -33,6 +44,8 @@ export function extensionsCompanion({ accounts, member, pageHosts }: Services): 
       openSignIn: () => page.ensureSignedIn(),
     });
     const memberPages = new MemberPageBridge(AgeGate.instance, member.clock);
+    const feedPages = new FeedPageBridge(member.clock);
+    const reporters = new WebEventRateLimiter(() => Math.floor(member.clock.now() / 1000));
 
     /** Runs for every tab before its first page. What is installed later can be called from the next tab on. */
     async function attachHostBridges(tab: BrowserTab): Promise<void> {
@@ -48,6 +61,24 @@ export function extensionsCompanion({ accounts, member, pageHosts }: Services): 
         await attachHostBridge(tab, "hostMember", [...memberPages.origins.origins], (method, origin, payload) => {
           const reply = (script: string) => runScript(tab, script);
           memberPages.handle({ method, origin, payload, incognito: tab.incognito, reply });
+        });
+      }
+      feedPages.origins.update(aiSearchOrigins());
+      if (!feedPages.origins.isEmpty) {
+        await attachHostBridge(tab, "hostFeed", [...feedPages.origins.origins], (method, origin, payload) => {
+          feedPages.handleFeedOpen({ method, origin, payload }, (item, mode) => {
+            const feed = home.feeds?.feed;
+            // Over what another tab shows, it would belong to that.
+            if (!feed || tab !== tabs.current || !page.context.mounted) return;
+            logFailure(services.openFeedDetail(page, feed, item, mode), "title of a page not opened: ");
+          });
+        });
+      }
+      const reporting = analyticsBridgeOrigins(pageHosts.trustedPluginIds);
+      if (reporting.length > 0) {
+        reporters.origins = new Set(reporting);
+        await attachHostBridge(tab, "hostAnalytics", reporting, (method, origin, payload) => {
+          handleBridgeReport(reporters, { method, origin, payload });
         });
       }
     }
@@ -70,6 +101,13 @@ export function extensionsCompanion({ accounts, member, pageHosts }: Services): 
       for (const release of releases) release();
     };
   };
+}
+
+/** Who may report what is done on its pages: the trusted plugins and the AI search, which may be one of them. */
+function analyticsBridgeOrigins(trustedPluginIds: ReadonlySet<string>): readonly string[] {
+  const plugins = [...trustedPluginIds].map((id) => `chrome-extension://${id}`);
+  const aiSearch = originTextOf(aiSearchPageUrl.value);
+  return [...new Set(aiSearch === null ? plugins : [...plugins, aiSearch])];
 }
 
 async function attachHostBridge(

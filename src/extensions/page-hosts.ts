@@ -28,6 +28,8 @@ const LONGEST_WAIT_MS = 10_000;
 export class PageHosts {
   readonly localPagesReady = new OneShotSignal();
   readonly extensionsReady = new OneShotSignal();
+  /** The brand's extensions, whose pages may report how they are used. */
+  trustedPluginIds: ReadonlySet<string> = new Set();
   readonly #clock: Clock;
 
   constructor(clock: Clock) {

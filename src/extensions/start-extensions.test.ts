@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { activityHubUrl } from "../addresses/activity-section.ts";
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import { isLocalPageOrigin, setLocalPageOrigins } from "../addresses/page-kinds.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { FakeEngine } from "../tabs/fake-engine.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
@@ -21,11 +23,12 @@ async function openDevice() {
   };
   const fake = new FakeEngine();
   const clock = new FakeClock();
-  const start = async (archive: Uint8Array | null) => {
+  const start = async (archive: Uint8Array | null, { hasExtensions = false } = {}) => {
     setLocalPageOrigins([]);
-    activityHubUrl.value = null;
+    activityHubUrl.value = aiSearchPageUrl.value = null;
     await restoreLocalPageOrigins(table);
-    return startExtensionsAtLaunch({ platform: { readAsset: async () => archive }, engine: fake.host, table, clock });
+    const platform = { readAsset: async () => archive };
+    return startExtensionsAtLaunch({ platform, engine: fake.host, hasExtensions, table, clock });
   };
   return { fake, clock, start };
 }
@@ -57,4 +60,31 @@ test("the app knows its pages before the engine has them, and tabs wait for that
   await (await start(null)).extensionsReady.completion;
   await start(null);
   assert.equal(isLocalPageOrigin(HUB), false);
+});
+
+test("only the extension that the app ships becomes the AI search, and no start waits for ever", async () => {
+  const { fake, clock, start } = await openDevice();
+  const other = { id: "o".repeat(32), dir: "/data/plugins/other" };
+  const own = { id: "a".repeat(32), dir: "/data/plugins/ai-search" };
+  let scans = 0;
+  fake.answers.installLocalPages = () => HUB;
+  fake.answers.installExtensionZip = () => "[]";
+  fake.answers.scanExtensions = () => JSON.stringify(++scans < 3 ? [other] : [other, own]);
+  const hosts = await start(new Uint8Array(1), { hasExtensions: true });
+  await hosts.localPagesReady.completion;
+  await clock.advance(2_000);
+  assert.deepEqual([aiSearchPageUrl.value, hosts.extensionsReady.isComplete], [null, false]);
+  await clock.advance(1_000);
+  await hosts.extensionsReady.completion;
+  assert.equal(aiSearchPageUrl.value, `chrome-extension://${own.id}/index.html`);
+
+  fake.answers.installExtensionZip = () => {
+    throw new Error("no room");
+  };
+  await (await start(new Uint8Array(1), { hasExtensions: true })).extensionsReady.completion;
+  assert.equal(aiSearchPageUrl.value, null);
+
+  BrandPack.install(new BrandPack({ aiSearchUrl: "https://search.test/" }));
+  await (await start(null)).extensionsReady.completion;
+  assert.equal(aiSearchPageUrl.value, "https://search.test/");
 });

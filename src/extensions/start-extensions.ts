@@ -1,18 +1,28 @@
 import { activityHubUrl } from "../addresses/activity-section.ts";
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import type { EngineApi } from "../platform/engine/engine-api.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, delay } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { PageHosts } from "./page-hosts.ts";
 
 /** Holds the address of the activity centre, or "". */
 const SETTING = "local_page_origins";
+/** The folder in which the engine keeps the extension. */
+const AI_SEARCH = "ai-search";
+const MAX_SCANS = 20;
+const SCAN_PAUSE_MS = 1_000;
 
 export interface ExtensionServices {
   readonly platform: Pick<Platform, "readAsset">;
-  readonly engine: { readonly api: Pick<EngineApi, "installLocalPages"> };
+  readonly engine: {
+    readonly api: Pick<EngineApi, "installLocalPages" | "installExtensionZip" | "scanExtensions" | "removeExtension">;
+  };
+  /** Whether the engine has extensions at all. */
+  readonly hasExtensions: boolean;
   readonly table: SettingsTable;
   readonly clock: Clock;
 }
@@ -26,12 +36,19 @@ export async function restoreLocalPageOrigins(table: SettingsTable): Promise<voi
 /** Brings the pages that the app ships into the engine. Nothing waits for that but the tabs that show them. */
 export function startExtensionsAtLaunch(services: ExtensionServices): PageHosts {
   const hosts = new PageHosts(services.clock);
-  const installation = installActivityPages(services).finally(() => {
+  const installation = installLocalPagesAndAiSearch(services, hosts).finally(() => {
     hosts.localPagesReady.complete();
     hosts.extensionsReady.complete();
   });
-  logFailure(installation, "activity pages not read: ");
+  logFailure(installation, "the app's own pages not read: ");
   return hosts;
+}
+
+async function installLocalPagesAndAiSearch(services: ExtensionServices, hosts: PageHosts): Promise<void> {
+  await installActivityPages(services);
+  hosts.localPagesReady.complete();
+  if (services.hasExtensions) await installAiSearch(services);
+  else aiSearchPageUrl.value = BrandPack.current.aiSearchUrl;
 }
 
 async function installActivityPages({ platform, engine, table }: ExtensionServices): Promise<void> {
@@ -49,4 +66,28 @@ async function installActivityPages({ platform, engine, table }: ExtensionServic
 function publish(table: SettingsTable, addresses: readonly string[]): void {
   setLocalPageOrigins(addresses);
   logFailure(table.setSetting(SETTING, addresses.join()), "local page origins not saved: ");
+}
+
+async function installAiSearch({ platform, engine: { api }, clock }: ExtensionServices): Promise<void> {
+  const archive = await platform.readAsset(`plugins/${AI_SEARCH}.zip`);
+  if (archive === null) return api.removeExtension(AI_SEARCH).catch(() => {});
+  try {
+    let id = extensionIdFromAnswer(await api.installExtensionZip(AI_SEARCH, archive));
+    for (let scans = 0; id === null && scans < MAX_SCANS; scans++) {
+      await delay(clock, SCAN_PAUSE_MS);
+      id = extensionIdFromAnswer(await api.scanExtensions());
+    }
+    if (id !== null) aiSearchPageUrl.value = `chrome-extension://${id}/index.html`;
+  } catch (error) {
+    debugPrint(`ai-search install failed: ${errorText(error)}`);
+  }
+}
+
+/**
+ * The id of the AI search among the extensions that the engine tells of. Others lie in other folders: none of them may
+ * ever be taken for it, or it would get its rights.
+ */
+function extensionIdFromAnswer(answer: string): string | null {
+  const extensions = JSON.parse(answer) as readonly { readonly id: string; readonly dir: string }[];
+  return extensions.find(({ dir }) => dir.split(/[\\/]/).at(-1) === AI_SEARCH)?.id ?? null;
 }

@@ -1,5 +1,6 @@
 import { useLayoutEffect } from "react";
 import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
+import { isExtensionUrl } from "../addresses/page-kinds.ts";
 import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandLogo } from "../brand/brand-logo-view.tsx";
 import { BrandPack } from "../brand/brand-pack.ts";
@@ -29,6 +30,7 @@ export interface HomeHeaderProps {
   readonly incognito: boolean;
   readonly settings: SettingsStore;
   readonly onSearch: (query: string, mode: HomeSearchMode, engine: SearchEngine | null) => unknown;
+  readonly onImageSearch: (query: string) => unknown;
   readonly onTyping: (isTyping: boolean) => void;
 }
 
@@ -137,18 +139,22 @@ export function StandardHeader(props: HomeHeaderProps) {
 }
 
 /** What the search box is told of the person's engines. */
-function useSearchSettings({ layout, incognito, settings }: HomeHeaderProps) {
+function useSearchSettings({ layout, incognito, settings, onImageSearch }: HomeHeaderProps) {
   const context = useUiContext();
+  // In incognito nothing that is asked may leave the device.
+  const aiSearch = useValue(aiSearchPageUrl);
+  const aiAvailable = aiSearch !== null && !incognito;
   useNotifier(settings);
   return {
     engines: settings.visibleSearchEngines,
     selectedEngine: settings.searchConfig.defaultEngine(BrandPack.current),
     layoutDefaultEngineId: layout.defaultEngineId,
-    aiAvailable: useValue(aiSearchPageUrl) !== null,
+    aiAvailable,
     language: apiLanguageCode(context.read(appLocale).language),
     onEngineChosen: incognito ? null : (engine: SearchEngine) => settings.setDefaultEngine(engine),
     onManageEngines: () => openSearchEngineSettings(context, settings),
-    onImageSearch: null,
+    // Only a page of the app's own can be handed a picture.
+    onImageSearch: aiAvailable && isExtensionUrl(aiSearch) ? onImageSearch : null,
   };
 }
 

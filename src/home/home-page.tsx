@@ -35,6 +35,7 @@ export interface HomePageProps {
   readonly settings: SettingsStore;
   readonly sections: readonly AppSection[];
   readonly onSearch: (query: string, mode: HomeSearchMode, engine: SearchEngine | null) => unknown;
+  readonly onImageSearch: (query: string) => unknown;
   /** Brings up the address bar. */
   readonly onOpenAddressBar: () => void;
   readonly onTask: (task: HomeTask | null) => void;

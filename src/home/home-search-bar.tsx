@@ -202,7 +202,7 @@ function Field(props: {
         )
       : (state.hint ?? name);
   return (
-    <div className={styles.field}>
+    <div className={`${styles.field} ${state.mode === "ai" ? styles.alone : ""}`}>
       <OmniboxField
         text=""
         hint={hint}

@@ -2,6 +2,7 @@ import { apiLanguageCode, appLocale } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
+import type { HostFeedMode } from "../feed/open-content-request.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { playTitle } from "../player/play-media.tsx";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
@@ -18,6 +19,11 @@ export async function openTitle(page: BrowserPageLink, feed: Feed, item: FeedIte
   const services = titleServicesOf(page, feed);
   if (item.kind === "article" && item.action) await services.read(item);
   else await openTitlePage(page.context, services, item);
+}
+
+/** Opens what one of the app's own pages asks for. */
+export function openFeedDetail(page: BrowserPageLink, feed: Feed, item: FeedItem, mode: HostFeedMode): Promise<void> {
+  return mode === "play" ? playTitleFrom(page, feed, item) : openTitle(page, feed, item);
 }
 
 /** Plays a title at once: of a series the given episode, or the one that is next for this person. */

@@ -134,7 +134,8 @@ function Actions({ services, item, episodes }: { services: TitleServices; item: 
   const { action } = item;
   const toggle = (name: FeedCollection) => () =>
     collections.has(name, item.id) ? collections.remove(name, item.id) : collections.add(name, item);
-  const canRead = action !== null && action.kind !== "play";
+  // What a web page asks for comes without an action.
+  const canRead = action ? action.kind !== "play" : ["article", "novel", "comic"].includes(item.kind);
   const isFavorite = collections.has("favorite", item.id);
   const isKept = collections.has("later", item.id);
   const isAlone = !canRead && !play;
@@ -143,7 +144,11 @@ function Actions({ services, item, episodes }: { services: TitleServices; item: 
       {canRead && (
         <div className={styles.main}>
           <NActionButton
-            label={action.kind === "read" ? texts.pick("阅读", "閱讀", "Read") : texts.pick("打开", "開啟", "Open")}
+            label={
+              !action || action.kind === "read"
+                ? texts.pick("阅读", "閱讀", "Read")
+                : texts.pick("打开", "開啟", "Open")
+            }
             filled
             onPressed={() => read(item)}
           />

@@ -19,6 +19,7 @@ export const glyphs = {
   bookmark: 0xe060,
   bookOpen: 0xe05f,
   calendarCheck: 0xe2b7,
+  camera: 0xe064,
   captions: 0xe3a4,
   cat: 0xe38c,
   check: 0xe06c,

@@ -15,11 +15,14 @@ const MAX_LENGTH = 1024;
 const pauses: Readonly<Record<string, number>> = { profile: 1_000, attestAdult: 3_000, event: 3_000 };
 
 /** One call, as the page engine hands it over. */
-export interface MemberPageCall {
+export interface PageCall {
   readonly method: string;
   /** Of the calling page; null when the engine can't tell. */
   readonly origin: string | null;
   readonly payload: string;
+}
+
+export interface MemberPageCall extends PageCall {
   readonly incognito: boolean;
   /** Runs a script in the calling tab. */
   reply(script: string): void;
@@ -48,7 +51,7 @@ export class MemberPageBridge {
     // Nobody without an origin may tell how old somebody is.
     const label = origin === null ? null : this.origins.labelForOrigin(origin);
     if (incognito || origin === null || label === null || payload.length > MAX_LENGTH) return false;
-    const request = parseRequest(payload);
+    const request = parseBridgeArgument(payload);
     if (request === null) return false;
     const page = bridgeOriginOf(origin);
     if (method === "event") {
@@ -108,7 +111,7 @@ export function buildHostMemberReplyScript(origins: readonly string[], reply: st
 }
 
 /** The first argument of a bridge's call; some pages write it as JSON themselves. Null when it isn't an object. */
-function parseRequest(payload: string): JsonMembers | null {
+export function parseBridgeArgument(payload: string): JsonMembers | null {
   try {
     const list: unknown = JSON.parse(payload);
     const first: unknown = Array.isArray(list) ? list[0] : null;

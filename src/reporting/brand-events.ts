@@ -161,7 +161,7 @@ function webEventType(event: string): BrandEventType {
 /** Lets each page report 20 events a second at most. */
 export class WebEventRateLimiter {
   /** The pages that may report at all. */
-  readonly origins = new Set<string>();
+  origins: ReadonlySet<string> = new Set();
   readonly #second: () => number;
   readonly #counts = new Map<string, { count: number; second: number }>();
 

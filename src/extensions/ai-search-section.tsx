@@ -1,0 +1,33 @@
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
+import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.ts";
+import { encodeFormComponent } from "../formats/uri.ts";
+import { glyphs } from "../kit/glyphs.ts";
+import { showToast } from "../kit/overlays/toasts.tsx";
+import { recordSearchSubmission } from "../search/recent-searches.ts";
+import type { AppSection } from "../tabs/browser-page-link.ts";
+import { aiSearchLabel } from "./ai-search-label.ts";
+import type { PageHosts } from "./page-hosts.ts";
+
+/** The AI search, a page in a tab. */
+export function aiSearchSection(pageHosts: PageHosts): AppSection {
+  return {
+    id: "ai-search",
+    icon: glyphs.stars,
+    name: (context) => aiSearchLabel(appLocalizationsOf(context), "ai-search"),
+    isInMenu: () => aiSearchPageUrl.value !== null,
+    async open(page, { query, report }) {
+      // Right after the start it is still on its way into the page engine.
+      if (aiSearchPageUrl.value === null) await pageHosts.extensionsReady.completion;
+      const { context, tabs } = page;
+      const [url, question] = [aiSearchPageUrl.value, query.trim()];
+      if (url !== null) {
+        if (report && question !== "") recordSearchSubmission("ai", tabs.current?.incognito ?? false);
+        await page.openPageUrl(question === "" ? url : `${url}?q=${encodeFormComponent(question)}`);
+      } else if (context.mounted) {
+        const texts = pagesLocalizationsOf(context);
+        showToast(context, texts.pick("这个页面还打不开", "這個頁面還打不開", "This page isn't available yet"));
+      }
+      return undefined;
+    },
+  };
+}
