@@ -80,6 +80,8 @@ export class PageSurface {
   #isDesktop = false;
   #isPdf = false;
   #hasDocument = false;
+  /** A page that another one has opened begins with the zoom that would fit it into Chromium's own window. */
+  #isZoomForeign = false;
   /** Whether this size has been sent twice, and the wait for that. */
   #isSizeRepeated = false;
   #repeatSize: ReturnType<typeof setTimeout> | undefined;
@@ -102,8 +104,7 @@ export class PageSurface {
     let origin = "";
     target.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
-      // A page that another one has opened begins with the zoom that it would need in Chromium's own window.
-      if (!target.isOwn && !this.#hasDocument) target.session.post("Emulation.resetPageScaleFactor");
+      if (!this.#hasDocument) this.#isZoomForeign = !target.isOwn;
       this.#hasDocument = frame.url !== "about:blank";
       if (frame.securityOrigin !== origin) {
         // What another site has drawn doesn't stand in for this one.
@@ -176,6 +177,10 @@ export class PageSurface {
     clearTimeout(this.#repeatSize);
     const { width: wanted, height: wantedHeight } = this.#viewport;
     const isRight = Math.abs(width - wanted * this.scale) < 2 && Math.abs(height - wantedHeight * this.scale) < 2;
+    if (isRight && this.#isZoomForeign) {
+      this.#isZoomForeign = false;
+      void this.#showWhole();
+    }
     if (isRight || this.#isSizeRepeated) return;
     this.#repeatSize = setTimeout(() => {
       // Chromium ignores values that it knows already.
@@ -183,6 +188,13 @@ export class PageSurface {
       this.#sendSize();
       this.#isSizeRepeated = true;
     }, RESIZE_MS);
+  }
+
+  /** Zooms a page out as far as it goes, unless it says itself how large it wants to be. */
+  async #showWhole(): Promise<void> {
+    const { top } = this.#frames;
+    const isOld = top && (await this.#frames.ask(top, `document.querySelector("meta[name=viewport i]") === null`));
+    if (isOld) this.target.session.post("Emulation.setPageScaleFactor", { pageScaleFactor: 0.1 });
   }
 
   #applyViewport(): void {

@@ -44,6 +44,16 @@ before(async () => {
         document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
         ontouchend = () => { window.taps = (window.taps ?? 0) + 1 };
       </script>`,
+    "/opener": `<!doctype html><html style="height: 100%"><script>
+      onclick = () => {
+        const opened = open(location.search.slice(1));
+        if (location.search === "") opened.document.write("<p>written by its opener");
+      };</script>`,
+    "/wish": `<!doctype html><body style="margin: 0"><script>
+      const wish = decodeURIComponent(location.search.slice(1));
+      document.write('<a style="display: block; height: 300px" ' + wish + "></a>");
+      document.links[0]?.click();
+    </script>`,
     "/drag": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
       <p draggable="true" style="height: 100px; margin: 0" ondragstart="event.dataTransfer.setData('text', 'a parcel')">
       <div style="height: 100px" ondragover="return false" ondrop="dropped = event.dataTransfer.getData('text')">`,
@@ -161,6 +171,34 @@ test("a tab that has loaded unseen fills the view when it is shown", async (t) =
   );
   assert.equal(picture?.height, VIEW.height);
 });
+
+for (const path of ["/wide", ""]) {
+  test(`a page that ${path ? "another one" : "its opener writes and"} opens is seen in its whole width`, async (t) => {
+    const { app, send } = await openView(t, `/opener?${path}`);
+    await tap(send, 100, 100);
+    const [, url] = await app.next("onNewTabRequested");
+    const opened = await app.openTab();
+    await opened.api.loadUrl(url);
+    await app.api.showTab(opened.id);
+    const isWhole = () => opened.run("innerWidth >= 980 && visualViewport.width > innerWidth - 1");
+    assert.equal(await until(isWhole, Boolean), true);
+  });
+}
+
+const wishes: [what: string, wish: string, refusal: string][] = [
+  ["a phone call", `href="tel:1"`, "otherApp"],
+  ["a letter", `href="mailto:a@b.example" target="_blank"`, "otherApp"],
+  ["a printer", `onclick="print(); print()"`, "printing"],
+];
+for (const [what, wish, refusal] of wishes) {
+  test(`who presses for ${what} hears once that there is none, and a page by itself gets no word`, async (t) => {
+    const { app, send } = await openView(t, `/wish?${encodeURIComponent(wish)}`);
+    const heard = () => newsOf(app).flatMap((news) => (news.type === "refused" ? [news.refusal] : []));
+    assert.deepEqual(heard(), []);
+    await tap(send, 100, 100);
+    assert.deepEqual(await until(heard, ({ length }) => length > 0), [refusal]);
+  });
+}
 
 test("what another site has drawn doesn't stay where a page takes its time", async (t) => {
   const { app, tab } = await openView(t, "/fitting");
