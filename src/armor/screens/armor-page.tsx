@@ -7,7 +7,6 @@ import { pushPage } from "../../kit/shells/push-page.ts";
 import { TrackedPage } from "../../reporting/tracked-page.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { useSelected } from "../../toolkit/use-value.ts";
 import type { ArmorController } from "../armor-controller.ts";
 import { autoIdentity } from "../armor-identity.ts";
 import { ArmorColors } from "./armor-colors.tsx";
@@ -18,6 +17,7 @@ import { ArmorIdentitiesTab } from "./identities-tab.tsx";
 import { ArmorNoticeRow, ArmorWarningBanner } from "./notices.tsx";
 import { ArmorOverviewTab } from "./overview-tab.tsx";
 import { ArmorSegmentedChoice } from "./segmented-choice.tsx";
+import { useArmorSettings } from "./use-armor.ts";
 
 export function openArmorPage(context: UiContext, armor: ArmorController): Promise<void> {
   return pushPage(context, {
@@ -84,12 +84,11 @@ function ArmorPage({ armor }: { armor: ArmorController }) {
 /** What holds for all parts of the page. */
 function Notices({ armor }: { armor: ArmorController }) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const kind = useSelected(armor, () => armor.activeIdentity.kind);
-  const isConnected = useSelected(armor, () => armor.kernelConnected);
-  const isReadOnly = useSelected(armor, () => armor.isArmorReadOnly);
+  useArmorSettings(armor);
+  const { activeIdentity, kernelConnected, isArmorReadOnly } = armor;
   return (
     <>
-      {kind === "real" && (
+      {activeIdentity.kind === "real" && (
         <ArmorWarningBanner
           title={texts.pick(
             "正在使用「真实设备」身份，铠甲已卸下",
@@ -102,10 +101,10 @@ function Notices({ armor }: { armor: ArmorController }) {
             "Sites read this computer's real traits and can recognise you by them. Switch back when you're done troubleshooting.",
           )}
           actionLabel={backToAutoText(texts)}
-          onAction={isReadOnly ? null : () => armor.selectIdentity(autoIdentity.id)}
+          onAction={isArmorReadOnly ? null : () => armor.selectIdentity(autoIdentity.id)}
         />
       )}
-      {!isConnected && (
+      {!kernelConnected && (
         <ArmorNoticeRow
           emphasised
           icon={glyphs.info}
@@ -116,7 +115,7 @@ function Notices({ armor }: { armor: ArmorController }) {
           )}
         />
       )}
-      {isReadOnly && <ArmorNoticeRow icon={glyphs.lock} text={readOnlyText(texts)} />}
+      {isArmorReadOnly && <ArmorNoticeRow icon={glyphs.lock} text={readOnlyText(texts)} />}
     </>
   );
 }

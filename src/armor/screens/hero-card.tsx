@@ -13,6 +13,7 @@ import { timesText, todayText } from "./armor-texts.ts";
 import styles from "./hero-card.module.css";
 import { FpModeDot } from "./marks.tsx";
 import { armorStateTexts } from "./overview-texts.ts";
+import { useArmor } from "./use-armor.ts";
 
 /** Where the figure has texts beside it. */
 const WIDE_FROM = 480;
@@ -23,6 +24,7 @@ const FIGURE_HEIGHT = { narrow: 292, wide: 480 };
 export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
+  useArmor(armor);
   const { settings, activeIdentity: identity, kernelConnected, stats } = armor;
   const { level } = settings;
   const stance = armorStanceFor(identity, level);

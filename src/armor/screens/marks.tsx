@@ -49,6 +49,15 @@ function gradientIndexOf(id: string): number {
   return hash % fixedGradients.length;
 }
 
+/** A site on one line. When it is too long its end stays, which tells whose it is. */
+export function SiteName({ host }: { host: string }) {
+  return (
+    <strong className={styles.site}>
+      <bdi dir="ltr">{host}</bdi>
+    </strong>
+  );
+}
+
 export function IdentityTag({ text, highlighted }: { text: string; highlighted: boolean }) {
   return <span className={`${styles.tag} ${highlighted ? styles.highlighted : ""}`}>{text}</span>;
 }

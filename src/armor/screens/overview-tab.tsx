@@ -18,11 +18,11 @@ import { noReadsYetText, restoreProtectionText, todayText, unprotectedText } fro
 import { confirmRealDevice } from "./confirm-real-device.tsx";
 import { ArmorHeroCard } from "./hero-card.tsx";
 import { twoDigits } from "./identity-texts.ts";
-import { ArmorStatusPill, FpModeBadge, FpModeDot, IdentityGradient, NIdentityAvatar } from "./marks.tsx";
+import { ArmorStatusPill, FpModeBadge, FpModeDot, IdentityGradient, NIdentityAvatar, SiteName } from "./marks.tsx";
 import styles from "./overview-tab.module.css";
 import { identityKindDescription, levelNoteOf } from "./overview-texts.ts";
 import { ArmorSegmentedChoice } from "./segmented-choice.tsx";
-import { useArmor } from "./use-armor.ts";
+import { useArmor, useArmorSettings } from "./use-armor.ts";
 
 interface CardProps {
   readonly armor: ArmorController;
@@ -30,7 +30,6 @@ interface CardProps {
 
 /** How the armor stands, what it does today, and the choices of every day. */
 export function ArmorOverviewTab({ armor, onOpenLog }: { armor: ArmorController; onOpenLog: () => void }) {
-  useArmor(armor);
   return (
     <div className={styles.layout}>
       <ArmorHeroCard armor={armor} />
@@ -46,6 +45,7 @@ export function ArmorOverviewTab({ armor, onOpenLog }: { armor: ArmorController;
 
 function ArmorProtectionCard({ armor }: CardProps) {
   const texts = pagesLocalizationsOf(useUiContext());
+  useArmorSettings(armor);
   const { settings, activeIdentity, isUnprotected, kernelConnected, isArmorReadOnly } = armor;
   const { level } = settings;
   const { kind } = activeIdentity;
@@ -139,6 +139,7 @@ function useKindChoice(armor: ArmorController): (kind: FpIdentityKind) => unknow
 
 function ArmorTodayCard({ armor }: CardProps) {
   const context = useUiContext();
+  useArmor(armor);
   const texts = pagesLocalizationsOf(context);
   const locale = context.read(appLocale);
   const { settings, activeIdentity, stats, kernelConnected } = armor;
@@ -198,6 +199,7 @@ const FEED_ROWS = 6;
 
 function ArmorFeedCard({ armor, onOpenLog }: CardProps & { onOpenLog: () => void }) {
   const texts = pagesLocalizationsOf(useUiContext());
+  useArmor(armor);
   const labels = armorLabelsOf(texts, armor.kernelConnected);
   const entries = armor.stats.feed.slice(0, FEED_ROWS);
   const resolver = armor.resolver();
@@ -224,7 +226,7 @@ function ArmorFeedCard({ armor, onOpenLog }: CardProps & { onOpenLog: () => void
             // biome-ignore lint/suspicious/noArrayIndexKey: a row is a place in the list, through which the reads pass.
             <li key={i} className={styles.row}>
               <div>
-                <p className={styles.host}>{host}</p>
+                <SiteName host={host} />
                 <p className={styles.cut}>
                   {timeText(at)} · {read}
                   {isAllowed && allowed}
@@ -246,6 +248,7 @@ function timeText(at: number): string {
 
 function AllowedSitesCard({ armor }: CardProps) {
   const texts = pagesLocalizationsOf(useUiContext());
+  useArmorSettings(armor);
   const { isArmorReadOnly } = armor;
   const hosts = armor.allowedHosts();
   return (
@@ -261,7 +264,7 @@ function AllowedSitesCard({ armor }: CardProps) {
         {hosts.map((host) => (
           <li key={host} className={styles.row}>
             <NIdentityAvatar spec={{ id: host, name: host, kind: "fixed" }} size={18} />
-            <span className={styles.host}>{host}</span>
+            <SiteName host={host} />
             <NDesktopButton
               kind="text"
               compact

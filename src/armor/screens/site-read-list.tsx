@@ -6,7 +6,7 @@ import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorLabels } from "../armor-vocabulary.ts";
-import { ArmorStatusPill, FpModeBadge, NIdentityAvatar } from "./marks.tsx";
+import { ArmorStatusPill, FpModeBadge, NIdentityAvatar, SiteName } from "./marks.tsx";
 import type { SiteReadEntry } from "./site-read-entry.ts";
 import styles from "./site-read-list.module.css";
 
@@ -56,7 +56,7 @@ function SiteReadRow(props: ListProps & { entry: SiteReadEntry; expanded: boolea
         <Ink />
         <NIdentityAvatar spec={{ id: host, name: host, kind: "fixed" }} size={30} />
         <span className={styles.words}>
-          <strong>{host}</strong>
+          <SiteName host={host} />
           <span className={styles.summary}>
             <span>{items}</span>
             <span> · {total}</span>

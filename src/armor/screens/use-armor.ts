@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from "react";
 import type { Listener } from "../../toolkit/change-notifier.ts";
+import { useSelected } from "../../toolkit/use-value.ts";
 import type { ArmorController } from "../armor-controller.ts";
 
 /** Draws the component again when anything of the armor changes, but once a frame: sites read many things at once. */
@@ -22,4 +23,11 @@ export function useArmor(armor: ArmorController): void {
     [armor],
   );
   useSyncExternalStore(subscribe, () => armor.version);
+}
+
+/** For what depends on a person's choices only, not on what sites read. */
+export function useArmorSettings(armor: ArmorController): void {
+  useSelected(armor, () => armor.settings);
+  useSelected(armor, () => armor.kernelConnected);
+  useSelected(armor, () => armor.isArmorReadOnly);
 }
