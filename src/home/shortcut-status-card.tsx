@@ -1,8 +1,10 @@
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import type { DownloadTaskView } from "../downloads/download-task.ts";
+import { FileName } from "../kit/content/file-name.tsx";
 import styles from "./shortcut-status-card.module.css";
 
 export interface StatusCardRow {
+  /** Mostly the name of a file. */
   readonly label: string;
   readonly detail?: string | null;
   /** Drawn from 0 to 1. */
@@ -25,7 +27,9 @@ export function ShortcutStatusCard(props: {
       {rows.map(({ label, detail, progress }, i) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two rows may say the same.
         <div key={i} className={styles.row}>
-          <span className={styles.label}>{label}</span>
+          <span className={styles.label}>
+            <FileName name={label} />
+          </span>
           {detail && <span className={styles.detail}>{detail}</span>}
           {typeof progress === "number" && (
             <span className={styles.track}>

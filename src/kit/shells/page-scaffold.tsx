@@ -47,6 +47,7 @@ export function NPageScaffold(props: {
   const lined = tokens.borderWidth > 0 && !tokens.paintsBackdrop;
   // A skin's wall may be lively: its panel colour keeps texts readable.
   const tint = tokens.backdropStyle === "skin" ? cssColor(skinTokensOf(context).barSurface) : undefined;
+  const calm = tokens.backdropStyle === "space" && !horizon ? styles.calm : "";
   const form = embedded ? styles.embedded : `${centersTitles ? styles.centered : ""} ${lined ? styles.lined : ""}`;
   return (
     <NPageBackdrop horizon={horizon}>
@@ -59,7 +60,7 @@ export function NPageScaffold(props: {
           </header>
         )}
         {bottom}
-        <div className={styles.body}>{children}</div>
+        <div className={`${styles.body} ${calm}`}>{children}</div>
       </main>
     </NPageBackdrop>
   );
