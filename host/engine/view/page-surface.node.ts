@@ -47,8 +47,6 @@ const agents = [
   ["film", startFilmAgent],
 ] as const;
 
-/** What came of the person's input has a second to be seen: after that, the page moves for other reasons. */
-const MOVED_MS = 1000;
 /** A refusal concerns the press before it, if that isn't longer ago. */
 const PRESSED_MS = 5000;
 
@@ -128,9 +126,9 @@ export class PageSurface {
     return this.target.openerId === null && !this.#hasDocument && isBlank();
   }
 
-  /** Whether it moves because of the person, or shows them a film. */
-  get isWatched(): boolean {
-    return performance.now() - Math.max(this.movedAt, this.#filmAt) < MOVED_MS;
+  /** When the person has last moved the page, or could last see a film there. */
+  get watchedAt(): number {
+    return Math.max(this.movedAt, this.#filmAt);
   }
 
   /** Says once after each press what the page can't have here: a button for it would seem to do nothing. */

@@ -10,6 +10,9 @@ const MOVEMENT_MS = 200;
 /** So many pictures tell how fast a movement is; slower ones than this make it jerk. */
 const PICTURES_MEASURED = 5;
 const SLOW_MS = 40;
+/** Only what the person moves, and films, may be drawn coarser, until it has been still for the longer of these times. */
+const MOVED_MS = 300;
+const STILL_MS = 1000;
 /** Most pages have drawn themselves by then. */
 const FIRST_PICTURE_MS = 200;
 const LAST_TRY_MS = 10_000;
@@ -39,6 +42,8 @@ export class Screencast {
   #begunAt = 0;
   #isCoarse = false;
   #lastPictureAt = 0;
+  /** Where the page was scrolled to, and how large it was, in its last picture; "" before the first one. */
+  #place = "";
   readonly #gaps: number[] = [];
   #rest: ReturnType<typeof setTimeout> | undefined;
   /** Runs while the first picture of a document is awaited. */
@@ -61,6 +66,7 @@ export class Screencast {
   show(surface: PageSurface | null): void {
     this.#stop?.();
     this.#surface = surface;
+    this.#place = "";
     this.#update();
   }
 
@@ -86,6 +92,7 @@ export class Screencast {
     const endListening = [
       session.on("Page.screencastFrame", (frame) => {
         this.#take(frame, surface);
+        this.#followScroll(frame, surface);
         this.#followPace(surface);
       }),
       session.on("Page.frameNavigated", ({ frame }) => {
@@ -151,6 +158,13 @@ export class Screencast {
     return { maxWidth: Math.ceil(width * ratio), maxHeight: Math.ceil(height * ratio) };
   }
 
+  /** A page may go on for a while after the finger has left it. */
+  #followScroll({ metadata }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
+    const place = `${metadata.scrollOffsetX} ${metadata.scrollOffsetY} ${metadata.pageScaleFactor}`;
+    if (this.#place && place !== this.#place) surface.movedAt = performance.now();
+    this.#place = place;
+  }
+
   /** On a fine screen a slow machine draws movements coarser, so that they don't jerk, and sharpens what rests. */
   #followPace(surface: PageSurface): void {
     const now = performance.now();
@@ -159,8 +173,8 @@ export class Screencast {
     clearTimeout(this.#rest);
     if (gap > MOVEMENT_MS) this.#gaps.length = 0;
     else this.#gaps.push(gap);
-    const isWatched = surface.isWatched;
-    if (this.#isCoarse && isWatched) {
+    const stillMs = now - surface.watchedAt;
+    if (this.#isCoarse && stillMs < STILL_MS) {
       this.#rest = setTimeout(() => {
         this.#isCoarse = false;
         this.#restart(surface);
@@ -170,7 +184,7 @@ export class Screencast {
       this.#isCoarse = false;
     } else if (this.#gaps.length === PICTURES_MEASURED) {
       const total = this.#gaps.splice(0).reduce((sum, measured) => sum + measured, 0);
-      this.#isCoarse = isWatched && this.#view!.pixelRatio > 1 && total / PICTURES_MEASURED > SLOW_MS;
+      this.#isCoarse = stillMs < MOVED_MS && this.#view!.pixelRatio > 1 && total / PICTURES_MEASURED > SLOW_MS;
     }
     this.#restart(surface);
   }
