@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
 import type { Page } from "@playwright/test";
 import { expect, type FakeSite, pageViewOf, searchFieldOf, test, untilIdle } from "./app.ts";
 
@@ -184,4 +186,18 @@ test("web pages are as dark as the app around them", async ({ app, site }) => {
   await type(app, telling("private"));
   // The other page mustn't notice.
   await expect.poll(() => looks).toEqual(["private-dark"]);
+});
+
+test("a file that is dropped on the app doesn't take its place", async ({ app, host }) => {
+  const file = path.join(host.folder, "letter.txt");
+  await writeFile(file, "a letter");
+  const isRefused = app.evaluate(
+    () => new Promise((resolve) => addEventListener("dragover", (event) => resolve(event.defaultPrevented))),
+  );
+  const input = await app.context().newCDPSession(app);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+    await input.send("Input.dispatchDragEvent", { type, x: 200, y: 300, data });
+  }
+  expect(await isRefused).toBe(true);
 });

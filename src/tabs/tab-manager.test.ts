@@ -139,6 +139,8 @@ test("a page's new tabs belong to it; addresses that no page may open are refuse
   assert.equal(tabs.isShowingNewTabPage(opened), false);
   await engine.show(opened.id, { url: page("bank") });
   assert.equal(tabs.urlOf(opened), page("bank"));
+  await engine.events.onTabCalledUp(a!.id);
+  assert.equal(tabs.current, a);
 });
 
 test("a page that closes itself takes its tab along, and its opener comes back", async (t) => {
