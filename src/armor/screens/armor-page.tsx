@@ -36,11 +36,6 @@ function ArmorPage({ armor }: { armor: ArmorController }) {
   const texts = pagesLocalizationsOf(useUiContext());
   const [section, setSection] = useState(0);
   const top = useRef<HTMLDivElement>(null);
-  const sections = [
-    texts.pick("总览", "總覽", "Overview"),
-    texts.pick("身份", "身份", "Identities"),
-    texts.pick("检测记录", "檢測記錄", "Detection log"),
-  ];
   const openLog = () => {
     setSection(LOG_SECTION);
     top.current?.scrollIntoView();
@@ -49,28 +44,7 @@ function ArmorPage({ armor }: { armor: ArmorController }) {
     <NPageScaffold title={armorTitle(texts)}>
       <ArmorColors className={styles.page}>
         <div ref={top} className={styles.column}>
-          <header className={styles.header}>
-            <span className={styles.tile}>
-              <NIcon glyph={glyphs.shield} size={18} />
-            </span>
-            <p>
-              {texts.pick(
-                "网站读取设备特征时，拿到的是加噪或统一后的值",
-                "網站讀取裝置特徵時，拿到的是加噪或統一後的值",
-                "When a site reads your device traits, it gets noised or unified values",
-              )}
-            </p>
-            <div className={styles.switcher}>
-              <ArmorSegmentedChoice
-                kind="tabs"
-                name={armorTitle(texts)}
-                labels={sections}
-                selected={section}
-                onSelect={setSection}
-                expand
-              />
-            </div>
-          </header>
+          <ArmorPageHeader section={section} onSelect={setSection} />
           <Notices armor={armor} />
           {section === 0 && <ArmorOverviewTab armor={armor} onOpenLog={openLog} />}
           {section === 1 && <ArmorIdentitiesTab armor={armor} />}
@@ -78,6 +52,39 @@ function ArmorPage({ armor }: { armor: ArmorController }) {
         </div>
       </ArmorColors>
     </NPageScaffold>
+  );
+}
+
+function ArmorPageHeader({ section, onSelect }: { section: number; onSelect: (section: number) => void }) {
+  const texts = pagesLocalizationsOf(useUiContext());
+  const sections = [
+    texts.pick("总览", "總覽", "Overview"),
+    texts.pick("身份", "身份", "Identities"),
+    texts.pick("检测记录", "檢測記錄", "Detection log"),
+  ];
+  return (
+    <header className={styles.header}>
+      <span className={styles.tile}>
+        <NIcon glyph={glyphs.shield} size={18} />
+      </span>
+      <p>
+        {texts.pick(
+          "网站读取设备特征时，拿到的是加噪或统一后的值",
+          "網站讀取裝置特徵時，拿到的是加噪或統一後的值",
+          "When a site reads your device traits, it gets noised or unified values",
+        )}
+      </p>
+      <div className={styles.switcher}>
+        <ArmorSegmentedChoice
+          kind="tabs"
+          name={armorTitle(texts)}
+          labels={sections}
+          selected={section}
+          onSelect={onSelect}
+          expand
+        />
+      </div>
+    </header>
   );
 }
 

@@ -88,7 +88,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
           )}
         </p>
         <ul className={styles.legend}>
-          <LegendEntry
+          <ArmorLegendEntry
             mode="noise"
             title={labels.modes.noise}
             text={texts.pick(
@@ -97,7 +97,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
               "Each site gets a slightly perturbed value, so sites can't be matched up",
             )}
           />
-          <LegendEntry
+          <ArmorLegendEntry
             mode="unify"
             title={labels.modes.unify}
             text={texts.pick(
@@ -106,7 +106,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
               "Replaced with a common value most people share",
             )}
           />
-          <LegendEntry
+          <ArmorLegendEntry
             mode="pass"
             title={texts.pick("放行 · 无甲片", "放行 · 無甲片", "Allow · no plate")}
             text={texts.pick(
@@ -121,7 +121,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   );
 }
 
-function LegendEntry({ mode, title, text }: { mode: FpMode; title: string; text: string }) {
+function ArmorLegendEntry({ mode, title, text }: { mode: FpMode; title: string; text: string }) {
   return (
     <li>
       <FpModeDot mode={mode} size={8} />

@@ -70,27 +70,7 @@ export function ArmorIdentitiesTab({ armor }: { armor: ArmorController }) {
   );
   return (
     <>
-      <ArmorGlassPanel className={styles.intro}>
-        <span className={styles.tile}>
-          <NIcon glyph={glyphs.user} size={17} />
-        </span>
-        <div>
-          <h2>
-            {texts.pick(
-              "身份用来保护隐私、把不同账号的登录状态隔开",
-              "身份用來保護隱私、把不同賬號的登入狀態隔開",
-              "Identities protect privacy and keep different accounts' sign-ins apart",
-            )}
-          </h2>
-          <p>
-            {texts.pick(
-              "每套身份有自己的 Cookie、存储和一整套自洽的设备特征。请遵守网站条款，不要用来冒充他人、批量注册或规避网站的安全措施。",
-              "每套身份有自己的 Cookie、儲存和一整套自洽的裝置特徵。請遵守網站條款，不要用來冒充他人、批次註冊或規避網站的安全措施。",
-              "Each identity has its own cookies, storage and a self-consistent set of device traits. Follow site terms; don't use it to impersonate others, mass-register or evade a site's security measures.",
-            )}
-          </p>
-        </div>
-      </ArmorGlassPanel>
+      <IdentityIntroCard />
       <div className={styles.layout}>
         <div ref={list}>
           <ArmorGlassPanel className={styles.list}>
@@ -117,6 +97,33 @@ export function ArmorIdentitiesTab({ armor }: { armor: ArmorController }) {
         </div>
       </div>
     </>
+  );
+}
+
+function IdentityIntroCard() {
+  const texts = pagesLocalizationsOf(useUiContext());
+  return (
+    <ArmorGlassPanel className={styles.intro}>
+      <span className={styles.tile}>
+        <NIcon glyph={glyphs.user} size={17} />
+      </span>
+      <div>
+        <h2>
+          {texts.pick(
+            "身份用来保护隐私、把不同账号的登录状态隔开",
+            "身份用來保護隱私、把不同賬號的登入狀態隔開",
+            "Identities protect privacy and keep different accounts' sign-ins apart",
+          )}
+        </h2>
+        <p>
+          {texts.pick(
+            "每套身份有自己的 Cookie、存储和一整套自洽的设备特征。请遵守网站条款，不要用来冒充他人、批量注册或规避网站的安全措施。",
+            "每套身份有自己的 Cookie、儲存和一整套自洽的裝置特徵。請遵守網站條款，不要用來冒充他人、批次註冊或規避網站的安全措施。",
+            "Each identity has its own cookies, storage and a self-consistent set of device traits. Follow site terms; don't use it to impersonate others, mass-register or evade a site's security measures.",
+          )}
+        </p>
+      </div>
+    </ArmorGlassPanel>
   );
 }
 

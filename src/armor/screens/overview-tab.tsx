@@ -3,8 +3,9 @@ import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
 import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
-import { autoIdentity, realIdentity } from "../armor-identity.ts";
+import { type ArmorIdentity, autoIdentity, realIdentity } from "../armor-identity.ts";
 import {
+  type ArmorLevel,
   armorLabelsOf,
   armorLevels,
   type FpIdentityKind,
@@ -49,9 +50,8 @@ function ArmorProtectionCard({ armor }: CardProps) {
   const { settings, activeIdentity, isUnprotected, kernelConnected, isArmorReadOnly } = armor;
   const { level } = settings;
   const { kind } = activeIdentity;
-  const chooseKind = useKindChoice(armor);
-  const modes = armor.resolver().modesFor(autoIdentity, level);
-  const note = levelNoteOf(texts, kind, level, fpItems.filter((item) => modes[item] !== "pass").length);
+  const chooseIdentityKind = useIdentityKindChoice(armor);
+  const note = levelNoteOf(texts, kind, level, handledItemCount(armor, level));
   const fixedIdentities = kind === "fixed" ? settings.identities.filter((identity) => identity.kind === "fixed") : [];
   const levelCaption = texts.pick("防护等级", "防護等級", "Protection level");
   const identityCaption = texts.pick("当前身份", "當前身份", "Current identity");
@@ -86,26 +86,19 @@ function ArmorProtectionCard({ armor }: CardProps) {
           texts.pick("真实设备", "真實裝置", "Real device"),
         ]}
         selected={fpIdentityKinds.indexOf(kind)}
-        onSelect={isArmorReadOnly ? null : (index) => chooseKind(fpIdentityKinds[index]!)}
+        onSelect={isArmorReadOnly ? null : (index) => chooseIdentityKind(fpIdentityKinds[index]!)}
         expand
         warning={fpIdentityKinds.indexOf("real")}
       />
       {fixedIdentities.length > 0 && (
         <div className={styles.chips}>
           {fixedIdentities.map((identity) => (
-            <button
+            <FixedIdentityChip
               key={identity.id}
-              type="button"
-              className={styles.chip}
-              aria-pressed={identity.id === activeIdentity.id}
-              aria-disabled={isArmorReadOnly || undefined}
-              onClick={isArmorReadOnly ? undefined : () => armor.selectIdentity(identity.id)}
-            >
-              <span className={styles.swatch}>
-                <IdentityGradient spec={identity} />
-              </span>
-              <span className={styles.cut}>{identity.name}</span>
-            </button>
+              identity={identity}
+              selected={identity.id === activeIdentity.id}
+              onTap={isArmorReadOnly ? undefined : () => armor.selectIdentity(identity.id)}
+            />
           ))}
         </div>
       )}
@@ -114,8 +107,31 @@ function ArmorProtectionCard({ armor }: CardProps) {
   );
 }
 
+function handledItemCount(armor: ArmorController, level: ArmorLevel): number {
+  const modes = armor.resolver().modesFor(autoIdentity, level);
+  return fpItems.filter((item) => modes[item] !== "pass").length;
+}
+
+function FixedIdentityChip(props: { identity: ArmorIdentity; selected: boolean; onTap: (() => void) | undefined }) {
+  const { identity, selected, onTap } = props;
+  return (
+    <button
+      type="button"
+      className={styles.chip}
+      aria-pressed={selected}
+      aria-disabled={onTap ? undefined : true}
+      onClick={onTap}
+    >
+      <span className={styles.swatch}>
+        <IdentityGradient spec={identity} />
+      </span>
+      <span className={styles.cut}>{identity.name}</span>
+    </button>
+  );
+}
+
 /** Chooses a kind of identity. "Fixed" goes back to the one that was last in use here, or makes the first one. */
-function useKindChoice(armor: ArmorController): (kind: FpIdentityKind) => unknown {
+function useIdentityKindChoice(armor: ArmorController): (kind: FpIdentityKind) => unknown {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { activeIdentity } = armor;
