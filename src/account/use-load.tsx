@@ -6,31 +6,44 @@ interface LoadState<T> {
   readonly error: unknown;
 }
 
-/** What a page loads when it opens, and again with `reload`. Only the newest load counts. */
-export function useLoad<T>(load: () => Promise<T>): LoadState<T> & { readonly reload: () => void } {
+export interface Load<T> extends LoadState<T> {
+  /** Begins anew, as if nothing had been there. */
+  reload(): void;
+  /** Reads it again behind what is shown, which stays when that fails. Settles when it is over; never fails. */
+  refresh(): Promise<void>;
+  /** Shows at once what the next answer will say. */
+  change(changed: (value: T) => T): void;
+}
+
+/** What a page loads when it opens, and again with `reload` or `refresh`. Only the newest load counts. */
+export function useLoad<T>(load: () => Promise<T>): Load<T> {
   const [state, setState] = useState<LoadState<T>>({ loading: true, value: null, error: null });
   const run = useRef(0);
   const latest = useRef(load);
-  const start = () => {
+  const refresh = async () => {
     const own = ++run.current;
-    const settle = (result: Partial<LoadState<T>>) => {
-      if (own === run.current) setState({ loading: false, value: null, error: null, ...result });
+    const settle = (next: (old: LoadState<T>) => LoadState<T>) => {
+      if (own === run.current) setState(next);
     };
-    latest.current().then(
-      (value) => settle({ value }),
-      (error: unknown) => settle({ error }),
-    );
+    try {
+      const value = await latest.current();
+      settle(() => ({ loading: false, value, error: null }));
+    } catch (error) {
+      settle((old) => (old.value === null ? { loading: false, value: null, error } : old));
+    }
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the page opens.
   useEffect(() => {
-    start();
+    void refresh();
     return () => {
       run.current++;
     };
   }, []);
   const reload = () => {
     setState({ loading: true, value: null, error: null });
-    start();
+    void refresh();
   };
-  return { ...state, reload };
+  const change = (changed: (value: T) => T) =>
+    setState((old) => (old.value === null ? old : { ...old, value: changed(old.value) }));
+  return { ...state, reload, refresh, change };
 }

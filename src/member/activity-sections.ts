@@ -1,5 +1,7 @@
 import { type ActivitySection, activityHubUrl, normaliseActivitySection } from "../addresses/activity-section.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import { type FeatureFlag, FeatureFlags } from "../brand/feature-flags.ts";
 
 /** In simplified Chinese, traditional Chinese and English. */
 const titles: Record<ActivitySection, [string, string, string]> = {
@@ -15,6 +17,14 @@ const titles: Record<ActivitySection, [string, string, string]> = {
 /** What doesn't name a section is the hub. */
 export function activitySectionTitle(texts: NimbrelPagesLocalizations, section: string | null): string {
   return texts.pick(...titles[normaliseActivitySection(section) ?? "hub"]);
+}
+
+/** Whether there is a place for a member's points: without its pages, the app's own has check-in and tasks. */
+export function hasMemberHub(): boolean {
+  const isOn = (flag: FeatureFlag) => BrandPack.current.isFeatureEnabled(flag);
+  const hasContent =
+    activityHubUrl.value !== null || isOn(FeatureFlags.activityCheckin) || isOn(FeatureFlags.activityTasks);
+  return isOn(FeatureFlags.activityCenter) && hasContent;
 }
 
 /** What the menu calls the place for a member's points. */

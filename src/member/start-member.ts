@@ -2,6 +2,7 @@ import type { AccountManager } from "../account/account-manager.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
@@ -9,6 +10,7 @@ import type { ActivityServices } from "./activity-bridge.ts";
 import { BenefitApi } from "./benefit-api.ts";
 import { MemberApi } from "./member-api.ts";
 import { MemberEventQueue } from "./member-event-queue.ts";
+import type { MemberSnapshot } from "./member-snapshot.ts";
 import { PointsExchange } from "./points-exchange.ts";
 import { ActivityRedeemRecords } from "./redeem-records.ts";
 
@@ -16,6 +18,8 @@ import { ActivityRedeemRecords } from "./redeem-records.ts";
 export interface Member extends ActivityServices {
   /** The signed-in member has something new. */
   readonly entitlementChanges: EventStream<void>;
+  /** What the home page shows of it; null until it is known. */
+  readonly snapshot: ValueNotifier<MemberSnapshot | null>;
   /** Null where the app has no files of its own. */
   readonly events: Promise<MemberEventQueue | null>;
 }
@@ -34,7 +38,8 @@ export function startMember(options: {
   const api = new MemberApi(client);
   const benefits = new BenefitApi(client);
   const entitlementChanges = new BroadcastStream<void>();
-  const common = { api, benefits, clock, entitlementChanges };
+  const snapshot = new ValueNotifier<MemberSnapshot | null>(null);
+  const common = { api, benefits, clock, entitlementChanges, snapshot };
   if (filesDir === null) return { ...common, exchange: null, events: Promise.resolve(null) };
   const records = new ActivityRedeemRecords(fileInDir(filesDir, "activity_redeem_records.json"), files);
   const exchange = new PointsExchange({

@@ -8,9 +8,9 @@ import { useTheme } from "../../kit/use-theme.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
 import { activitySectionTitle } from "../activity-sections.ts";
+import { hasPoints, shortReward } from "../rewards.ts";
 import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
 import styles from "./balance-head.module.css";
-import { hasPoints, shortReward } from "./rewards.ts";
 
 const LYNX = 96;
 

@@ -8,12 +8,12 @@ import { NListGroup } from "../../kit/content/list-group.tsx";
 import { PagedListController } from "../../kit/content/paged-list-controller.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
+import { pointsText, rewardLook } from "../rewards.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import type { BridgeClient } from "./bridge-client.ts";
 import styles from "./claims.module.css";
 import { failureText } from "./failure-text.ts";
 import { HeldGroup, NoteCard } from "./held-card.tsx";
-import { pointsText, rewardLook } from "./rewards.ts";
 import { onSeenAgain } from "./seen-again.tsx";
 
 /** What points were exchanged for. */

@@ -10,13 +10,13 @@ import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
 import { activitySectionTitle } from "../activity-sections.ts";
+import { missingText, pointsText, rewardLook } from "../rewards.ts";
 import type { ExchangeOutcome } from "./activity-center.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import { AnswerSheet } from "./answer-sheet.tsx";
 import type { WelfareOffer } from "./bridge-methods.ts";
 import styles from "./exchange-sheet.module.css";
 import { reasonText } from "./failure-text.ts";
-import { missingText, pointsText, rewardLook } from "./rewards.ts";
 
 /** Asks before points are exchanged, or begins with the `outcome`. Whatever happens, it says where the points are. */
 export function showExchange(

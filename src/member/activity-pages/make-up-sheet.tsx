@@ -4,9 +4,9 @@ import { glyphs } from "../../kit/glyphs.ts";
 import { showBottomSheet } from "../../kit/overlays/bottom-sheet.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { missingText, pointsText } from "../rewards.ts";
 import type { ActivityCenter } from "./activity-center.ts";
 import { AnswerSheet } from "./answer-sheet.tsx";
-import { missingText, pointsText } from "./rewards.ts";
 
 /** Asks whether a missed day is worth its price. */
 export function showMakeUp(context: UiContext, center: ActivityCenter, day: number, onDone: () => void): void {

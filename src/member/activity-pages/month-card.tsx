@@ -6,11 +6,11 @@ import { NProgressBar } from "../../kit/content/progress-bar.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
+import { hasPoints, milestoneName, shortReward } from "../rewards.ts";
 import type { ActivityCenter } from "./activity-center.ts";
 import type { Hub, Month } from "./bridge-methods.ts";
 import { showMakeUp } from "./make-up-sheet.tsx";
 import styles from "./month-card.module.css";
-import { hasPoints, shortReward } from "./rewards.ts";
 import { onSeenAgain } from "./seen-again.tsx";
 
 /** The month as a picture of what one has done, with today's check-in at the thumb. */
@@ -114,10 +114,9 @@ function Milestones({ month: { milestones, signed, daysInMonth } }: { month: Mon
   const texts = pagesLocalizationsOf(useUiContext());
   return (
     <div className={styles.milestones}>
-      {milestones.map(({ days, fullMonth, reward, reached }) => {
-        const name = fullMonth
-          ? texts.pick("整月", "整月", "All month")
-          : texts.pick(`${days} 天`, `${days} 天`, `${days} days`);
+      {milestones.map((milestone) => {
+        const { days, fullMonth, reward, reached } = milestone;
+        const name = milestoneName(texts, milestone);
         return (
           <div key={name}>
             <NProgressBar value={signed.length / (fullMonth ? daysInMonth : days)} label={name} />

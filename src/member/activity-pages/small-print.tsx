@@ -1,4 +1,4 @@
-import { hasPoints } from "./rewards.ts";
+import { hasPoints } from "../rewards.ts";
 import styles from "./small-print.module.css";
 
 /** The rules, as the server writes them: with numbers of points, which a brand may not show. */

@@ -9,11 +9,11 @@ import { NProgressRow } from "../../kit/content/progress-row.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";
+import { visibleLabel } from "../rewards.ts";
 import type { ActivityCenter } from "./activity-center.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import { type Hub, sentencesOf, type Task } from "./bridge-methods.ts";
 import { HeldGroup, NoteCard } from "./held-card.tsx";
-import { hasPoints } from "./rewards.ts";
 import { SmallPrint } from "./small-print.tsx";
 
 interface TaskListProps {
@@ -49,13 +49,13 @@ function TaskRow({ center, task }: { center: ActivityCenter; task: Task }) {
   const isClaimed = state === "claimed";
   // How far it has come says nothing where one step is all.
   const steps = progress && progress.total > 1 && state === "todo" ? progress : null;
-  const showsReward = !isClaimed && reward.kind !== "none" && (reward.kind !== "points" || hasPoints());
+  const showsReward = !isClaimed && reward.kind !== "none";
   return (
     <NProgressRow
       leading={<NIconTile icon={icon} hue={hue} />}
       title={title}
       subtitle={desc}
-      caption={showsReward ? reward.label : null}
+      caption={showsReward ? visibleLabel(reward) : null}
       progress={steps && steps.now / steps.total}
       progressText={steps && `${Math.min(Math.max(steps.now, 0), steps.total)}/${steps.total}`}
       trailing={

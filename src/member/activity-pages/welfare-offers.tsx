@@ -4,11 +4,11 @@ import { NIconTile } from "../../kit/content/icon-tile.tsx";
 import { NSurfaceCard } from "../../kit/content/surface-card.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";
+import { missingText, pointsText, rewardLook } from "../rewards.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import { sentencesOf, type WelfareOffer } from "./bridge-methods.ts";
 import { showExchange } from "./exchange-sheet.tsx";
 import { NoteCard } from "./held-card.tsx";
-import { missingText, pointsText, rewardLook } from "./rewards.ts";
 import { SmallPrint } from "./small-print.tsx";
 import styles from "./welfare-offers.module.css";
 

@@ -1,9 +1,9 @@
-import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
-import { BrandPack } from "../../brand/brand-pack.ts";
-import type { NHue } from "../../brand/brand-palette.ts";
-import { FeatureFlags } from "../../brand/feature-flags.ts";
-import { type Glyph, glyphs } from "../../kit/glyphs.ts";
-import type { MemberReward } from "../member-records.ts";
+import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
+import type { NHue } from "../brand/brand-palette.ts";
+import { FeatureFlags } from "../brand/feature-flags.ts";
+import { type Glyph, glyphs } from "../kit/glyphs.ts";
+import type { MemberReward } from "./member-records.ts";
 
 export function pointsText(texts: NimbrelPagesLocalizations, points: number): string {
   return texts.pick(`${points} 积分`, `${points} 積分`, points === 1 ? "1 point" : `${points} points`);
@@ -12,6 +12,11 @@ export function pointsText(texts: NimbrelPagesLocalizations, points: number): st
 /** Whether the brand speaks of points at all. */
 export function hasPoints(): boolean {
   return BrandPack.current.isFeatureEnabled(FeatureFlags.activityPoints);
+}
+
+/** What a reward is called; null where the brand doesn't speak of it. */
+export function visibleLabel({ kind, label }: MemberReward): string | null {
+  return kind === "points" && !hasPoints() ? null : label;
 }
 
 /** A reward in the least room: "+30" for points, else what it is called. Null when there is nothing to show. */
@@ -42,4 +47,14 @@ const looks: Readonly<Record<string, RewardLook>> = {
 /** How something looks that points are exchanged for. */
 export function rewardLook({ kind }: MemberReward): RewardLook {
   return Object.hasOwn(looks, kind) ? looks[kind]! : { icon: glyphs.gift, hue: "pink", note: null };
+}
+
+/** How long one has to check in for something more. */
+export function milestoneName(
+  texts: NimbrelPagesLocalizations,
+  milestone: { days: number; fullMonth: boolean },
+): string {
+  const { days, fullMonth } = milestone;
+  if (fullMonth) return texts.pick("整月", "整月", "All month");
+  return texts.pick(`${days} 天`, `${days} 天`, `${days} days`);
 }
