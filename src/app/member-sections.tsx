@@ -1,21 +1,30 @@
+import { accountPage } from "../account/account-route.tsx";
 import { activityHubUrl, memberHubUrl } from "../addresses/activity-section.ts";
 import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { FeatureFlags } from "../brand/feature-flags.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
-import { memberHubTitle } from "../member/activity-sections.ts";
+import { pushPage } from "../kit/shells/push-page.ts";
+import { hasMemberHub, memberHubTitle } from "../member/activity-sections.ts";
+import { CheckinTasksPage } from "../member/check-in-page.tsx";
 import type { AppSection, BrowserPageLink, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { AppParts } from "./start-up.ts";
 
-/** The activity centre, a page in a tab, under both names by which it is opened. */
-export function memberSections({ pageHosts }: AppParts): readonly AppSection[] {
+/**
+ * The activity centre, a page in a tab, under both names by which it is opened. Without it there is the app's own page
+ * for check-in and tasks.
+ */
+export function memberSections({ pageHosts, member }: AppParts): readonly AppSection[] {
   async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
     // Right after the start it is still on its way into the page engine.
     if (activityHubUrl.value === null) await pageHosts.localPagesReady.completion;
     const { context } = page;
     if (activityHubUrl.value !== null) {
       await page.openPageUrl(memberHubUrl(activityHubUrl.value, part ? "home" : null, part), true);
+    } else if (hasMemberHub()) {
+      if (!(await page.ensureSignedIn()) || !context.mounted) return;
+      await pushPage(context, accountPage("member/activity", <CheckinTasksPage api={member.api} />, "requiresLogin"));
     } else if (context.mounted) {
       showToast(context, appLocalizationsOf(context).pick("这个页面还打不开", "This page isn't available yet"));
     }

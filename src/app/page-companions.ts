@@ -1,5 +1,6 @@
 import { driveCompanion } from "../drive/drive-companion.ts";
 import { type ExtensionPages, extensionsCompanion } from "../extensions/host-bridges.ts";
+import { memberCompanion } from "../member/member-snapshot.ts";
 import { syncCompanion } from "../sync/start-sync.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -12,11 +13,12 @@ export function companionsOf(
   parts: AppParts,
   openFeedDetail: ExtensionPages["openFeedDetail"],
 ): readonly PageCompanion[] {
-  const { armor, drive, sniffer, sync } = parts;
+  const { accounts, armor, drive, member, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
     driveCompanion(drive),
     extensionsCompanion({ ...parts, openFeedDetail }),
+    memberCompanion(member, accounts, appLifecycle),
     (page) => forgetWithHistory(parts, page),
   ];
   if (armor) companions.push(({ tabs }) => tabs.onLastIncognitoClosed.install(() => armor.forgetIncognito()));

@@ -9,7 +9,8 @@ import { NLauncherTile } from "../kit/content/launcher-tile.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import type { NEntryArt } from "../kit/kit-enumerations.ts";
 import { useWidth } from "../kit/shells/use-width.tsx";
-import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import type { MemberSnapshot } from "../member/member-snapshot.ts";
+import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { type PictureSource, pictureAt } from "../toolkit/picture-cache.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -17,6 +18,7 @@ import { useNotifier, useSelected } from "../toolkit/use-value.ts";
 import { useGridOrder } from "./grid-order.tsx";
 import type { HomeEntry } from "./home-entry.ts";
 import { MAX_ENTRIES } from "./home-shortcuts.ts";
+import { ActivityTile, CheckinTile } from "./member-tiles.tsx";
 import { downloadsProgress, ShortcutStatusCard, statusOfDownloads } from "./shortcut-status-card.tsx";
 import styles from "./shortcuts-grid.module.css";
 
@@ -39,6 +41,8 @@ export interface HomeShortcutsGridProps {
   readonly onSponsoredHeld: (item: PlacementItem) => unknown;
   /** For the tile of the downloads; null where nobody shall see them. */
   readonly downloads: ActiveDownloadsWatcher | null;
+  /** For the tiles of check-in and activities; null where nobody shall see it. */
+  readonly member: ValueListenable<MemberSnapshot | null> | null;
   /** The icon of a page of the app. */
   readonly iconOfPage: (id: string) => Glyph;
 }
@@ -144,6 +148,9 @@ function EntryTile(props: EntryTileProps) {
     onTap: () => (isEditing ? onRename(entry) : onOpen(entry)),
     ...(isEditing && { onRemove: () => onRemove(entry), removeLabel: texts.pick("删除", "刪除", "Delete") }),
   };
+  const member = isEditing ? null : props.member;
+  if (id === "checkin" && member) return <CheckinTile tile={tile} member={member} />;
+  if (id === "activity" && member) return <ActivityTile tile={tile} member={member} />;
   if (id === "downloads") return <DownloadsTile tile={tile} downloads={isEditing ? null : downloads} />;
   return <NLauncherTile {...tile} />;
 }

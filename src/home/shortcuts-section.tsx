@@ -71,6 +71,7 @@ export function ShortcutsSection(
         onSponsoredTap={(item) => ads?.clickAd(item)}
         onSponsoredHeld={(item) => ads && showSponsoredTileMenu(context, ads, item)}
         downloads={useDownloads(incognito)}
+        member={incognito ? null : parts.member}
         iconOfPage={(id) => sections.find((section) => section.id === id)?.icon ?? glyphs.globe}
       />
     </div>

@@ -3,6 +3,7 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { createPlacementManager } from "../feed/ads/placements.ts";
+import type { MemberSnapshot } from "../member/member-snapshot.ts";
 import type { Member } from "../member/start-member.ts";
 import type { Platform } from "../platform/platform.ts";
 import { HotSearchService } from "../search/hot-searches.ts";
@@ -27,6 +28,8 @@ export interface HomeParts {
   readonly layout: ValueListenable<HomeLayout>;
   readonly shortcuts: HomeShortcuts;
   readonly ads: HomeAds;
+  /** What there is to say of the member's points. */
+  readonly member: ValueListenable<MemberSnapshot | null>;
   /** The person wants to be at the top of the home page that they are looking at. */
   readonly returnsToTop: BroadcastStream<void>;
 }
@@ -38,7 +41,7 @@ export interface HomeOptions {
   readonly database: AppDatabase;
   readonly settings: SettingsStore;
   readonly accounts: AccountManager;
-  readonly member: Pick<Member, "benefits" | "entitlementChanges">;
+  readonly member: Pick<Member, "benefits" | "entitlementChanges" | "snapshot">;
   readonly feeds: HomeFeeds | null;
   /** For the app's own files. */
   readonly filesDir: string | null;
@@ -61,7 +64,8 @@ export async function startHome(options: HomeOptions): Promise<HomeParts> {
   const tell = (error: unknown) => debugPrint(`home page not read: ${errorText(error)}`);
   await Promise.all([config.load().catch(tell), shortcuts.load(database).catch(tell)]);
   void config.fetch();
-  return { feeds, hotSearches, layout: config.layout, shortcuts, ads, returnsToTop: new BroadcastStream() };
+  const { layout } = config;
+  return { feeds, hotSearches, layout, shortcuts, ads, member: member.snapshot, returnsToTop: new BroadcastStream() };
 }
 
 function startHotSearch(options: HomeOptions): HotSearchService | null {
