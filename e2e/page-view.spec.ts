@@ -198,7 +198,7 @@ test("what was copied last is pasted: a picture, nothing, or what only a page ha
   await page.tap("copy");
   await expect.poll(() => page.valueOf("copy")).toBe("done");
   await page.tap("editor");
-  await expect(keyboard).toHaveValue("");
+  await expect(keyboard).toHaveValue("x");
   await app.keyboard.press("Control+V");
   await expect.poll(() => page.valueOf("pasted")).toMatch(/image\/png;$/);
 });

@@ -2,8 +2,11 @@ import type { ClipboardContent } from "../../../src/platform/engine/view/view-me
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 
-/** Only a secure document may write pictures. This address leads nowhere: its document comes from here. */
-const ADDRESS = "https://clipboard.invalid/";
+/**
+ * Only a secure document may write pictures, and no extension may look into this one, as it may into those of sites:
+ * a short text of Chromium's own.
+ */
+const ADDRESS = "chrome://terms/";
 
 /**
  * The clipboard that all pages share.
@@ -25,6 +28,8 @@ export class EngineClipboard {
   }
 
   async writePicture(png: Uint8Array): Promise<void> {
+    // What was there before may not be pasted in its place, should it be no picture.
+    await this.write({ text: "", html: "" });
     const session = await this.#session();
     await run(session, `writePicture("${Buffer.from(png).toString("base64")}")`);
   }
@@ -54,19 +59,12 @@ export class EngineClipboard {
 
 async function openDocument(page: TabPage): Promise<TabPage> {
   const { session } = page.target;
-  // The page's own session refuses all requests that it is asked about.
-  const requests = await page.target.openSession();
-  requests.on("Fetch.requestPaused", ({ requestId }) =>
-    requests.post("Fetch.fulfillRequest", { requestId, responseCode: 200, body: "" }),
-  );
-  await requests.send("Fetch.enable");
   const arrived = new Promise<void>((resolve) => {
     session.on("Page.frameNavigated", () => resolve());
     session.onEnd(resolve);
   });
   await session.send("Page.navigate", { url: ADDRESS });
   await arrived;
-  await page.target.closeSession(requests);
   return page;
 }
 
