@@ -55,7 +55,8 @@ export default async function bench(): Promise<Measure[]> {
     const times = { loading: [[], []], read: [[], []], measure: [[], []] } as Record<string, [number[], number[]]>;
     // In turns, so that whatever else the machine does meets both.
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
-      for (const [index, tab] of tabs.entries()) {
+      for (const index of round % 2 === 0 ? [0, 1] : [1, 0]) {
+        const tab = tabs[index]!;
         const loading = await timed(() => tab.load(`${site.origin}/?${round}`));
         const [read, measure] = (await tab.run("[read(), measure()]")) as [number, number];
         if (round < WARM_UP) continue;

@@ -9,6 +9,7 @@ import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { applyIdentity, tabOriginOf } from "./identity/page-identity.node.ts";
+import { siteOf } from "./identity/site-of.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { CloudPages } from "./packages/cloud-pages.node.ts";
@@ -209,6 +210,8 @@ export class PageEngine implements HostPart {
 
   /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */
   #ownerOf({ url, browserContextId }: { url: string; browserContextId?: string }): PageTarget | null {
+    // Those of extensions are told the truth.
+    if (siteOf(url) === null) return null;
     const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
     const origin = URL.parse(url)?.origin;
     const owner =

@@ -240,6 +240,9 @@ test("all frames and workers of a tab see one device: the real one where that is
 
   await app.api.setAllowedSites(["127.0.0.1"], true);
   assert.deepEqual(await look(), shown, "that was for incognito tabs");
+  const hidden = await app.openTab(null, true);
+  await hidden.load(`${site.origin}/frame`);
+  assert.equal(await hidden.run("look()"), [...real][0]);
   await app.api.setAllowedSites(["127.0.0.1"], false);
   assert.equal(await tab.run("look()"), [...real][0], "at once");
   assert.deepEqual(await look(), real);
