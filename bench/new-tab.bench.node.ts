@@ -1,4 +1,4 @@
-/** A link opened in a new tab, with the bridge of the activity pages and without it. */
+/** A link opened in a new tab, with the bridges of all the app's own pages and without them. */
 import { servePages, TestEngine } from "../host/engine/test-engine.node.ts";
 import { linkedMessengers } from "../src/platform/message-link.ts";
 import { EngineHost } from "../src/tabs/engine-host.ts";
@@ -9,6 +9,10 @@ import { type Measure, percentile, timed } from "./measure.ts";
 
 const ROUNDS = 60;
 const WARM_UP = 5;
+const bridges = [
+  ["hostActivity", "http://activity.nimbrel.localhost"],
+  ...["hostMember", "hostFeed", "hostAnalytics"].map((name) => [name, `chrome-extension://${"a".repeat(32)}`] as const),
+] as const;
 
 export default async function bench(): Promise<Measure[]> {
   const site = await servePages({ "/": `<!doctype html><title>Page</title>${"<p>text ".repeat(500)}` });
@@ -34,8 +38,8 @@ export default async function bench(): Promise<Measure[]> {
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
       for (const kind of round % 2 === 0 ? (["without", "with"] as const) : (["with", "without"] as const)) {
         const release = tabs.prepareTab.install(async (tab) => {
-          const origins = ["http://activity.nimbrel.localhost"];
-          if (kind === "with") await tab.setHostBridge("hostActivity", origins, () => {});
+          if (kind === "without") return;
+          for (const [name, origin] of bridges) await tab.setHostBridge(name, [origin], () => {});
         });
         const time = await timed(() => openLink(`${site.origin}/?${kind}${round}`));
         release();
@@ -46,7 +50,7 @@ export default async function bench(): Promise<Measure[]> {
     const [bare, bridged] = [percentile(times.without, 0.5), percentile(times.with, 0.5)];
     return [
       { what: "a link in a new tab", value: bridged, unit: "ms" },
-      { what: "beside one without the bridge", value: bridged / bare, unit: "×", goal: { atMost: 1.15 } },
+      { what: "more than without the bridges", value: bridged - bare, unit: "ms", goal: { atMost: 5 } },
     ];
   } finally {
     tabs.dispose();

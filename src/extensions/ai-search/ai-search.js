@@ -1,4 +1,4 @@
-import { confirmAge, isAdult, openTitle, tellOfChoice, tellOfQuestion } from "./app.js";
+import { confirmAge, openTitle, readProfile, tellOfChoice, tellOfQuestion } from "./app.js";
 import { examples, pageLanguage, text } from "./texts.js";
 
 const PATIENCE_MS = 15_000;
@@ -91,10 +91,10 @@ async function search() {
     const found = await find(query, signal);
     showFound(question, found);
     if (found.hidden === 0) return;
-    const mayShowAll = await isAdult();
+    const { birthday, isAdult } = await readProfile();
     if (signal.aborted) return;
-    if (mayShowAll) showFound(question, await find({ ...query, adult: "1" }, signal));
-    else offerAdult(found.items.length > 0);
+    if (isAdult) showFound(question, await find({ ...query, adult: "1" }, signal));
+    else offerAdult(found.items.length > 0, birthday);
   } catch {
     if (signal.aborted) return;
     retry = search;
@@ -142,15 +142,25 @@ function titleRow({ kind, title, summary, image, year, region, genres = [], sour
 }
 
 /** Below what everybody may see. */
-function offerAdult(hasOthers) {
+function offerAdult(hasOthers, knownBirthday) {
   const birthday = element("input", "birthday");
-  birthday.type = "date";
+  birthday.value = knownBirthday;
+  birthday.inputMode = "numeric";
+  birthday.placeholder = text("birthdayForm");
   birthday.ariaLabel = text("birthday");
+  // Eight digits are typed sooner than a calendar is turned back by decades.
+  birthday.addEventListener("input", ({ inputType }) => {
+    if (inputType.startsWith("delete")) return;
+    const [year, month, day] = [0, 4, 6].map((start, i) =>
+      birthday.value.replace(/\D/g, "").slice(start, [4, 6, 8][i]),
+    );
+    birthday.value = [year, month, day].filter(Boolean).join("-");
+  });
   const offer = message(
     "adult",
     birthday,
     choices([text("confirm")], async () => {
-      if (birthday.value === "") return birthday.focus();
+      if (birthday.value.length < 10) return birthday.focus();
       const outcome = await confirmAge(birthday.value);
       if (outcome === "ok") search();
       else offer.querySelector("p").textContent = text(outcome === "underage" ? "underage" : "notConfirmed");

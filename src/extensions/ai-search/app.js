@@ -22,9 +22,12 @@ export function tellOfChoice(question, { id, kind }, position) {
   globalThis.hostAnalytics?.report({ event: "keyword_click", payload });
 }
 
-export async function isAdult() {
+/** The date of birth, "" when it isn't known, and whether somebody has confirmed that they are of age. */
+export async function readProfile() {
   const { ok, data } = await askMember("profile");
-  return ok === true && data.adult.attested === true;
+  return ok === true
+    ? { birthday: data.birthday ?? "", isAdult: data.adult.attested === true }
+    : { birthday: "", isAdult: false };
 }
 
 /** Takes somebody's word for their date of birth. Answers "ok", "underage" or "failed". */
