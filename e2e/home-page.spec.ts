@@ -56,3 +56,32 @@ test("whatever the servers make of the home page, addresses can be typed", async
   await app.keyboard.press("Enter");
   await expect.poll(() => site.requests).toContain("/mill");
 });
+
+test("a channel's tile leads to it on the home page, or to a page of its own; Home leads to the top", async ({
+  page: app,
+  host,
+  cloud,
+}) => {
+  const feed = { kind: "feed", source: "brand", channels: [{ id: "picks" }, { id: "movies" }] };
+  const layout = JSON.stringify({ layout: "immersive", modules: [{ kind: "search" }, { kind: "sites" }, feed] });
+  cloud.fail("/api/v1/home/config", { body: layout });
+  const added = [
+    { id: "user:1", title: "Films", target: "page:feed/movies" },
+    { id: "user:2", title: "Kitchen", target: "page:feed/food" },
+  ];
+  await host.stop();
+  host.changeSettings({ home_config: layout, home_entry_edits: JSON.stringify({ added }) });
+  await host.startAgain();
+  await app.goto(host.address);
+  const tile = (name: string) => app.getByRole("list", { name: "Shortcuts" }).getByRole("button", { name });
+  await tile("Kitchen").click();
+  await expect(app.getByRole("heading", { name: "Food" })).toBeVisible();
+  await expect(app.getByRole("button", { name: /^Noodle Alley/ }).last()).toBeVisible();
+  await app.getByRole("button", { name: "Back" }).last().click();
+
+  await tile("Films").click();
+  await expect(app.getByRole("heading", { name: "Movies" })).toBeInViewport();
+  await expect(searchFieldOf(app)).not.toBeInViewport();
+  await app.getByRole("button", { name: "Home" }).click();
+  await expect(searchFieldOf(app)).toBeInViewport();
+});
