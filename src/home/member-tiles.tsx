@@ -6,20 +6,23 @@ import { isSectionOn } from "../member/activity-pages/activity-parts.ts";
 import type { CheckinCalendar } from "../member/member-records.ts";
 import type { MemberSnapshot } from "../member/member-snapshot.ts";
 import { hasPoints, milestoneName, missingText, pointsText, shortReward } from "../member/rewards.ts";
-import type { ValueListenable } from "../toolkit/change-notifier.ts";
+import { type ValueListenable, ValueNotifier } from "../toolkit/change-notifier.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import { ShortcutStatusCard, type StatusCardRow } from "./shortcut-status-card.tsx";
 
 interface MemberTileProps {
   readonly tile: ComponentProps<typeof NLauncherTile>;
-  readonly member: ValueListenable<MemberSnapshot | null>;
+  /** Null where the tile says nothing of it. */
+  readonly member: ValueListenable<MemberSnapshot | null> | null;
 }
+
+const unknown = new ValueNotifier<MemberSnapshot | null>(null);
 
 /** What today's check-in brings while it is open. Done, it asks for nothing. */
 export function CheckinTile({ tile, member }: MemberTileProps) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const snapshot = useValue(member);
+  const snapshot = useValue(member ?? unknown);
   if (!snapshot) return <NLauncherTile {...tile} />;
   const { calendar, points } = snapshot;
   const { signed, today, dayPoints } = calendar;
@@ -53,7 +56,7 @@ const MAX_OFFERS = 3;
 /** What the points are enough for, or soon will be. */
 export function ActivityTile({ tile, member }: MemberTileProps) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const snapshot = useValue(member);
+  const snapshot = useValue(member ?? unknown);
   if (!snapshot || !isSectionOn("welfare")) return <NLauncherTile {...tile} />;
   const { points, welfare } = snapshot;
   const rows = welfare

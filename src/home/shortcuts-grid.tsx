@@ -149,8 +149,8 @@ function EntryTile(props: EntryTileProps) {
     ...(isEditing && { onRemove: () => onRemove(entry), removeLabel: texts.pick("删除", "刪除", "Delete") }),
   };
   const member = isEditing ? null : props.member;
-  if (id === "checkin" && member) return <CheckinTile tile={tile} member={member} />;
-  if (id === "activity" && member) return <ActivityTile tile={tile} member={member} />;
+  if (id === "checkin") return <CheckinTile tile={tile} member={member} />;
+  if (id === "activity") return <ActivityTile tile={tile} member={member} />;
   if (id === "downloads") return <DownloadsTile tile={tile} downloads={isEditing ? null : downloads} />;
   return <NLauncherTile {...tile} />;
 }

@@ -38,20 +38,18 @@ export function PointsRecordsPage({ services }: { services: MemberServices }) {
   return (
     <NPageScaffold title={pointsRecordsTitle(texts)}>
       <div className={`${pages.page} ${lists.frame}`}>
-        <div className={styles.head}>
-          {balance.error === null && (
-            <div className={styles.balance}>
-              <StatCard>
-                <NStatTile value={balance.value} label={texts.pick("可用积分", "可用積分", "Available")} />
-              </StatCard>
-            </div>
-          )}
-          <NSegmentedTabs
-            labels={[texts.pick("积分流水", "積分流水", "Ledger"), texts.pick("兑换与领取", "兌換與領取", "Exchanges")]}
-            selectedIndex={tab}
-            onChanged={setTab}
-          />
-        </div>
+        {balance.error === null && (
+          <div className={styles.balance}>
+            <StatCard>
+              <NStatTile value={balance.value} label={texts.pick("可用积分", "可用積分", "Available")} />
+            </StatCard>
+          </div>
+        )}
+        <NSegmentedTabs
+          labels={[texts.pick("积分流水", "積分流水", "Ledger"), texts.pick("兑换与领取", "兌換與領取", "Exchanges")]}
+          selectedIndex={tab}
+          onChanged={setTab}
+        />
         <div className={styles.lists}>
           <div hidden={tab !== 0}>
             <LedgerList services={services} />
