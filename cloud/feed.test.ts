@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type HttpHeaders, headerOf } from "../src/platform/http.ts";
 import { openTestPlatform } from "../src/platform/test-platform.node.ts";
+import colours from "./feed/colours.json" with { type: "json" };
 import { catalogue } from "./feed-catalogue.ts";
 import { TestCloud } from "./test-cloud.node.ts";
 
@@ -50,5 +51,32 @@ test("the feed serves every title with its picture and its clip, page by page, a
   }
   for (const path of ["items?channel=none", "items?channel=picks&cursor=x", "search?q=a&limit=1e9"]) {
     assert.equal((await ask(path)).status, 400, path);
+  }
+});
+
+test("titles are found by what somebody says of them, and by the colours of a picture", async (t) => {
+  const cloud = await TestCloud.start(t);
+  const { http } = openTestPlatform(t, { http: { cloud: cloud.place } });
+  const search = async (query: Readonly<Record<string, string>>) => {
+    const url = `https://media.nimbrel.example/media/search?${new URLSearchParams({ lang: "en", ...query })}`;
+    const response = await http.send({ method: "GET", url, headers: [] });
+    const reply = JSON.parse(new TextDecoder().decode(await response.bytes()));
+    return response.status === 200 ? [reply.items[0]?.id ?? null, reply.hidden] : response.status;
+  };
+  const cover = colours.cat[0]!.match(/.{6}/g)!;
+  const turned = cover.map((_, i) => cover[(7 - (i % 8)) * 8 + Math.floor(i / 8)]).join("");
+  for (const [query, expected] of [
+    [{ q: "a mystery by the sea" }, ["lighthouse", 0]],
+    [{ q: "海边小镇的悬疑剧" }, ["lighthouse", 0]],
+    [{ q: "something with cats" }, ["rooftop-cats", 0]],
+    [{ q: "会说话的冰箱" }, [null, 0]],
+    [{ q: "the" }, [null, 0]],
+    [{ q: "comedy" }, [null, 1]],
+    [{ q: "comedy", adult: "1" }, ["late-stage", 0]],
+    [{ colours: turned }, ["rooftop-cats", 0]],
+    [{ colours: "red" }, 400],
+    [{ q: "a".repeat(501) }, 400],
+  ] as const) {
+    assert.deepEqual(await search(query), expected, JSON.stringify(query));
   }
 });
