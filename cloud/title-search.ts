@@ -1,21 +1,25 @@
 import type { CatalogueTitle } from "./feed-catalogue.ts";
 
-/** What people also call a kind or a genre, by its English name. */
+/** What people also call a kind or a genre, by its English name. The catalogue itself is in simplified Chinese. */
 const otherNames: Readonly<Record<string, string>> = {
-  movie: "film 电影 影片",
-  series: "show 剧集 电视剧 连续剧 短剧",
-  anime: "animation cartoon 动画 动漫",
+  movie: "film 电影 影片 電影",
+  series: "show 剧集 电视剧 连续剧 短剧 劇集 電視劇 短劇",
+  anime: "animation cartoon 动画 动漫 動畫 動漫",
   short: "clip 短片 视频",
   video: "clip 短片 视频",
-  novel: "book 小说 读物",
-  comic: "漫画 读物",
-  article: "read 文章 读物",
-  Nature: "documentary 纪录片",
-  Science: "documentary 纪录片",
-  Mystery: "detective thriller 烧脑 推理 侦探",
-  Comfort: "cosy warm 温暖 暖心",
-  Family: "kids children 全家 亲子 孩子",
-  Food: "cooking 做饭 吃的",
+  novel: "book 小说 读物 小說 讀物",
+  comic: "漫画 读物 漫畫 讀物",
+  article: "read 文章 读物 讀物",
+  Nature: "documentary 纪录片 紀錄片",
+  Science: "documentary 纪录片 紀錄片",
+  Mystery: "detective thriller 烧脑 推理 侦探 懸疑 燒腦 偵探",
+  Comfort: "cosy warm 温暖 暖心 療癒 治癒 溫暖",
+  Family: "kids children 全家 亲子 孩子 親子",
+  Food: "cooking 做饭 吃的 做飯",
+  Drama: "劇情",
+  Adventure: "冒險",
+  Music: "音樂",
+  Comedy: "funny 搞笑 喜劇",
   "Sci-fi": "science fiction space 太空 宇宙",
 };
 

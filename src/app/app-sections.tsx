@@ -77,7 +77,7 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
-    aiSearchSection(parts.pageHosts),
+    aiSearchSection(parts),
     ...feedSections(parts),
     {
       id: "armor",

@@ -1,9 +1,10 @@
-import { apiLanguageCode, appLocale } from "../base/localizations.ts";
+import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedAction, FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
 import type { HostFeedMode } from "../feed/open-content-request.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { showToast } from "../kit/overlays/toasts.tsx";
 import { playTitle } from "../player/play-media.tsx";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
@@ -52,9 +53,11 @@ function titleServicesOf(page: BrowserPageLink, feed: Feed): TitleServices {
     const resolved = feed.client.resolve(title, language).catch(() => title.action);
     const action = await Promise.race([resolved, known]);
     // Meanwhile they may have gone elsewhere.
-    if (action && tab && tab === page.tabs.current && page.tabs.urlOf(tab) === before) {
-      await followAction(page, tab, action);
-    }
+    if (!tab || tab !== page.tabs.current || page.tabs.urlOf(tab) !== before) return;
+    if (action) return followAction(page, tab, action);
+    const texts = pagesLocalizationsOf(page.context);
+    const notice = texts.pick("暂时打不开", "暫時打不開", "This can't be opened right now");
+    if (page.context.mounted) showToast(page.context, notice, { tone: "error" });
   };
   const play = (title: FeedItem, episode: FeedEpisode | null) => playTitleFrom(page, feed, title, episode);
   return { feed, language, incognito, read, play };

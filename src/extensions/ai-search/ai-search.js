@@ -66,8 +66,11 @@ function ask(question) {
   field.value = question;
   field.blur();
   if (question.trim() === "" && !colours) return;
-  const address = `?${new URLSearchParams({ q: question.trim() })}`;
-  if (address !== location.search) history.pushState(null, "", address);
+  const address = new URLSearchParams(location.search);
+  if (address.get("q") !== question.trim()) {
+    address.set("q", question.trim());
+    history.pushState(null, "", `?${address}`);
+  }
   tellOfQuestion();
   search();
 }

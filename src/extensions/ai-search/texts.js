@@ -1,4 +1,5 @@
-const language = navigator.language.toLowerCase();
+/** The app names its own language where somebody has chosen one. */
+const language = (new URLSearchParams(location.search).get("lang") ?? navigator.language).toLowerCase();
 const column = !language.startsWith("zh") ? 2 : /hant|tw|hk|mo/.test(language) ? 1 : 0;
 
 /** The language of the page, as documents name it. */
