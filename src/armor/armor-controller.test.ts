@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { publishAppForeground } from "../base/app-foreground.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
@@ -144,6 +144,30 @@ test("what is allowed in an incognito tab stays there, and goes with the last on
   assert.doesNotMatch(readFileSync(`${folder}/armor.json`, "utf8"), /secret/);
   armor.forgetIncognito();
   assert.deepEqual(kinds(), ["protected", "protected"]);
+});
+
+test("what sites read in incognito tabs is told only there, kept nowhere, and goes with the last one", async (t) => {
+  const { armor, engine, clock, lifecycle, folder } = await openArmor(t);
+  const counts = () => [false, true].map((incognito) => siteStatusFor(armor, "a.test", false, incognito).counts.size);
+  const report = async () => {
+    const read = { surface: "canvas_readback", top_origin: "https://a.test", last_ms: clock.now(), incognito: true };
+    await engine.events.onFingerprintBatch(JSON.stringify([read]));
+    await clock.advance(0);
+  };
+  const tab = await engine.host.createTab({ incognito: true });
+  await report();
+  assert.deepEqual(counts(), [0, 1]);
+  assert.deepEqual([armor.stats.processed, armor.stats.feed, armor.detectionLog.isEmpty], [0, [], true]);
+  await lifecycle.pause();
+  assert.deepEqual(
+    readdirSync(folder).filter((name) => name.startsWith("armor")),
+    [],
+  );
+
+  armor.forgetIncognito();
+  await tab.close();
+  await report();
+  assert.deepEqual(counts(), [0, 0], "also when the last report comes late");
 });
 
 test("an engine that isn't trusted isn't asked for reads", async (t) => {

@@ -4,7 +4,7 @@ import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
 import { type ArmorChange, type ChangeLog, changeLogToJson, MOST_CHANGES } from "./armor-changes.ts";
-import type { ArmorDailyStats } from "./armor-daily-stats.ts";
+import { ArmorDailyStats } from "./armor-daily-stats.ts";
 import { delayToNextDay } from "./armor-days.ts";
 import { type ArmorIdentity, autoIdentity } from "./armor-identity.ts";
 import { ArmorModeResolver, armorHostKey } from "./armor-mode-resolver.ts";
@@ -50,8 +50,11 @@ export class ArmorController extends ChangeNotifier {
   readonly #hits = new BroadcastStream<HandledRead>();
   /** The sites that were allowed, or restored, in incognito tabs. */
   readonly #incognito = new Map<string, boolean>();
+  /** What sites have read in such tabs: never stored, and part of no other number. */
+  #incognitoStats: ArmorDailyStats;
   #dayTimer: Timer | null = null;
   #hasNewReads = false;
+  #hasUnsavedReads = false;
 
   constructor({ settings, stats, log, changes, files, watcher, clock, foreground }: ArmorParts) {
     super();
@@ -62,6 +65,7 @@ export class ArmorController extends ChangeNotifier {
     this.#files = files;
     this.#watcher = watcher;
     this.#clock = clock;
+    this.#incognitoStats = this.#newIncognitoStats();
     settings.subscribe(() => this.#settingsChanged());
     watcher.reads.listen((read) => this.handleRead(read));
     watcher.subscribe(() => this.notify());
@@ -127,6 +131,11 @@ export class ArmorController extends ChangeNotifier {
     return [...hosts].sort();
   }
 
+  /** What a site has read today: in ordinary tabs, or since there are incognito ones in those. */
+  readsForSite(host: string, incognito = false): ReadonlyMap<FpItem, number> {
+    return (incognito ? this.#incognitoStats : this.stats).readsForSite(host);
+  }
+
   /** Decides for ordinary tabs, or for incognito ones. */
   resolver(incognito = false): ArmorModeResolver {
     if (!incognito) return new ArmorModeResolver(() => this.#settings.settings.allow);
@@ -160,9 +169,11 @@ export class ArmorController extends ChangeNotifier {
   }
 
   forgetIncognito(): void {
-    if (this.#incognito.size === 0) return;
+    this.#incognitoStats = this.#newIncognitoStats();
+    const hadSites = this.#incognito.size > 0;
     this.#incognito.clear();
-    this.#settingsChanged();
+    if (hadSites) this.#push();
+    this.notify();
   }
 
   /** Makes up a device; answers its id. It isn't in use until it is selected. */
@@ -200,7 +211,8 @@ export class ArmorController extends ChangeNotifier {
   clearDetectionLog(): boolean {
     const hadLog = this.detectionLog.clear();
     const hadSites = this.stats.clearSites();
-    if (!hadLog && !hadSites) return false;
+    const hadIncognito = this.#incognitoStats.clearSites();
+    if (!hadLog && !hadSites && !hadIncognito) return false;
     if (hadLog) void this.#files.log.flush(() => this.detectionLog.toJson());
     if (hadSites) void this.#files.stats.flush(() => this.stats.toJson());
     this.notify();
@@ -209,20 +221,37 @@ export class ArmorController extends ChangeNotifier {
 
   handleRead(read: FingerprintRead): void {
     const { activeIdentity, level } = this.settings;
-    const resolver = this.resolver();
+    const resolver = this.resolver(read.incognito);
     const mode = resolver.modeFor(read.item, activeIdentity, level, read.host);
+    if (read.incognito) {
+      this.#incognitoStats.recordRead(read, mode, resolver.isHostAllowed(read.host));
+      this.#tellOfReads();
+      return;
+    }
     this.stats.recordRead(read, mode, resolver.isHostAllowed(read.host));
     this.detectionLog.recordRead(this.stats.day, read.host, read.item, mode, read.time);
     this.#hits.add({ host: armorHostKey(read.host), item: read.item, mode });
+    this.#hasUnsavedReads = true;
+    this.#tellOfReads();
+  }
+
+  /** The reads of one report are told of together: a flood of them mustn't draw thousands of times. */
+  #tellOfReads(): void {
     if (this.#hasNewReads) return;
     this.#hasNewReads = true;
-    // The reads of one report are told of together: a flood of them mustn't draw thousands of times.
     queueMicrotask(() => {
       this.#hasNewReads = false;
-      this.#files.stats.schedule(() => this.stats.toJson());
-      this.#files.log.schedule(() => this.detectionLog.toJson());
+      if (this.#hasUnsavedReads) {
+        this.#hasUnsavedReads = false;
+        this.#files.stats.schedule(() => this.stats.toJson());
+        this.#files.log.schedule(() => this.detectionLog.toJson());
+      }
       this.notify();
     });
+  }
+
+  #newIncognitoStats(): ArmorDailyStats {
+    return new ArmorDailyStats(() => this.#clock.now());
   }
 
   #switchIncognito(host: string, isAllowed: boolean): boolean {

@@ -14,11 +14,14 @@ export class FingerprintRead {
   readonly host: string;
   readonly item: FpItem;
   readonly time: number;
+  /** Then it is forgotten with the last incognito tab, and never written down. */
+  readonly incognito: boolean;
 
-  constructor(host: string, item: FpItem, time: number) {
+  constructor(host: string, item: FpItem, time: number, incognito = false) {
     this.host = host;
     this.item = item;
     this.time = time;
+    this.incognito = incognito;
   }
 
   toJson(): Record<string, unknown> {
@@ -50,7 +53,11 @@ export class FingerprintWatcher extends ChangeNotifier {
 
   listen(): void {
     this.#engine.fingerprintBatches.listen((batch) => {
-      for (const read of decodeFingerprintBatch(batch, this.#now())) this.#reads.add(read);
+      const hasIncognito = [...this.#engine.tabs.values()].some((tab) => tab.incognito);
+      for (const read of decodeFingerprintBatch(batch, this.#now())) {
+        // A report may come after the last incognito tab has gone.
+        if (hasIncognito || !read.incognito) this.#reads.add(read);
+      }
     });
   }
 
@@ -120,12 +127,12 @@ export function decodeFingerprintBatch(batch: string, now: number): FingerprintR
     return host;
   };
   return (Array.isArray(list) ? list : []).flatMap((entry) => {
-    const { surface, top_origin: origin, last_ms: time } = (entry ?? {}) as Record<string, unknown>;
+    const { surface, top_origin: origin, last_ms: time, incognito } = (entry ?? {}) as Record<string, unknown>;
     const item = fingerprintSurfaceItems.get(surface);
     const host = typeof origin === "string" ? hostOf(origin) : "";
     if (!item || host === "") return [];
     // There are no dates beyond.
     const isTime = typeof time === "number" && Math.abs(time) <= 8.64e15;
-    return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now)];
+    return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now, incognito === true)];
   });
 }

@@ -27,7 +27,7 @@ export function siteStatusFor(
   }
   const { activeIdentity: identity, level } = controller.settings;
   const resolver = controller.resolver(incognito);
-  const reads = controller.stats.readsForSite(key);
+  const reads = controller.readsForSite(key, incognito);
   const kindOf = (): ArmorSiteKind => {
     if (identity.kind === "real") return "real";
     if (level === "off") return "off";

@@ -10,10 +10,18 @@ const surfaces = new Set([
   ...["device_memory", "ua_high_entropy", "screen", "timezone", "languages", "webrtc", "media_devices"],
 ]);
 
+interface Read {
+  readonly surface: string;
+  readonly top_origin: string;
+  readonly last_ms: number;
+  /** Whoever hears of it keeps it no longer than such tabs last. */
+  readonly incognito?: true;
+}
+
 /** Which device the engine shows to pages, and what pages read of it. One for all tabs. */
 export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
-  readonly #reads = new Map<string, { surface: string; top_origin: string; last_ms: number }>();
+  readonly #reads = new Map<string, Read>();
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
   /** The sites that see the real device, in ordinary tabs and in incognito ones. */
@@ -82,6 +90,7 @@ export class EngineIdentity {
   /** The last incognito tab has gone: nobody shall know the next one by what this one has read. */
   endIncognito(): void {
     this.#incognitoSalt = newSalt();
+    for (const [key, { incognito }] of this.#reads) if (incognito) this.#reads.delete(key);
     this.#changed();
   }
 
@@ -92,14 +101,16 @@ export class EngineIdentity {
   }
 
   /** A page has read something that tells devices apart. `topOrigin` is what the browser says of its tab. */
-  addRead(surface: string, topOrigin: string): void {
+  addRead(surface: string, topOrigin: string, incognito: boolean): void {
     if (!this.#report || !surfaces.has(surface) || !siteOf(topOrigin)) return;
-    this.#reads.set(`${surface} ${topOrigin}`, { surface, top_origin: topOrigin, last_ms: Date.now() });
+    const read = { surface, top_origin: topOrigin, last_ms: Date.now() };
+    this.#reads.set(`${surface} ${topOrigin} ${incognito}`, incognito ? { ...read, incognito } : read);
     this.#timer ??= setTimeout(() => this.#send(), BATCH_MS).unref();
   }
 
   #send(): void {
     this.#timer = null;
+    if (this.#reads.size === 0) return;
     this.#report?.(JSON.stringify([...this.#reads.values()]));
     this.#reads.clear();
   }

@@ -263,20 +263,21 @@ test("sites find no sign of somebody before the browser's functions", async () =
   assert.deepEqual(shown, await bare.run("signs"));
 });
 
-test("reads are reported with the site that made them, but none of incognito tabs", async () => {
+test("reads are reported with the site that made them, and those of incognito tabs as such", async () => {
   assert.equal(await app.api.isHostTrusted(), true);
   assert.equal(await app.api.watchFingerprints(), true);
   const hidden = await app.openTab(null, true);
   await hidden.load(`${site.otherOrigin}/`);
   const tab = await app.openTab();
-  const untilRead = async (wanted: string) => {
+  const untilRead = async (wanted: string, incognito?: true) => {
     for (;;) {
       const [batch] = await app.next("onFingerprintBatch");
-      const reads = JSON.parse(batch) as { surface: string; top_origin: string }[];
-      for (const { top_origin } of reads) assert.equal(top_origin, site.origin);
-      if (reads.some(({ surface }) => surface === wanted)) return;
+      const reads = JSON.parse(batch) as { surface: string; top_origin: string; incognito?: true }[];
+      for (const read of reads) assert.equal(read.top_origin, read.incognito ? site.otherOrigin : site.origin);
+      if (reads.some((read) => read.surface === wanted && read.incognito === incognito)) return;
     }
   };
+  await untilRead("canvas_readback", true);
   await tab.load(`${site.origin}/`);
   await untilRead("canvas_readback");
   const worker = `setTimeout(() => navigator.deviceMemory, 10)`;

@@ -40,9 +40,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   let destination = origin;
   origins.set(page, origin);
 
-  const addRead = (surface: string) => {
-    if (!incognito) identity.addRead(surface, origin);
-  };
+  const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
   page.frames.addAgent("view", passView, (text) => {
     const [width = 0, height = 0] = text.split(" ").map(Number);
@@ -54,10 +52,10 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   const costume = (): Costume => ({
     disguise: identity.disguise(incognito),
     allowed: identity.allowed(incognito),
-    watched: identity.isWatched && !incognito,
+    watched: identity.isWatched,
     view,
   });
-  const isNeeded = () => identity.isShown || costume().watched;
+  const isNeeded = () => identity.isShown || identity.isWatched;
   const languages = () => identity.shownAt(destination, incognito)?.languages ?? identity.languages;
 
   function applyToProcess(session: CdpSession): void {
