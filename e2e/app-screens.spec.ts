@@ -74,6 +74,17 @@ test.describe("somebody new", () => {
   });
 });
 
+test.describe("on a phone", () => {
+  test.use({ isMobile: true, viewport: { width: 412, height: 900 } });
+
+  test("the screen below is drawn again when the one above has gone", async ({ app }) => {
+    await button(app, "Menu").tap();
+    await app.getByRole("dialog").getByRole("button").last().tap();
+    await button(app, "Back").tap();
+    await expect(button(app, "Menu")).toBeVisible();
+  });
+});
+
 test("history is searched as it is written, and only goes when the person means it", async ({ app, site }) => {
   for (const [path, title] of [
     ["/a", "500 off"],

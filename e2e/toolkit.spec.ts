@@ -55,6 +55,13 @@ test("a covered page keeps its state, scroll position and focus, and isn't drawn
   expect(await first.evaluate((element) => element.scrollTop)).toBe(40);
 });
 
+test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
+  const first = await openDemo(page, "Pages");
+  await first.getByRole("button", { name: "Open page" }).dblclick();
+  await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
+  await expect(pageNamed(page, "Pages.2")).toHaveCount(0);
+});
+
 test("a popup closes by its barrier, Escape and back unless its guard refuses", async ({ page }) => {
   const below = await openDemo(page, "Pages");
   const popup = page.getByRole("dialog");

@@ -1,4 +1,14 @@
-import { memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { useBackPresses } from "./back-press.tsx";
 import { easeOut } from "./curves.ts";
 import styles from "./navigator.module.css";
@@ -73,10 +83,18 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   // At rest no style stays behind: a transform would become the frame of what is fixed inside.
   useMotion(content, entry.animation, (progress) => (progress === 1 ? {} : motion(progress)));
   useMotion(barrier, entry.animation, fadeIn);
-  useKeptFocus(content, current, entry === stack.home);
   const popup = entry.kind === "popup";
+  // Popups say themselves what they are.
+  const isPage = !popup && entry !== stack.home;
+  useHeadingAsName(content, isPage && current);
+  useKeptFocus(content, current, entry === stack.home);
+  const dropSecondTap = useSecondTaps();
   return (
-    <div className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`} inert={!current}>
+    <div
+      className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`}
+      inert={!current}
+      onClickCapture={dropSecondTap}
+    >
       {popup && (
         <button
           ref={barrier}
@@ -89,7 +107,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
           onClick={() => entry.spec.barrier?.dismissible && stack.maybePop()}
         />
       )}
-      <div ref={content} className={styles.content} tabIndex={-1}>
+      <div ref={content} className={styles.content} tabIndex={-1} role={isPage ? "group" : undefined}>
         <Surround route={entry}>
           <TickerMode enabled={!covered}>
             <RouteContent entry={entry} home={home} />
@@ -114,6 +132,33 @@ function fadeIn(progress: number): MotionStyle {
   return { opacity: progress };
 }
 
+/** Who taps twice means what was there the first time. */
+const DOUBLE_TAP_MS = 500;
+
+/** Keeps the second tap of two from what the first one has opened. */
+function useSecondTaps(): (event: MouseEvent) => void {
+  const openedAt = useRef(0);
+  useLayoutEffect(() => {
+    openedAt.current = performance.now();
+  }, []);
+  return (event) => {
+    if (event.detail < 2 || event.timeStamp - openedAt.current > DOUBLE_TAP_MS) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+}
+
+/** A page that takes the focus is named by its heading to those who can't see it open. */
+function useHeadingAsName(content: RefObject<HTMLElement | null>, applies: boolean): void {
+  const id = useId();
+  useLayoutEffect(() => {
+    const heading = applies && content.current?.querySelector("h1");
+    if (!heading) return;
+    heading.id ||= id;
+    content.current!.setAttribute("aria-labelledby", heading.id);
+  }, [content, applies, id]);
+}
+
 /**
  * The current route holds the focus: a new one takes it unless its content has done so already, and a route
  * that becomes current again gives it back to where it was. A home starts without: it may be only a pane.
@@ -130,6 +175,8 @@ function useKeptFocus(content: RefObject<HTMLElement | null>, current: boolean, 
     element.addEventListener("focusin", follow);
     element.addEventListener("focusout", follow);
     if (!waits.current && !element.contains(document.activeElement)) {
+      // Chromium leaves hidden what gets the focus before the style that uncovers it has come into force.
+      void getComputedStyle(element.parentElement!).contentVisibility;
       const target = kept.current as HTMLElement | null;
       (target?.isConnected ? target : element).focus({ preventScroll: true });
     }
