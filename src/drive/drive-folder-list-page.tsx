@@ -11,8 +11,7 @@ import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { useWidth } from "../kit/shells/use-width.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
-import { deviceFacts } from "../toolkit/device-facts.ts";
+import { useTextScale, useTheme } from "../kit/use-theme.tsx";
 import { PopScope } from "../toolkit/navigator.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned, useSelected } from "../toolkit/use-value.ts";
@@ -240,7 +239,7 @@ function Entries({ state, actions }: { state: DriveFolderListState; actions: Fol
   const frame = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(0);
   useWidth(frame, setWidth);
-  const textScale = useSelected(deviceFacts, (facts) => facts.value.textScale);
+  const textScale = useTextScale();
   const sides = isGrid ? tokens.spaceS : 0;
   const columns = isGrid ? Math.min(Math.max(Math.floor(width / TILE_WIDTH), 2), 12) : 1;
   const cell = (width - 2 * sides - tokens.spaceM * (columns - 1)) / columns;

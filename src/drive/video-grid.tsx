@@ -1,9 +1,7 @@
 import { type RefObject, useState } from "react";
 import { useWidth } from "../kit/shells/use-width.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
+import { useTextScale, useTheme } from "../kit/use-theme.tsx";
 import type { AppTheme } from "../theme/app-theme.ts";
-import { deviceFacts } from "../toolkit/device-facts.ts";
-import { useSelected } from "../toolkit/use-value.ts";
 
 const FEWEST_COLUMNS = 3;
 const TILE_WIDTH = 130;
@@ -11,7 +9,7 @@ const TILE_WIDTH = 130;
 /** How the posters of films stand in the room that an element has. */
 export function useVideoGrid(frame: RefObject<HTMLElement | null>) {
   const theme = useTheme();
-  const textScale = useSelected(deviceFacts, (facts) => facts.value.textScale);
+  const textScale = useTextScale();
   const [width, setWidth] = useState(0);
   useWidth(frame, setWidth);
   return videoGridLayout(width, theme, textScale);

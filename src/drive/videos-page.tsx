@@ -7,7 +7,7 @@ import { NPagedListView } from "../kit/content/paged-list-view.tsx";
 import { NPosterCard } from "../kit/content/poster-card.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NSegmentedTabs } from "../kit/shells/segmented-tabs.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
+import { useTextScale, useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import type { DriveResumeEntry } from "./drive-api.ts";
@@ -113,11 +113,12 @@ function ContinueWatching(props: {
   const { entries, actionsFor } = props;
   const texts = driveLocalizationsOf(useUiContext());
   const { tokens, text } = useTheme();
+  const textScale = useTextScale();
   return (
     <section>
       <NSectionLabel text={texts.pick("继续观看", "Continue watching")} />
       <NHorizontalStrip
-        height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + text.bodyMedium.lineHeight + tokens.spaceM}
+        height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + text.bodyMedium.lineHeight * textScale + tokens.spaceM}
         itemCount={entries.length}
         itemBuilder={(index) => {
           const entry = entries[index]!;

@@ -8,7 +8,7 @@ import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { runAction } from "../kit/press.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
+import { useTextScale, useTheme } from "../kit/use-theme.tsx";
 import type { WatchProgress } from "../player/watch-progress.ts";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -29,6 +29,7 @@ export function ContinueWatching(props: {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const { tokens, text } = useTheme();
+  const textHeight = (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * useTextScale();
   const store = useNotifier(WatchProgressStore.instance);
   const begun = store.recent({ limit: MAX_CARDS }).flatMap((progress) => {
     const item = store.itemOf(progress.showId!);
@@ -51,7 +52,7 @@ export function ContinueWatching(props: {
         </button>
       </h2>
       <NHorizontalStrip
-        height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + text.bodyMedium.lineHeight + text.bodySmall.lineHeight}
+        height={(CARD_WIDTH * 9) / 16 + tokens.spaceS + textHeight}
         itemCount={begun.length}
         itemBuilder={(index) => {
           const { item, progress } = begun[index]!;

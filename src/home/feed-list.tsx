@@ -2,7 +2,7 @@ import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useS
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { useWidth } from "../kit/shells/use-width.tsx";
-import { useTheme } from "../kit/use-theme.tsx";
+import { useTextScale, useTheme } from "../kit/use-theme.tsx";
 import type { AppTheme } from "../theme/app-theme.ts";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
 import styles from "./feed-list.module.css";
@@ -52,6 +52,7 @@ export function FeedList(props: {
 }) {
   const { items, complete, feed, onOpen, inserts = noInserts, onNearEnd, onShown } = props;
   const theme = useTheme();
+  const textScale = useTextScale();
   const list = useRef<HTMLUListElement>(null);
   const [width, setWidth] = useState(lastWidth);
   useWidth(list, (now) => {
@@ -82,13 +83,13 @@ export function FeedList(props: {
   }, [titles, inserts, places]);
   const tops = useMemo(() => {
     const heights: Record<CardForm, number> = {
-      poster: heightOf("poster", width, columns.poster, theme),
-      clip: heightOf("clip", width, columns.clip, theme),
-      article: ARTICLE_HEIGHT,
+      poster: heightOf("poster", width, columns.poster, theme, textScale),
+      clip: heightOf("clip", width, columns.clip, theme, textScale),
+      article: ARTICLE_HEIGHT * textScale,
     };
     let top = 0;
     return [0, ...rows.map((row) => (top += ("form" in row ? heights[row.form] : row.height) + ROW_GAP))];
-  }, [rows, columns, width, theme]);
+  }, [rows, columns, width, theme, textScale]);
   const height = Math.max(tops.at(-1)! - ROW_GAP, 0);
 
   const [drawn, setDrawn] = useState({ first: 0, last: 0 });
@@ -212,9 +213,15 @@ const Row = memo(
     old.row.items.every((item, i) => item === next.row.items[i]),
 );
 
-function heightOf(form: Exclude<CardForm, "article">, width: number, columns: number, { tokens, text }: AppTheme) {
+function heightOf(
+  form: Exclude<CardForm, "article">,
+  width: number,
+  columns: number,
+  { tokens, text }: AppTheme,
+  textScale: number,
+) {
   const cover = (width - (columns - 1) * COLUMN_GAP) / columns / aspectRatios[form];
-  return cover + tokens.spaceS + text.bodyMedium.lineHeight + text.bodySmall.lineHeight;
+  return cover + tokens.spaceS + (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * textScale;
 }
 
 /** The row that lies at a height, or the nearest one. `tops` has one place more than there are rows: the end. */

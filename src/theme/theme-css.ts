@@ -9,7 +9,8 @@ import { fontFamily, fontFeatures, type TextStyle } from "./text-theme.ts";
  *
  * - `--color-on-surface`: the colours by their role, `--color-on-action` for texts on the gradient of actions;
  * - `--n-space-m`, `--n-card-color`, `--n-card-shadows` …: the tokens, lengths in px, times in ms;
- * - `--text-title-medium`: a whole `font` value, with `--text-title-medium-spacing` for `letter-spacing`;
+ * - `--text-title-medium`: a whole `font` value, as large as people have chosen for all texts, with
+ *   `--text-title-medium-spacing` for `letter-spacing`;
  * - `--switch-track` …, `--sheet-barrier`, `--dialog-barrier`, `--font-family`, `--font-features`.
  *
  * Gradients that depend on the shape of their box aren't among them: `GradientFill` draws those.
@@ -21,7 +22,7 @@ export function themeVariables(theme: AppTheme): Map<string, string> {
     set(`color-${kebab(role)}`, cssColor(color));
   }
   for (const [role, style] of Object.entries(theme.text) as [string, TextStyle][]) {
-    set(`text-${kebab(role)}`, `${style.weight} ${style.size}px/${style.lineHeight}px ${fontFamily}`);
+    set(`text-${kebab(role)}`, `${style.weight} ${rem(style.size)}/${rem(style.lineHeight)} ${fontFamily}`);
     set(`text-${kebab(role)}-spacing`, `${style.letterSpacing}px`);
   }
   for (const [part, color] of Object.entries(theme.switches) as [string, Color][]) {
@@ -69,6 +70,11 @@ const lengthTokens = [
   ...(["barHeight", "controlHeight", "buttonHeight", "borderWidth", "sheetRadius", "iconTileSize"] as const),
 ];
 const shadowTokens = ["cardShadows", "actionShadows", "dangerShadows"] as const;
+
+/** A length that is `px` where texts have their usual size. */
+export function rem(px: number): string {
+  return `${px / 16}rem`;
+}
 
 function kebab(name: string): string {
   return name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);

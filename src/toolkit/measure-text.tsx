@@ -1,4 +1,5 @@
 import type { CSSProperties } from "react";
+import { deviceFacts } from "./device-facts.ts";
 
 /** The properties that decide how much room a text takes. What isn't given comes from the page's body. */
 export type TextStyle = Pick<
@@ -20,7 +21,7 @@ let probe: HTMLElement | null = null;
 
 /** The room that `text` takes in lines of at most `maxWidth`, exactly as the browser lays it out. */
 export function measureText(text: string, style: TextStyle, maxWidth = Number.POSITIVE_INFINITY): TextSize {
-  const key = JSON.stringify([text, style, maxWidth]);
+  const key = JSON.stringify([text, style, maxWidth, deviceFacts.value.textScale]);
   const known = measured.get(key);
   if (known) return known;
   probe ??= createProbe();

@@ -2,10 +2,11 @@ import { type CSSProperties, useRef } from "react";
 import { cssColor } from "../../base/color.ts";
 import type { AppTheme } from "../../theme/app-theme.ts";
 import { fontFamily, type TextStyle } from "../../theme/text-theme.ts";
+import { rem } from "../../theme/theme-css.ts";
 import { measureText } from "../../toolkit/measure-text.tsx";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
 import { useBox } from "../use-box.tsx";
-import { useTheme } from "../use-theme.tsx";
+import { useTextScale, useTheme } from "../use-theme.tsx";
 import { coverColors } from "./covers.ts";
 import styles from "./title-cover.module.css";
 
@@ -29,9 +30,10 @@ export function NTitleCover({ showText = true, ...text }: CoverText & { showText
 
 function CoverTitle(text: CoverText) {
   const theme = useTheme();
+  const textScale = useTextScale();
   const frame = useRef<HTMLSpanElement>(null);
   const box = useBox(frame);
-  const fit = box && fitTitle(text, box, theme);
+  const fit = box && fitTitle(text, box, theme, textScale);
   return (
     <span ref={frame} className={styles.frame} style={fit?.insets} aria-hidden="true">
       {fit && (
@@ -45,9 +47,9 @@ function CoverTitle(text: CoverText) {
 }
 
 /** The largest style in which the whole title has its place. */
-function fitTitle(text: CoverText, box: PictureSize, { text: styles, tokens }: AppTheme) {
+function fitTitle(text: CoverText, box: PictureSize, { text: styles, tokens }: AppTheme, textScale: number) {
   const { spaceXs, spaceS, spaceM } = tokens;
-  const pill = spaceS + 2 * spaceXs + styles.labelSmall.lineHeight;
+  const pill = spaceS + 2 * spaceXs + styles.labelSmall.lineHeight * textScale;
   const [top, bottom] = [text.reserveTop ? pill : spaceM, text.reserveBottom ? pill : spaceM];
   const insets: CSSProperties = { padding: `${top}px ${spaceM}px ${bottom}px` };
   const width = Math.max(box.width - 2 * spaceM, 0);
@@ -55,14 +57,14 @@ function fitTitle(text: CoverText, box: PictureSize, { text: styles, tokens }: A
   for (const style of [styles.titleMedium, styles.titleSmall, styles.labelMedium]) {
     const size = measureText(text.title, fontOf(style), width);
     if (size.lines > 2 || size.height > height) continue;
-    const subtitleHeight = spaceXs + styles.labelSmall.lineHeight;
+    const subtitleHeight = spaceXs + styles.labelSmall.lineHeight * textScale;
     return { insets, style, lines: 2, withSubtitle: Boolean(text.subtitle) && height >= size.height + subtitleHeight };
   }
   const style = styles.labelMedium;
-  const lines = Math.min(Math.max(Math.floor(height / style.lineHeight), 1), 2);
+  const lines = Math.min(Math.max(Math.floor(height / (style.lineHeight * textScale)), 1), 2);
   return { insets, style, lines, withSubtitle: false };
 }
 
 function fontOf({ size, lineHeight, letterSpacing }: TextStyle) {
-  return { fontFamily, fontSize: size, fontWeight: 700, lineHeight: `${lineHeight}px`, letterSpacing };
+  return { fontFamily, fontSize: rem(size), fontWeight: 700, lineHeight: rem(lineHeight), letterSpacing };
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useId } from "react";
 import { fontFamily, type TextStyle } from "../../theme/text-theme.ts";
+import { rem } from "../../theme/theme-css.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { measureText } from "../../toolkit/measure-text.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
@@ -96,8 +97,8 @@ function countingWidth(label: string, seconds: number, style: TextStyle): number
   const text = `${label} (${seconds})`;
   const { size, weight, letterSpacing } = style;
   const widest = Math.max(
-    measureText(text, { fontSize: size, fontWeight: weight, letterSpacing, fontFamily }).width,
-    measureText(text, { fontSize: 16, fontWeight: 600, letterSpacing, fontFamily }).width,
+    measureText(text, { fontSize: rem(size), fontWeight: weight, letterSpacing, fontFamily }).width,
+    measureText(text, { fontSize: rem(16), fontWeight: 600, letterSpacing, fontFamily }).width,
   );
   const limit = Math.max(deviceFacts.value.width - 120, 120);
   return Math.min(Math.max(widest + 56, 120), limit);
