@@ -2,11 +2,12 @@
  * The home page with all it has, beside that of an incognito tab, which has little: how long each takes to be there for
  * somebody who opens a tab. And how much the page still moves when it has shown everything twice.
  */
-import { chromium, type Page } from "@playwright/test";
+import { chromium } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
 import { type Measure, percentile } from "./measure.ts";
+import { openTab, type Watched, watchPage } from "./opened-tab.ts";
 
 const ROUNDS = 20;
 const WARM_UP = 3;
@@ -55,46 +56,4 @@ export default async function bench(): Promise<Measure[]> {
     await host.dispose();
     await cloud.dispose();
   }
-}
-
-/** From the tap until the new page has been drawn, in ms. */
-async function openTab(app: Page, kind: string, button: string): Promise<number> {
-  await app.getByRole("button", { name: /^Tabs/ }).click();
-  await app.getByRole("tab", { name: new RegExp(`^${kind}`) }).click();
-  await app.getByRole("button", { name: button, exact: true }).last().click();
-  return app.evaluate(() => (globalThis as unknown as Watched).opened);
-}
-
-interface Watched {
-  /** How many frames the page has asked for. */
-  frames: number;
-  opened: Promise<number>;
-}
-
-/** Runs in the app's page before it starts. */
-function watchPage(): void {
-  const watched = globalThis as unknown as Watched;
-  const request = requestAnimationFrame.bind(globalThis);
-  watched.frames = 0;
-  globalThis.requestAnimationFrame = (callback) => {
-    watched.frames++;
-    return request(callback);
-  };
-  const field = () => document.querySelector("search input");
-  addEventListener(
-    "click",
-    ({ timeStamp }) => {
-      const old = field();
-      watched.opened = new Promise((resolve) => {
-        const look = () => {
-          const current = field();
-          if (!current || current === old) request(look);
-          // The next frame comes when this one has been drawn.
-          else request(() => resolve(performance.now() - timeStamp));
-        };
-        look();
-      });
-    },
-    true,
-  );
 }

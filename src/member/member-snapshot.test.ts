@@ -34,6 +34,7 @@ function openBrowser(t: { after(release: () => void): void }) {
   };
   const currentUser = new ValueNotifier<AccountUser | null>(placeholderUser(1n));
   const snapshot = new ValueNotifier<MemberSnapshot | null>(null);
+  t.after(snapshot.subscribe(() => {}));
   const page = { tabs, context: { navigator: { addObserver: () => () => {} } } } as unknown as BrowserPageLink;
   t.after(memberCompanion({ api, snapshot }, { currentUser }, new AppLifecycle())(page));
   return {

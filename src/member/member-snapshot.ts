@@ -31,8 +31,8 @@ export async function loadMemberSnapshot(api: MemberApi, signedIn: boolean): Pro
 }
 
 /**
- * Reads the snapshot whenever a home page comes into sight, or somebody else signs in: after the first frames, so that
- * nothing waits for it, and never for a home page in incognito.
+ * Reads the snapshot whenever a home page comes into sight that shows something of it, or somebody else signs in: after
+ * the first frames, so that nothing waits for it, and never for a home page in incognito.
  */
 export function memberCompanion(
   { api, snapshot }: Pick<Member, "api" | "snapshot">,
@@ -43,6 +43,7 @@ export function memberCompanion(
     let run = 0;
     let cancel = () => {};
     async function read() {
+      if (!snapshot.hasListeners) return;
       const own = ++run;
       const news = await loadMemberSnapshot(api, currentUser.value !== null);
       // Answers can overtake each other.
