@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { isInside } from "../src/platform/is-inside.node.ts";
 import { openFile } from "../src/platform/open-file.node.ts";
-import { isInside } from "./is-inside.node.ts";
 import { pictureTypeOf } from "./picture-type.ts";
 
 /**

@@ -1,5 +1,6 @@
 import { type AnalyticsKeys, NodeAnalyticsSettings } from "../src/platform/analytics-settings.node.ts";
 import type { AnalyticsSettings } from "../src/platform/analytics-settings.ts";
+import { listAssets, readAsset } from "../src/platform/app-assets.node.ts";
 import { NodeBackgroundWorkers, type WorkerModules } from "../src/platform/background-workers.node.ts";
 import { findCloud } from "../src/platform/cloud-place.node.ts";
 import { NodeFiles } from "../src/platform/files.node.ts";
@@ -9,7 +10,6 @@ import type { HttpRelay } from "../src/platform/http-relay.ts";
 import { serveService } from "../src/platform/remote-service.ts";
 import type { SecureStore } from "../src/platform/secure-store.ts";
 import type { WorkerRelay } from "../src/platform/worker-relay.ts";
-import { listAssets, readAsset } from "./app-assets.node.ts";
 import { PageHttp } from "./page-http.node.ts";
 import type { HostPart, PageSession } from "./page-session.node.ts";
 import { PageWorkers } from "./page-workers.node.ts";

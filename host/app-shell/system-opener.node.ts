@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { constants } from "node:fs";
 import { mkdir, open, realpath } from "node:fs/promises";
 import path from "node:path";
-import { isInside } from "../is-inside.node.ts";
+import { isInside } from "../../src/platform/is-inside.node.ts";
 
 /** What other programs show. Everything else may be something that a machine runs when it is opened. */
 const OPENABLE = new Set(

@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from "node:fs";
+import { isInside } from "../../src/platform/is-inside.node.ts";
 import type { LibraryTrack, PlayerCalls, PlayerNews, TrackKind } from "../../src/platform/media/media-calls.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
-import { isInside } from "../is-inside.node.ts";
 import { failureText } from "./failure-text.ts";
 import { Mpv, type MpvEvent } from "./libmpv.node.ts";
 import { StreamTracks } from "./stream-tracks.node.ts";

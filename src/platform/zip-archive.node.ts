@@ -3,6 +3,8 @@ import { crc32, deflateRawSync, inflateRawSync } from "node:zlib";
 export interface ZipFile {
   /** Of the packed content as the archive tells it: another content has another one. */
   readonly checksum: number;
+  /** Of the content, as the archive tells it; `read` fails when that isn't true. */
+  readonly size: number;
   read(): Buffer;
 }
 
@@ -16,24 +18,29 @@ const MOST_BYTES = 256 * 1024 * 1024;
 
 /** The files of a zip archive by their path. Fails when it is damaged, or when a path would lead out of its folder. */
 export function readZip(archive: Uint8Array): Map<string, ZipFile> {
-  const bytes = Buffer.from(archive.buffer, archive.byteOffset, archive.length);
   const files = new Map<string, ZipFile>();
+  let total = 0;
+  for (const [name, file] of listZip(archive)) {
+    if (name.endsWith("/")) continue;
+    if (!isInFolder(name)) throw new Error(`the archive has a file outside of it: ${name}`);
+    total += file.size;
+    if (total > MOST_BYTES) throw new Error("the archive is too large");
+    files.set(name, file);
+  }
+  return files;
+}
+
+/** All that a zip archive lists, as it is written: folders end in "/", and a name may lead anywhere. */
+export function* listZip(archive: Uint8Array): Generator<[name: string, file: ZipFile]> {
+  const bytes = Buffer.from(archive.buffer, archive.byteOffset, archive.length);
   const end = endOf(bytes);
   let at = bytes.readUInt32LE(end + 16);
-  let total = 0;
   for (let left = bytes.readUInt16LE(end + 10); left > 0; left--) {
     if (bytes.readUInt32LE(at) !== ENTRY) throw new Error("the archive's list of files is damaged");
     const [nameLength, extraLength, commentLength] = [28, 30, 32].map((place) => bytes.readUInt16LE(at + place));
-    const name = bytes.toString("utf8", at + 46, at + 46 + nameLength!);
-    if (!name.endsWith("/")) {
-      if (!isInFolder(name)) throw new Error(`the archive has a file outside of it: ${name}`);
-      total += bytes.readUInt32LE(at + 24);
-      if (total > MOST_BYTES) throw new Error("the archive is too large");
-      files.set(name, fileAt(bytes, at));
-    }
+    yield [bytes.toString("utf8", at + 46, at + 46 + nameLength!), fileAt(bytes, at)];
     at += 46 + nameLength! + extraLength! + commentLength!;
   }
-  return files;
 }
 
 /** The last record says where the list begins; only a comment may follow it. */
@@ -55,16 +62,22 @@ function fileAt(bytes: Buffer, entry: number): ZipFile {
     throw new Error("the archive is packed in another way");
   return {
     checksum,
+    size,
     read() {
       if (bytes.readUInt32LE(start) !== LOCAL_FILE) throw new Error("a file of the archive is damaged");
       const content = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28);
-      const packed = bytes.subarray(content, content + packedSize);
-      // Its limit can't be 0.
-      const file = method === STORED ? packed : inflateRawSync(packed, { maxOutputLength: size || 1 });
-      if (file.length !== size || crc32(file) !== checksum) throw new Error("a file of the archive is damaged");
-      return file;
+      return unpackFile(bytes.subarray(content, content + packedSize), { method, size, checksum });
     },
   };
+}
+
+/** A file's content, which must be what the archive says of it. */
+export function unpackFile(packed: Buffer, told: { method: number; size: number; checksum: number }): Buffer {
+  const { method, size, checksum } = told;
+  // Its limit can't be 0.
+  const file = method === STORED ? packed : inflateRawSync(packed, { maxOutputLength: size || 1 });
+  if (file.length !== size || crc32(file) !== checksum) throw new Error("a file of the archive is damaged");
+  return file;
 }
 
 function isInFolder(name: string): boolean {

@@ -2,7 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import { isInside } from "./is-inside.node.ts";
 
-const root = path.dirname(import.meta.dirname);
+const root = path.resolve(import.meta.dirname, "../..");
 const folder = path.join(root, "assets");
 /** Pages that open in tabs are packed by the build. */
 const builtFolder = path.join(root, "dist", "plugins");
