@@ -14,7 +14,7 @@ const AHEAD = 300;
 /** The items of all pages so far. They stay in the document, and the browser skips what can't be seen. */
 export function PagedRows<T>(props: ListLook<T> & { controller: PagedListController<T> }) {
   const { controller, itemBuilder, errorText, retryLabel, columns = 1, childAspectRatio, padding, header } = props;
-  const { items, hasLoaded, isLoading, error } = useNotifier(controller);
+  const { items, hasMore, isLoading, error } = useNotifier(controller);
   const scroller = useRef<HTMLDivElement>(null);
 
   const loadAhead = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement) => {
@@ -50,8 +50,9 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
         ) : (
           <NoItems
             look={props}
-            loading={isLoading && !hasLoaded}
-            error={hasLoaded ? null : error}
+            // Those of the pages so far may all have been deleted.
+            loading={hasMore && error === null}
+            error={hasMore ? error : null}
             onRetry={() => controller.refresh()}
           />
         )}
