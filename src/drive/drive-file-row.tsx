@@ -34,6 +34,7 @@ export function DriveFileRow(props: {
       leading={<NListRow kind={driveKindOf(file)} picture={driveThumbnailOf(file)} size={tokens.iconTileSize} />}
       title={file.name}
       titleMaxLines={1}
+      titleIsFileName
       subtitle={subtitle ?? driveFileSubtitle(file)}
       onTap={onTap}
       onLongPress={onLongPress}
