@@ -183,7 +183,7 @@ export class PageEngine implements HostPart {
     };
     opening.then((browser) => {
       this.#lastEnd = browser.ended;
-      logFailure(this.extensions.scan(), "extensions not loaded: ");
+      logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
       browser.session.onEnd(forget);
     }, forget);
     return opening;

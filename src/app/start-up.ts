@@ -163,7 +163,7 @@ export async function startUp(
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network: engine });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const pageHosts = startExtensionsAtLaunch({
-    ...{ platform, engine, table: database, clock: systemClock },
+    ...{ platform, engine, table: database, clock: systemClock, filesDir },
     hasExtensions: capabilities.extensions,
   });
   startDownloads(platform, filesDir, settings, engine);

@@ -63,10 +63,10 @@ test("the app's own pages call it and hear its answers, and no other page does",
     for (const finish of finishers) await finish();
   });
   const accounts = openTestDevice(t, cloudPlaceIn(""));
-  const platform = { files: null!, readAsset: archivesOf(activityPage, searchPage) };
+  const platform = { files: null!, workers: null!, readAsset: archivesOf(activityPage, searchPage) };
   const member = startMember({ platform, accounts, clock: systemClock, lifecycle: new AppLifecycle(), filesDir: null });
   const pageHosts = startExtensionsAtLaunch({
-    ...{ platform, engine: app, table: database, clock: systemClock },
+    ...{ platform, engine: app, table: database, clock: systemClock, filesDir: null },
     hasExtensions: true,
   });
   const signIn = Promise.withResolvers<boolean>();

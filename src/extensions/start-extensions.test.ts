@@ -5,9 +5,12 @@ import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import { isLocalPageOrigin, setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
+import { linkedMessengers } from "../platform/message-link.ts";
+import { serveService } from "../platform/remote-service.ts";
 import { FakeEngine } from "../tabs/fake-engine.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
+import type { InstalledPlugins, PluginCalls } from "./plugins/brand-plugins.ts";
 import { restoreLocalPageOrigins, startExtensionsAtLaunch } from "./start-extensions.ts";
 
 setLineSink(() => {});
@@ -23,14 +26,29 @@ async function openDevice() {
   };
   const fake = new FakeEngine();
   const clock = new FakeClock();
+  /** What the worker for plugins has installed; without it, it fails. */
+  const plugins: { installed: InstalledPlugins | null } = { installed: null };
+  const workers = {
+    async start() {
+      const [messenger, worker] = linkedMessengers();
+      serveService<PluginCalls>(worker, "plugins", {
+        async install() {
+          if (!plugins.installed) throw new Error("no worker");
+          return plugins.installed;
+        },
+        fetchUpdates: async () => {},
+      });
+      return { messenger, ended: new Promise<null>(() => {}), stop: async () => {} };
+    },
+  };
   const start = async (archive: Uint8Array | null, { hasExtensions = false } = {}) => {
     setLocalPageOrigins([]);
     activityHubUrl.value = aiSearchPageUrl.value = null;
     await restoreLocalPageOrigins(table);
-    const platform = { readAsset: async () => archive };
-    return startExtensionsAtLaunch({ platform, engine: fake.host, hasExtensions, table, clock });
+    const platform = { readAsset: async () => archive, workers };
+    return startExtensionsAtLaunch({ platform, engine: fake.host, hasExtensions, table, clock, filesDir: "/data" });
   };
-  return { fake, clock, start };
+  return { fake, clock, plugins, start };
 }
 
 test("the app knows its pages before the engine has them, and tabs wait for that", async () => {
@@ -62,6 +80,16 @@ test("the app knows its pages before the engine has them, and tabs wait for that
   assert.equal(isLocalPageOrigin(HUB), false);
 });
 
+test("a plugin's page is the AI search, and that of earlier versions of the app goes", async () => {
+  const { fake, plugins, start } = await openDevice();
+  const id = "a".repeat(32);
+  plugins.installed = { trustedIds: [id], aiSearchPageUrl: `chrome-extension://${id}/search.html` };
+  const hosts = await start(null, { hasExtensions: true });
+  await hosts.extensionsReady.completion;
+  assert.deepEqual([aiSearchPageUrl.value, [...hosts.trustedPluginIds]], [plugins.installed.aiSearchPageUrl, [id]]);
+  assert.deepEqual(fake.calls, ["removeExtension(ai-search)"]);
+});
+
 test("only the extension that the app ships becomes the AI search, and no start waits for ever", async () => {
   const { fake, clock, start } = await openDevice();
   const other = { id: "o".repeat(32), dir: "/data/plugins/other" };
@@ -69,9 +97,9 @@ test("only the extension that the app ships becomes the AI search, and no start 
   let scans = 0;
   fake.answers.installLocalPages = () => HUB;
   fake.answers.installExtensionZip = () => "[]";
-  fake.answers.scanExtensions = () => JSON.stringify(++scans < 3 ? [other] : [other, own]);
+  fake.answers.scanExtensions = () => JSON.stringify(++scans < 4 ? [other] : [other, own]);
   const hosts = await start(new Uint8Array(1), { hasExtensions: true });
-  await hosts.localPagesReady.completion;
+  while (clock.pendingTimers === 0) await new Promise(setImmediate);
   await clock.advance(2_000);
   assert.deepEqual([aiSearchPageUrl.value, hosts.extensionsReady.isComplete], [null, false]);
   await clock.advance(1_000);

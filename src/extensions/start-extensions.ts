@@ -8,6 +8,8 @@ import type { SettingsTable } from "../settings/settings-table.ts";
 import { type Clock, delay } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { PageHosts } from "./page-hosts.ts";
+import type { ExtensionEngine } from "./plugins/brand-plugins.ts";
+import { installBrandPlugins } from "./plugins/install-brand-plugins.ts";
 
 /** Holds the address of the activity centre, or "". */
 const SETTING = "local_page_origins";
@@ -17,10 +19,12 @@ const MAX_SCANS = 20;
 const SCAN_PAUSE_MS = 1_000;
 
 export interface ExtensionServices {
-  readonly platform: Pick<Platform, "readAsset">;
+  readonly platform: Pick<Platform, "readAsset" | "workers">;
   readonly engine: {
-    readonly api: Pick<EngineApi, "installLocalPages" | "installExtensionZip" | "scanExtensions" | "removeExtension">;
+    readonly api: Pick<EngineApi, "installLocalPages" | "installExtensionZip" | "removeExtension"> & ExtensionEngine;
   };
+  /** Where the app keeps the engine's extensions; null when the machine doesn't say. */
+  readonly filesDir: string | null;
   /** Whether the engine has extensions at all. */
   readonly hasExtensions: boolean;
   readonly table: SettingsTable;
@@ -47,8 +51,15 @@ export function startExtensionsAtLaunch(services: ExtensionServices): PageHosts 
 async function installLocalPagesAndAiSearch(services: ExtensionServices, hosts: PageHosts): Promise<void> {
   await installActivityPages(services);
   hosts.localPagesReady.complete();
-  if (services.hasExtensions) await installAiSearch(services);
-  else aiSearchPageUrl.value = BrandPack.current.aiSearchUrl;
+  if (!services.hasExtensions) {
+    aiSearchPageUrl.value = BrandPack.current.aiSearchUrl;
+    return;
+  }
+  const plugins = await installBrandPlugins(services.platform.workers, services.engine.api, services.filesDir);
+  hosts.trustedPluginIds = new Set(plugins.trustedIds);
+  if (plugins.aiSearchPageUrl === null) return installAiSearch(services);
+  aiSearchPageUrl.value = plugins.aiSearchPageUrl;
+  await removeAiSearch(services);
 }
 
 async function installActivityPages({ platform, engine, table }: ExtensionServices): Promise<void> {
@@ -68,9 +79,12 @@ function publish(table: SettingsTable, addresses: readonly string[]): void {
   logFailure(table.setSetting(SETTING, addresses.join()), "local page origins not saved: ");
 }
 
-async function installAiSearch({ platform, engine: { api }, clock }: ExtensionServices): Promise<void> {
+/** For a brand whose AI search is no plugin. */
+async function installAiSearch(services: ExtensionServices): Promise<void> {
+  const { platform, clock } = services;
+  const { api } = services.engine;
   const archive = await platform.readAsset(`plugins/${AI_SEARCH}.zip`);
-  if (archive === null) return api.removeExtension(AI_SEARCH).catch(() => {});
+  if (archive === null) return removeAiSearch(services);
   try {
     let id = extensionIdFromAnswer(await api.installExtensionZip(AI_SEARCH, archive));
     for (let scans = 0; id === null && scans < MAX_SCANS; scans++) {
@@ -81,6 +95,11 @@ async function installAiSearch({ platform, engine: { api }, clock }: ExtensionSe
   } catch (error) {
     debugPrint(`ai-search install failed: ${errorText(error)}`);
   }
+}
+
+/** That of an earlier version of the app, if there is one. */
+async function removeAiSearch({ engine }: ExtensionServices): Promise<void> {
+  await engine.api.removeExtension(AI_SEARCH).catch(() => {});
 }
 
 /**

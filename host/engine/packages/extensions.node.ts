@@ -44,6 +44,14 @@ export class Extensions {
     );
   }
 
+  /**
+   * For a new browser in the place of one that has crashed. The first one waits for the app, which may have to take
+   * withdrawn extensions out of the folder before any of them runs.
+   */
+  async loadAgain(): Promise<void> {
+    if (this.#loadedInto) await this.scan();
+  }
+
   /** Brings Chromium in line with the folder; answers all extensions that are there as JSON. */
   scan(): Promise<string> {
     return this.#inTurn(async (browser) => {

@@ -9,9 +9,10 @@ import type { ExtensionEngine, InstalledPlugins, PluginCalls, PluginOptions } fr
 export async function installBrandPlugins(
   workers: BackgroundWorkers,
   engine: ExtensionEngine,
-  appDirectory: string,
+  appDirectory: string | null,
 ): Promise<InstalledPlugins> {
   try {
+    if (appDirectory === null) throw new Error("the app has no folder");
     const options: PluginOptions = { appDirectory, brand: pluginBrandOf(BrandPack.current) };
     const worker = await workers.start("brand-plugins", options);
     serveService<ExtensionEngine>(worker.messenger, "engine", {
