@@ -26,6 +26,7 @@ import { pushPage } from "../kit/shells/push-page.ts";
 import { openRemoteTabsPage, RemoteTabsKey, remoteTabsTitle } from "../sync/remote-tabs-page.tsx";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { useProvided, useUiContext } from "../toolkit/ui-context.tsx";
+import { useValue } from "../toolkit/use-value.ts";
 import styles from "./account-home-pane.module.css";
 import { isSectionOn } from "./activity-pages/activity-parts.ts";
 import { activitySectionTitle, hasMemberHub, memberHubTitle } from "./activity-sections.ts";
@@ -45,6 +46,7 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
   const texts = pagesLocalizationsOf(context);
   const manager = useAccountManager();
   const remoteTabs = useProvided(RemoteTabsKey);
+  const hasActivityPages = useValue(activityHubUrl) !== null;
   const [leaving, setLeaving] = useState(false);
   const services = useMemo(() => memberServicesOf(manager), [manager]);
   const { level, unread, refresh } = useStanding(services.member, user);
@@ -118,7 +120,7 @@ export function AccountHomePane({ user }: { user: AccountUser }) {
                 }}
               />
             )}
-            {activityHubUrl.value !== null && isSectionOn("welfare") && (
+            {hasActivityPages && isSectionOn("welfare") && (
               <NInfoRow
                 title={activitySectionTitle(texts, "welfare")}
                 icon={glyphs.gift}

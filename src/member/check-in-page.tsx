@@ -16,7 +16,7 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import styles from "./check-in-page.module.css";
 import type { MemberApi } from "./member-api.ts";
-import type { CheckinCalendar, ClaimResult, MemberHubState, MemberTask } from "./member-records.ts";
+import type { CheckinCalendar, ClaimResult, MemberHubState, MemberReward, MemberTask } from "./member-records.ts";
 import { RewardBookings } from "./reward-bookings.ts";
 import { loadErrorText, rewardActionErrorText } from "./reward-error-texts.ts";
 import { hasPoints, visibleLabel } from "./rewards.ts";
@@ -216,8 +216,9 @@ function dayName({ year, month, today }: CheckinCalendar): string {
 }
 
 function withReward(hub: MemberHubState, { reward, milestone }: ClaimResult): MemberHubState {
-  const gains = [reward, milestone].map((gain) => (gain?.kind === "points" ? gain.amount : 0));
-  return { ...hub, level: { ...hub.level, points: hub.level.points + gains[0]! + gains[1]! } };
+  const { level } = hub;
+  const add = (points: number, gain: MemberReward | null) => points + (gain?.kind === "points" ? gain.amount : 0);
+  return { ...hub, level: { ...level, points: [reward, milestone].reduce(add, level.points) } };
 }
 
 function withToday(hub: MemberHubState): MemberHubState {
