@@ -54,7 +54,6 @@ test("the shield tells what a site has read, and lets it through", async ({ app,
 
   await expect(shield("This site is unprotected")).toBeVisible();
   expect(told()).toEqual(["/told?8,915"]);
-  await app.getByRole("button", { name: "Menu" }).click();
   await app.getByRole("button", { name: "Reload" }).click();
   await expect.poll(() => told().length).toBe(2);
   expect(told()[1]).not.toBe("/told?8,915");

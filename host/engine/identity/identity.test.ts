@@ -118,12 +118,14 @@ const site = await servePages({
       try { return String(call()); } catch ({ stack }) { return stack.replaceAll(/ \\(?http.*/g, " page"); }
     };
     const frame = document.body.appendChild(document.createElement("iframe")).contentWindow;
+    Error.stackTraceLimit = 2;
     signs = [
       frame.Function.prototype.toString.call(get),
       failure(() => Object.setPrototypeOf(get, Object.create(get))),
       failure(() => Reflect.setPrototypeOf(get, Object.create(get))),
       failure(() => get.call({})),
       failure(() => Function.prototype.toString.call({})),
+      failure(() => Object.create(get).toString()),
       failure(() => new get()),
       failure(() => class extends get {}),
     ];

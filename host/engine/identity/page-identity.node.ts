@@ -39,6 +39,8 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   let origin = page.opener ? tabOriginOf(page.opener) : "";
   let destination = origin;
   origins.set(page, origin);
+  /** A page that waits for its first address has run no scripts of its own. */
+  let isUntouched = page.opener === null;
 
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
@@ -72,6 +74,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
 
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
     const isElsewhere = frameId === target.id && !/sameDocument$/i.test(navigationType);
+    if (isElsewhere) isUntouched = false;
     if (isElsewhere && siteOf(url) !== "") showAt(url);
   });
   target.session.on("Page.frameNavigated", ({ frame }) => {
@@ -97,7 +100,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
       const script = await adding;
       if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
     };
-    scripts.set(session, add(SIGNAL, isNew));
+    scripts.set(session, add(SIGNAL, isNew && !old));
     if (old) void remove(old);
     else if (!isNew) void remove(add(LATE_SIGNAL, true));
   }
@@ -127,7 +130,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
 
   function update(): void {
     showAt(destination);
-    for (const session of target.sessions) dress(session, false);
+    for (const session of target.sessions) dress(session, isUntouched);
     const value = JSON.stringify(costume());
     if (scripts.size > 0) {
       endCostume();

@@ -17,7 +17,8 @@ export function openStandIns(share: string | null) {
   const { apply, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
   const { create, setPrototypeOf } = Object;
   const setPrototype = Reflect.setPrototypeOf;
-  const { captureStackTrace, prototype: anyError } = Error;
+  const { Error: errors } = realm;
+  const { captureStackTrace, prototype: anyError } = errors;
   const { toString: print } = Function.prototype;
 
   /** Lets it keep its methods, whatever the page makes of those of all others. */
@@ -58,15 +59,21 @@ export function openStandIns(share: string | null) {
     if (!isNative) return error;
     const failure = error as Error;
     // Else it would look at the stack first.
-    const isPageWatching = getOwnPropertyDescriptor(Error, "prepareStackTrace") !== undefined;
+    const isPageWatching = getOwnPropertyDescriptor(errors, "prepareStackTrace") !== undefined;
     const first = isPageWatching ? null : apply(exec, firstCall, [failure.stack]);
-    captureStackTrace(failure, within);
     // Some native functions stand in the stack themselves.
-    if (isCall && first && apply(endsWith, first[0], [" (<anonymous>)"])) {
-      const text = failure.stack;
-      const at = apply(exec, firstCall, [text])?.index ?? text!.length;
-      failure.stack = apply(slice, text, [0, at]) + first[0] + apply(slice, text, [at]);
+    if (!isCall || !first || !apply(endsWith, first[0], [" (<anonymous>)"])) {
+      captureStackTrace(failure, within);
+      return failure;
     }
+    // Then there is room for one line less.
+    const limit = getOwnPropertyDescriptor(errors, "stackTraceLimit");
+    if (limit?.writable) errors.stackTraceLimit = limit.value - 1;
+    captureStackTrace(failure, within);
+    if (limit?.writable) errors.stackTraceLimit = limit.value;
+    const text = failure.stack;
+    const at = apply(exec, firstCall, [text])?.index ?? text!.length;
+    failure.stack = apply(slice, text, [0, at]) + first[0] + apply(slice, text, [at]);
     return failure;
   }
 
@@ -90,21 +97,17 @@ export function openStandIns(share: string | null) {
         if (!isBelow(prototype, proxy)) return setPrototype(native, prototype);
         try {
           // As it fails for any function.
-          return setPrototypeOf(native, create(native));
+          return setPrototypeOf(print, create(print));
         } catch (error) {
           throw untraced(error, traps.setPrototypeOf as Native, false);
         }
       },
     };
     const proxy: T = new Proxy(before, traps as unknown as ProxyHandler<T>);
-    keepText(proxy, name, before);
-    return proxy;
-  }
-
-  /** A proxy prints without its name. */
-  function keepText(proxy: object, name: string, before = proxy): void {
-    const text = texts.get(before) ?? (apply(print, before, []) as string);
+    const text = apply(print, before, []) as string;
+    // Where somebody else stands before it already, it has no name.
     texts.set(proxy, text === "function () { [native code] }" ? `function ${name}() { [native code] }` : text);
+    return proxy;
   }
 
   function method(owner: object | undefined, name: string, handle: Handler): void {
@@ -119,11 +122,13 @@ export function openStandIns(share: string | null) {
     if (native) defineProperty(owner!, name, { ...descriptor, [kind]: stand(native, `${kind} ${name}`, handle) });
   }
 
-  method(
-    Function.prototype,
-    "toString",
-    (native, self, args) => texts.get(self as object) ?? apply(native, self, args),
-  );
+  method(Function.prototype, "toString", (native, self, args) => {
+    const text = texts.get(self as object);
+    if (text !== undefined) return text;
+    // It fails for what has a function above it, and says so: but it doesn't know a proxy for one.
+    const isBelowStandIn = typeof self === "object" && self !== null && texts.has(getPrototypeOf(self)!);
+    return apply(native, isBelowStandIn ? create(print) : self, args);
+  });
   method(Reflect, "setPrototypeOf", (native, self, args) => {
     const one = args[0] as object;
     return texts.has(one) && isBelow(args[1] as object | null, one) ? false : apply(native, self, args);
@@ -138,11 +143,6 @@ export function openStandIns(share: string | null) {
     reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
       const get = owner && getOwnPropertyDescriptor(owner, name)?.get;
       return (self) => apply(get!, self, []);
-    },
-    /** For one that somebody else has put before a native function. */
-    keepName(owner: object | undefined, name: string): void {
-      const value = owner && getOwnPropertyDescriptor(owner, name)?.value;
-      if (value) keepText(value, name);
     },
   };
 }

@@ -44,7 +44,7 @@ export function wearDisguise(
   const { parse } = JSON;
   const now = performance.now.bind(performance);
   const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
-  const { own, method, getter, setter, reader, keepName } = openStands(share);
+  const { own, method, getter, setter, reader } = openStands(share);
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
@@ -377,10 +377,15 @@ export function wearDisguise(
     });
   }
 
-  // What asks the person first was put there before.
-  for (const name of ["getUserMedia", "webkitGetUserMedia"]) keepName(navigator, name);
-  keepName(realm.MediaDevices?.prototype, "getUserMedia");
-  for (const name of ["getCurrentPosition", "watchPosition", "clearWatch"])
-    keepName(realm.Geolocation?.prototype, name);
+  // What asks the person first was put there before, and can be seen.
+  for (const [owner, name] of [
+    ...[navigator, realm.MediaDevices?.prototype].map((owner) => [owner, "getUserMedia"] as const),
+    [navigator, "webkitGetUserMedia"] as const,
+    ...["getCurrentPosition", "watchPosition", "clearWatch"].map(
+      (name) => [realm.Geolocation?.prototype, name] as const,
+    ),
+  ]) {
+    method(owner, name, apply);
+  }
   return change;
 }

@@ -26,7 +26,7 @@ export function ArmorBadgeButton(props: { armor: ArmorController; page: BrowserP
   const url = error?.url ?? page.tabs.urlOf(tab);
   if (url === "" || isInternalPageUrl(url)) return null;
   const host = parseUri(url)?.host || null;
-  const site = { host, hasNoAddress: host === null, incognito: tab.incognito };
+  const site = { host, hasNoAddress: host === null, incognito: tab.incognito, reload: () => tab.reload() };
   const look = badgeLookOf(
     texts,
     siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito),

@@ -3,6 +3,7 @@ import { BrandPack } from "../../brand/brand-pack.ts";
 import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
 import { Switch } from "../../kit/content/switch.tsx";
 import { showAdaptiveSheet } from "../../kit/overlays/sheets.tsx";
+import { showToast } from "../../kit/overlays/toasts.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
@@ -27,10 +28,14 @@ export interface ArmorSite {
   readonly hasNoAddress: boolean;
   /** What is allowed in such a tab holds in such tabs only. */
   readonly incognito: boolean;
+  readonly reload: () => Promise<void>;
 }
 
 /** Shows what a site has read, and lets it through when it breaks. */
 export async function showFingerprintArmor(context: UiContext, armor: ArmorController, site: ArmorSite): Promise<void> {
+  const texts = pagesLocalizationsOf(context);
+  const isAllowed = () => siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito).kind === "allowed";
+  const wasAllowed = isAllowed();
   await showAdaptiveSheet(
     context,
     (close) => (
@@ -43,8 +48,19 @@ export async function showFingerprintArmor(context: UiContext, armor: ArmorContr
         }}
       />
     ),
-    armorTitle(pagesLocalizationsOf(context)),
+    armorTitle(texts),
   );
+  if (wasAllowed || !isAllowed()) return;
+  // The site reads real values from now on, but many read them only once. What was typed there may be lost by loading it
+  // again: that is for the person to decide.
+  const message = texts.pick(
+    "网站还有问题的话，请刷新页面",
+    "網站還有問題的話，請重新整理頁面",
+    "If the site still doesn't work, reload it",
+  );
+  showToast(context, message, {
+    action: { label: texts.pick("刷新", "重新整理", "Reload"), onPressed: site.reload },
+  });
 }
 
 function ArmorStatusPanel(props: { armor: ArmorController; site: ArmorSite; onOpenOverview: () => Promise<void> }) {
