@@ -24,7 +24,10 @@ import { BrowserPageState, type BrowserScreen } from "./browser-page-state.ts";
 const page = (name: string) => `https://${name}.example/`;
 
 /** A browser page on a fake engine; `launchUrls` are what other apps have handed over. */
-async function openPage(t: TestContext, { launchUrls = [] as string[], session = [] as string[] } = {}) {
+async function openPage(
+  t: TestContext,
+  { launchUrls = [] as string[], session = [] as string[], typedAtOnce = "" } = {},
+) {
   const engines = ["one", "two"].map((id) => new SearchEngine({ id, name: id, url: `${page(id)}?q={q}` }));
   BrandPack.install(new BrandPack({ engines, defaultEngineId: "one" }));
   const lines: string[] = [];
@@ -82,7 +85,9 @@ async function openPage(t: TestContext, { launchUrls = [] as string[], session =
     setLineSink(sink);
   });
   state.start();
+  const firstSubmit = typedAtOnce && state.submitAddress(null, typedAtOnce);
   await settle();
+  await firstSubmit;
   /** The addresses in their order, the current one in brackets; the new-tab page is "-". */
   const shown = () =>
     state.tabs.tabs
@@ -97,11 +102,12 @@ async function settle(): Promise<void> {
   for (let turn = 0; turn < 30; turn++) await new Promise(setImmediate);
 }
 
-const starts: [what: string, options: { launchUrls?: string[]; session?: string[] }, expected: string][] = [
+const starts: [what: string, options: Parameters<typeof openPage>[1], expected: string][] = [
   ["nothing", {}, "[-]"],
   ["its last tabs", { session: ["a", "b"] }, `[${page("a")}] ${page("b")}`],
   ["addresses of other apps", { launchUrls: [page("x"), page("y")] }, `${page("x")} [${page("y")}]`],
   ["both", { session: ["a"], launchUrls: [page("x")] }, `${page("a")} [${page("x")}]`],
+  ["an address typed before there is a tab", { typedAtOnce: page("x") }, `[${page("x")}]`],
   ["an address that it refuses", { launchUrls: ["file:///etc/passwd"] }, "[-]"],
 ];
 for (const [what, options, expected] of starts) {

@@ -121,6 +121,7 @@ export class BrowserPageState implements BrowserPageLink {
   readonly #backPress: BackPressController;
   readonly #releases: (() => void)[] = [];
   #lastTab: BrowserTab | null = null;
+  #started: Promise<void> = Promise.resolve();
   #clearFullscreenNotice = () => {};
   #keyboardVisible = false;
   #clipboardHadText = false;
@@ -161,10 +162,8 @@ export class BrowserPageState implements BrowserPageLink {
       reportError(error, "restoring the tabs");
       return false;
     });
-    logFailure(
-      restored.then(() => this.#onRestoreFinished()),
-      "first tab failed: ",
-    );
+    this.#started = restored.then(() => this.#onRestoreFinished());
+    logFailure(this.#started, "first tab failed: ");
     this.#releases.push(
       lifecycle.onResume(() => engine.api.setAppVisible(true).catch(() => {})),
       lifecycle.onPause(async () => {
@@ -326,8 +325,9 @@ export class BrowserPageState implements BrowserPageLink {
     this.editing.value = null;
   }
 
+  /** Without a tab, as in the app's first moment, the address waits for one. */
   async submitAddress(
-    tab: BrowserTab | null,
+    given: BrowserTab | null,
     text: string,
     { reportTask = true }: { reportTask?: boolean } = {},
   ): Promise<void> {
@@ -340,7 +340,9 @@ export class BrowserPageState implements BrowserPageLink {
       return id === "home" ? this.tabs.goHome() : this.openInternalRoute(target);
     }
     const url = resolveOmniboxInput(text, engine);
-    if (url === null || tab === null) return;
+    if (url === null) return;
+    const tab = given ?? (await this.#tabToCome());
+    if (!tab) return;
     const terms = searchQueryOf(text);
     if (terms !== null) {
       const { incognito } = tab;
@@ -500,6 +502,13 @@ export class BrowserPageState implements BrowserPageLink {
     }
     this.#lastTab = current;
     this.#reloadIfOfflineError();
+  }
+
+  async #tabToCome(): Promise<BrowserTab | null> {
+    // Its failure has been told already, and may leave room for a tab all the same.
+    await this.#started.catch(() => {});
+    await this.#keepATab();
+    return this.#disposed ? null : this.tabs.current;
   }
 
   async #keepATab(): Promise<void> {

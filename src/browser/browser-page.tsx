@@ -85,19 +85,33 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
   const isFinding = useSelected(page.find, ({ value }) => value !== null);
   const view = useRef<HTMLDivElement>(null);
   const takesKeys = !isEditing && !isFinding && !showsNewTabPage;
+  const hasKeyboard = useKeyboard();
   useEffect(() => {
     // With a keyboard at hand, the keys after an address are for its page: they scroll it.
-    if (!takesKeys || !deviceFacts.value.hasMouse) return;
+    if (!takesKeys || !(hasKeyboard.current || deviceFacts.value.hasMouse)) return;
     const frame = requestAnimationFrame(() => {
       if (document.activeElement === document.body) view.current?.querySelector("textarea")?.focus();
     });
     return () => cancelAnimationFrame(frame);
-  }, [takesKeys]);
+  }, [takesKeys, hasKeyboard]);
   return (
     <div ref={view} className={styles.content} inert={showsNewTabPage}>
       <PageView tab={tab} />
     </div>
   );
+}
+
+/** Whether the last key was one of a real keyboard: those on the screen don't say where a key lies. */
+function useKeyboard(): RefObject<boolean> {
+  const isReal = useRef(false);
+  useEffect(() => {
+    const follow = ({ code }: KeyboardEvent) => {
+      isReal.current = code !== "";
+    };
+    addEventListener("keydown", follow, true);
+    return () => removeEventListener("keydown", follow, true);
+  }, []);
+  return isReal;
 }
 
 /** What had the focus before something covered the page has it again afterwards. */
