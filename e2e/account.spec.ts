@@ -52,6 +52,7 @@ test("an account in one tap stays, and its password can be read until it is chan
   await button(app, "Sign out").last().tap();
   await signIn(app, username, password);
   await expect(app.getByText("Wrong username or password")).toBeVisible();
+  await expect(app.getByLabel("Password", { exact: true })).toBeFocused();
   await signIn(app, username, "a long password");
   await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();
 });
@@ -62,6 +63,7 @@ test("who is signed out on another device hears of it and can sign in again", as
   await app.getByLabel("Email or phone number").fill("mira@moonhill.example");
   await button(app, "Get code").tap();
   await expect(app.getByText(/^Resend in/)).toBeVisible();
+  await expect(app.getByLabel("Code")).toBeFocused();
   await app.getByLabel("Code").fill(codeFrom(cloud));
   await button(app, "Sign in").tap();
   await button(app, "Skip for now").tap();

@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useState } from "react";
+import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { ApiException } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NCodeField } from "../kit/content/code-field.tsx";
@@ -36,10 +36,27 @@ interface FieldOfForm<Field extends string> {
 }
 
 /** An `error` takes the place of the field's own. */
-type FieldProps = Omit<ComponentProps<typeof NTextField>, "controller">;
+type FieldProps = Omit<ComponentProps<typeof NTextField>, "controller" | "ref">;
 
 export function AccountField<Field extends string>({ form, name, ...field }: FieldOfForm<Field> & FieldProps) {
-  return <NTextField controller={form.fields[name]} error={form.errorOf(name)} enabled={!form.busy} {...field} />;
+  const input = useFocusWhenWrong(form);
+  return (
+    <NTextField ref={input} controller={form.fields[name]} error={form.errorOf(name)} enabled={!form.busy} {...field} />
+  );
+}
+
+/** Whoever has sent a form goes on with the first field that is wrong. */
+function useFocusWhenWrong({ refusals }: { readonly refusals: number }): RefObject<HTMLInputElement | null> {
+  const input = useRef<HTMLInputElement>(null);
+  const seen = useRef(refusals);
+  useEffect(() => {
+    if (refusals === seen.current) return;
+    seen.current = refusals;
+    const field = input.current!;
+    const firstWrong = (field.form ?? document).querySelector('input[aria-invalid="true"]');
+    if (field === firstWrong) field.focus();
+  }, [refusals]);
+  return input;
 }
 
 /** Hides what is typed, as long as the person doesn't want to see it. */
@@ -72,26 +89,41 @@ export function CodeField<Field extends string>(
     >,
 ) {
   const { form, name, request, ...field } = props;
-  const texts = pagesLocalizationsOf(useUiContext());
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
+  const input = useFocusWhenWrong(form);
+  const [wasSent, setWasSent] = useState(false);
 
   async function requestCode(): Promise<number | null> {
+    setWasSent(false);
     try {
-      return await request();
+      const seconds = await request();
+      if (seconds === null || !context.mounted) return seconds;
+      setWasSent(true);
+      // Not from another field, where somebody is typing already.
+      if (!(document.activeElement instanceof HTMLInputElement)) input.current?.focus();
+      return seconds;
     } catch (error) {
       form.show({ form: actionErrorText(texts, error) } as FormErrors<Field>);
       return error instanceof ApiException ? resendDelayFromError(error) : null;
     }
   }
   return (
-    <NCodeField
-      controller={form.fields[name]}
-      errorText={form.errorOf(name)}
-      enabled={!form.busy}
-      requestLabel={texts.pick("获取验证码", "取得驗證碼", "Get code")}
-      resendLabel={(seconds) => texts.resendIn(seconds)}
-      onRequestCode={requestCode}
-      {...field}
-    />
+    <div>
+      <NCodeField
+        ref={input}
+        controller={form.fields[name]}
+        errorText={form.errorOf(name)}
+        enabled={!form.busy}
+        requestLabel={texts.pick("获取验证码", "取得驗證碼", "Get code")}
+        resendLabel={(seconds) => texts.resendIn(seconds)}
+        onRequestCode={requestCode}
+        {...field}
+      />
+      <span role="status" className={styles.unseen}>
+        {wasSent && texts.pick("验证码已发送", "驗證碼已傳送", "Code sent")}
+      </span>
+    </div>
   );
 }
 

@@ -12,6 +12,7 @@ export class AccountForm<Field extends string> extends ChangeNotifier {
   readonly fields: Readonly<Record<Field, ValueNotifier<string>>>;
   #errors: FormErrors<Field> = {};
   #busy = false;
+  #refusals = 0;
 
   constructor(texts: Readonly<Record<Field, string>>) {
     super();
@@ -24,15 +25,22 @@ export class AccountForm<Field extends string> extends ChangeNotifier {
     return this.#busy;
   }
 
+  /** How often it has been found wrong. */
+  get refusals(): number {
+    return this.#refusals;
+  }
+
   errorOf(name: Field | "form"): string | null {
     return this.#errors[name] ?? null;
   }
 
   /** Shows these errors and no others. Answers whether there are none. */
   show(errors: FormErrors<Field>): boolean {
+    const isRight = Object.values(errors).every((error) => !error);
     this.#errors = errors;
+    if (!isRight) this.#refusals++;
     this.notify();
-    return Object.values(errors).every((error) => !error);
+    return isRight;
   }
 
   /** Does the work unless some is being done already. A failure becomes the errors that `explain` makes of it. */
@@ -44,6 +52,7 @@ export class AccountForm<Field extends string> extends ChangeNotifier {
       await work();
     } catch (error) {
       this.#errors = explain(error);
+      this.#refusals++;
     } finally {
       this.#busy = false;
       this.notify();

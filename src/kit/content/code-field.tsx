@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type Ref, useEffect, useState } from "react";
 import type { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useOwned, useSelected } from "../../toolkit/use-value.ts";
@@ -26,6 +26,7 @@ export function NCodeField(props: {
   enabled?: boolean;
   onSubmitted?: ((text: string) => unknown) | null;
   textInputAction?: "next" | "done";
+  ref?: Ref<HTMLInputElement>;
 }) {
   const { sentTo, requestLabel, resendLabel, onRequestCode, enabled = true } = props;
   const context = useUiContext();
@@ -47,6 +48,7 @@ export function NCodeField(props: {
   }
   return (
     <NTextField
+      ref={props.ref}
       controller={props.controller}
       label={props.label}
       hint={props.hint}

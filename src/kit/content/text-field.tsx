@@ -30,6 +30,7 @@ export function NTextField(props: {
   onSubmitted?: ((text: string) => unknown) | null;
   maxLength?: number;
   trailing?: ReactNode;
+  /** Without it nothing can be typed; the focus stays. */
   enabled?: boolean;
   autofocus?: boolean;
   ref?: Ref<HTMLInputElement>;
@@ -44,6 +45,7 @@ export function NTextField(props: {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
     const field = event.currentTarget;
     event.preventDefault();
+    if (!enabled) return;
     if (inputAction === "next") fieldAfter(field)?.focus();
     // A phone's keyboard has done its work and would hide the answer; a desktop keeps its place.
     else if (!deviceFacts.value.hasMouse) field.blur();
@@ -70,7 +72,8 @@ export function NTextField(props: {
             spellCheck={!obscure && keyboard === "text"}
             enterKeyHint={inputAction}
             maxLength={props.maxLength}
-            disabled={!enabled}
+            readOnly={!enabled}
+            aria-disabled={!enabled || undefined}
             // biome-ignore lint/a11y/noAutofocus: a dialog that asks for a text starts with its field.
             autoFocus={props.autofocus}
             aria-label={props.semanticLabel}
