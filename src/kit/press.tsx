@@ -1,5 +1,6 @@
-import { type HTMLAttributes, type SyntheticEvent, useEffect, useRef } from "react";
+import { type HTMLAttributes, type SyntheticEvent, useEffect, useRef, useState } from "react";
 import { tellFailure } from "../base/failure-notice.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
 
 /** What a press does. One that takes time may return its promise: the person hears of a failure. */
 export type PressAction = () => unknown;
@@ -35,6 +36,27 @@ export function runAction(action: PressAction, takeBack?: () => void): void {
   } catch (error) {
     fail(error);
   }
+}
+
+/** A press that takes no other one while the promise that its action returns is on its way: until then it is busy. */
+export function useBusyPress(action: PressAction | null, label: string): [busy: boolean, press: () => void] {
+  const context = useUiContext();
+  const [busy, setBusy] = useState(false);
+
+  async function press() {
+    if (busy) return;
+    try {
+      const result = action?.();
+      if (!(result instanceof Promise)) return;
+      setBusy(true);
+      await result;
+    } catch (error) {
+      tellFailure(error, `button "${label}"`);
+    } finally {
+      if (context.mounted) setBusy(false);
+    }
+  }
+  return [busy, press];
 }
 
 /** Whether the element itself was pressed: a control inside of it answers for itself. */

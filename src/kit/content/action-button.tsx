@@ -1,13 +1,11 @@
-import { type CSSProperties, useState } from "react";
+import type { CSSProperties } from "react";
 import { cssColor, white } from "../../base/color.ts";
-import { tellFailure } from "../../base/failure-notice.ts";
 import type { LinearGradient } from "../../base/gradient.ts";
 import { type BoxShadow, cssShadows } from "../../theme/box-shadow.ts";
 import { GradientFill } from "../../theme/theme-provider.tsx";
-import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { Ink } from "../ink.tsx";
 import type { NButtonSize } from "../kit-enumerations.ts";
-import type { PressAction } from "../press.tsx";
+import { type PressAction, useBusyPress } from "../press.tsx";
 import { fillBehindTexts } from "../text-fill.ts";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./action-button.module.css";
@@ -38,24 +36,9 @@ export function NActionButton(props: {
   semanticLabel?: string;
 }) {
   const { label, onPressed, filled = false, textOnly = false, danger = false, size = "block" } = props;
-  const context = useUiContext();
   const { tokens } = useTheme();
-  const [running, setRunning] = useState(false);
+  const [running, press] = useBusyPress(onPressed, label);
   const busy = running || props.busy === true;
-
-  async function press() {
-    if (busy) return;
-    try {
-      const result = onPressed?.();
-      if (!(result instanceof Promise)) return;
-      setRunning(true);
-      await result;
-    } catch (error) {
-      tellFailure(error, `button "${label}"`);
-    } finally {
-      if (context.mounted) setRunning(false);
-    }
-  }
 
   const gradient = props.gradient ?? (danger ? null : tokens.actionGradient);
   const hasGradient = filled && !textOnly && gradient !== null && (busy || onPressed !== null);
@@ -81,7 +64,7 @@ export function NActionButton(props: {
       aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
       aria-label={props.semanticLabel}
-      onClick={press}
+      onClick={() => !busy && press()}
     >
       {hasGradient && <GradientFill gradient={fillBehindTexts(gradient)} className={styles.fill} />}
       {!busy && <Ink />}

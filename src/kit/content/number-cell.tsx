@@ -1,5 +1,6 @@
 import { Ink } from "../ink.tsx";
-import { type PressAction, runAction } from "../press.tsx";
+import { type PressAction, useBusyPress } from "../press.tsx";
+import { CircularProgress } from "./circular-progress.tsx";
 import styles from "./number-cell.module.css";
 
 export interface NNumberCellItem {
@@ -21,6 +22,7 @@ export function NNumberCell(props: {
 }) {
   const { item, onTap, selectable = false, picked = false } = props;
   const { label, badge, current = false, muted = false } = item;
+  const [busy, press] = useBusyPress(onTap, label);
   const look = selectable
     ? [picked && styles.highlighted, picked && styles.picked]
     : [current ? styles.current : muted && styles.muted, current && styles.highlighted];
@@ -32,11 +34,12 @@ export function NNumberCell(props: {
       aria-pressed={selectable ? picked : undefined}
       aria-current={(!selectable && current) || undefined}
       disabled={!onTap}
-      onClick={() => onTap && runAction(onTap)}
+      aria-busy={busy || undefined}
+      onClick={press}
     >
       {onTap && <Ink />}
-      <span className={styles.label}>{label}</span>
-      {!selectable && current && <span className={styles.underline} />}
+      {busy ? <CircularProgress size={18} strokeWidth={2} /> : <span className={styles.label}>{label}</span>}
+      {!selectable && current && !busy && <span className={styles.underline} />}
       {badge && <span className={styles.badge}>{badge}</span>}
     </button>
   );
