@@ -56,9 +56,9 @@ test("a file that its site gives only once is loaded, opened, and deleted when t
   await expect(app.getByText(/^10 B · Today/)).toBeVisible();
   await host.takeShellCalls();
   await host.recordShell("openFile", { result: true });
-  await app.getByRole("button", { name: "notes.txt" }).tap();
+  await app.getByRole("button", { name: /^notes.txt/ }).tap();
   await expect.poll(async () => (await host.takeShellCalls()).map(({ method }) => method)).toContain("openFile");
-  await press(app, "More");
+  await press(app, "More: notes.txt");
   await app.getByRole("button", { name: "Delete file" }).tap();
   await expect(app.getByText('"notes.txt" (10 B) will be deleted')).toBeVisible();
   await press(app, "Delete file");

@@ -77,7 +77,11 @@ const DownloadRow = memo(function DownloadRow(props: {
         action={
           main
             ? { icon: main.icon, label: main.label, onPressed: () => handler.run(view, main.action) }
-            : { icon: glyphs.ellipsisVertical, label: texts.pick("更多", "更多", "More"), onPressed: showMenu }
+            : {
+                icon: glyphs.ellipsisVertical,
+                label: `${texts.pick("更多", "更多", "More")}: ${titleOf(view)}`,
+                onPressed: showMenu,
+              }
         }
         selecting={isSelecting}
         selected={isSelected}

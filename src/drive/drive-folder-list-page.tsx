@@ -40,6 +40,8 @@ export interface FolderListProps {
   readonly drive: DriveParts;
   /** Whether its tab is the selected one; null where the page stands alone. */
   readonly tabActive?: boolean | null;
+  /** Hears whether entries are selected: the bar for them lies over the tabs. */
+  readonly onSelecting?: (isSelecting: boolean) => void;
   /** The top level of the private space, to show that. */
   readonly vaultRootId?: string | null;
   /** Where to begin. */
@@ -47,7 +49,8 @@ export interface FolderListProps {
 }
 
 /** Walks through the folders of the drive, or of the private space, and does everything that can be done with files. */
-export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = null, folder = null }: FolderListProps) {
+export function DriveFolderListPage(props: FolderListProps) {
+  const { drive, tabActive = null, onSelecting, vaultRootId = null, folder = null } = props;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
   const state = useNotifier(useOwned(() => new DriveFolderListState(drive, vaultRootId, folder)));
@@ -68,6 +71,8 @@ export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = nul
     if (tabActive && wasActive.current === false) void state.refresh();
     wasActive.current = tabActive;
   }, [state, tabActive]);
+  const isSelecting = selection !== null;
+  useEffect(() => onSelecting?.(isSelecting), [onSelecting, isSelecting]);
   useFailedUploads(drive);
 
   if (needsSignIn) {
@@ -96,7 +101,7 @@ export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = nul
         title={isPrivate || !isAlone ? rootLabel : texts.pick("网盘", "Drive")}
         isWide={state.isGrid}
         actions={
-          <Aside isQuiet={selection !== null}>
+          <Aside isQuiet={isSelecting}>
             <NToolbarButton
               icon={glyphs.upload}
               label={texts.pick("上传", "Upload")}
@@ -118,7 +123,7 @@ export function DriveFolderListPage({ drive, tabActive = null, vaultRootId = nul
           </Aside>
         }
       >
-        <Aside isQuiet={selection !== null}>
+        <Aside isQuiet={isSelecting}>
           <div className={styles.head}>
             {(isAlone || path.length > 0) && (
               <DriveBreadcrumbBar

@@ -55,6 +55,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
   const [visited, setVisited] = useState<ReadonlySet<number>>(new Set([HOME]));
   /** Films that were watched meanwhile change their places. */
   const [videosRun, setVideosRun] = useState(0);
+  const [isSelecting, setSelecting] = useState(false);
   const upload = useUpload(drive);
 
   if (isSignedOut) {
@@ -73,7 +74,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
   };
   const pages: ReactNode[] = [
     <Dashboard key="home" drive={drive} summary={summary} onUpload={upload} />,
-    <DriveFolderListPage key="files" drive={drive} tabActive={selected === FILES} />,
+    <DriveFolderListPage key="files" drive={drive} tabActive={selected === FILES} onSelecting={setSelecting} />,
     driveCategoryPageFor(drive, "video", videosRun),
     <DriveTransfersPage key="transfers" drive={drive} />,
   ];
@@ -88,6 +89,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
       ]}
       selectedIndex={selected}
       onSelect={select}
+      covered={isSelecting && selected === FILES}
       floatingAction={
         selected === HOME && <NTabPrimaryAction icon={glyphs.plus} label={uploadLabel} onPressed={upload} />
       }

@@ -24,17 +24,19 @@ export function NAdaptiveNavigation(props: {
   items: readonly NTabItem[];
   selectedIndex: number;
   onSelect: (index: number) => unknown;
+  /** Something lies over the bar at the bottom, which takes no keys then either. */
+  covered?: boolean;
   /** Lies over the page where the items are at the bottom. */
   floatingAction?: ReactNode;
   /** The pages of all items, the selected one shown. */
   children: ReactNode;
 }) {
-  const { items, selectedIndex, onSelect, floatingAction, children } = props;
+  const { items, selectedIndex, onSelect, covered = false, floatingAction, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const [layout, setLayout] = useState<NNavLayout>("bottom");
   useWidth(frame, (width) => setLayout(layoutForWidth(width)));
   const navigation = (
-    <nav className={styles.items}>
+    <nav className={styles.items} inert={covered && layout === "bottom"}>
       {items.map((item, i) => (
         <NNavItem
           key={item.label}
