@@ -88,12 +88,12 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const isPage = !popup && entry !== stack.home;
   useHeadingAsName(content, isPage && current);
   useKeptFocus(content, current, entry === stack.home);
-  const dropSecondTap = useSecondTaps();
+  const secondTaps = useSecondTaps();
   return (
     <div
       className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`}
       inert={!current}
-      onClickCapture={dropSecondTap}
+      {...secondTaps}
     >
       {popup && (
         <button
@@ -132,20 +132,29 @@ function fadeIn(progress: number): MotionStyle {
   return { opacity: progress };
 }
 
-/** Who taps twice means what was there the first time. */
-const DOUBLE_TAP_MS = 500;
+const DOUBLE_TAP_MS = 300;
+const DOUBLE_TAP_DISTANCE = 40;
+let lastTap = { x: 0, y: 0 };
 
-/** Keeps the second tap of two from what the first one has opened. */
-function useSecondTaps(): (event: MouseEvent) => void {
+/** Keeps the second tap of two from what the first one has opened: it means what was there before. */
+function useSecondTaps() {
   const openedAt = useRef(0);
   useLayoutEffect(() => {
     openedAt.current = performance.now();
   }, []);
-  return (event) => {
-    if (event.detail < 2 || event.timeStamp - openedAt.current > DOUBLE_TAP_MS) return;
+  const onClickCapture = (event: MouseEvent) => {
+    const { detail, clientX: x, clientY: y, timeStamp } = event;
+    const isNear = Math.hypot(x - lastTap.x, y - lastTap.y) < DOUBLE_TAP_DISTANCE;
+    lastTap = { x, y };
+    if (detail < 2 || !isNear || timeStamp - openedAt.current > DOUBLE_TAP_MS) return;
     event.preventDefault();
     event.stopPropagation();
   };
+  // Who types there has seen it.
+  const onInputCapture = () => {
+    openedAt.current = 0;
+  };
+  return { onClickCapture, onInputCapture };
 }
 
 /** A page that takes the focus is named by its heading to those who can't see it open. */
