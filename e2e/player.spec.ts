@@ -80,3 +80,21 @@ test("one episode follows the other, and all are found again in the watch histor
   await press(app, "Deep Letters");
   await expect(playerOf(app)).toHaveAccessibleName("Deep Letters · Ep 2");
 });
+
+test("who has only a keyboard gets at the controls again after they have gone, and out of the lock", async ({
+  app,
+}) => {
+  await press(app, /^Deep Letters/);
+  await app.getByRole("button", { name: "2", exact: true }).tap();
+  const [pause, unlock] = ["Pause", "Unlock"].map((name) => app.getByRole("button", { name }));
+  await pause!.focus();
+  await expect(pause!).toBeHidden();
+  await app.keyboard.press("f");
+  await app.getByRole("button", { name: "Lock", exact: true }).press("Enter");
+  await expect(unlock!).toBeVisible();
+  await expect(unlock!).toBeHidden();
+  await app.keyboard.press("Tab");
+  await expect(unlock!).toBeFocused();
+  await app.keyboard.press("Enter");
+  await expect(pause!).toBeVisible();
+});

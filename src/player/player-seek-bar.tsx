@@ -12,9 +12,11 @@ export function PlayerSeekBar(props: {
   onChangeEnd: ((value: number) => void) | null;
   onCancel: () => void;
   label: string;
+  /** The place as a time. */
+  valueText: string;
   compact: boolean;
 }) {
-  const { value, buffered, mark, onChange, onChangeEnd, onCancel, label, compact } = props;
+  const { value, buffered, mark, onChange, onChangeEnd, onCancel, label, valueText, compact } = props;
   const bar = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<number | null>(null);
   const shown = clamp(dragged ?? value);
@@ -42,7 +44,7 @@ export function PlayerSeekBar(props: {
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={Math.round(shown * 100)}
-      aria-valuetext={`${Math.round(shown * 100)}%`}
+      aria-valuetext={valueText}
       aria-disabled={!onChangeEnd || undefined}
       onPointerDown={(event) => {
         if (!onChangeEnd || event.button !== 0) return;

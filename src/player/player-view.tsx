@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, useCallback, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, memo, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { formatDuration } from "../base/format-time.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { EpisodePicker, episodesExtent } from "../feed/episode-picker.tsx";
@@ -47,7 +47,9 @@ export function PlayerView({ view }: { view: PlayerViewState }) {
   const [edge, follow] = useLowerEdge(view.source);
 
   const { snapshot, isInline, controlsVisible } = view;
+  useLayoutEffect(() => takeLostFocus(page.current!));
   const onKeyDown = (event: KeyboardEvent) => {
+    view.revealControls();
     // Who has gone to a button with the keyboard presses it so.
     const isForButton = (event.key === " " || event.key === "Enter") && event.target !== event.currentTarget;
     if (isForButton || event.ctrlKey || event.altKey || event.metaKey) return;
@@ -88,6 +90,13 @@ export function PlayerView({ view }: { view: PlayerViewState }) {
       </ThemedArea>
     </PopScope>
   );
+}
+
+/** What had the focus may have gone with the controls, and no key would reach the film. */
+function takeLostFocus(page: HTMLElement): void {
+  const { activeElement } = document;
+  const isLost = activeElement === document.body || (page.contains(activeElement) && activeElement!.closest("[inert]"));
+  if (isLost && !page.closest("[inert]")) page.focus({ preventScroll: true });
 }
 
 /** Drawn anew only when something in it has changed: the film tells where it is many times a second. */
@@ -263,6 +272,7 @@ function Controls({ view, texts }: { view: PlayerViewState; texts: PlayerTexts }
           value={part(dragPreview ?? position)}
           buffered={part(buffered)}
           mark={dragPreview === null ? null : part(position)}
+          valueText={`${formatDuration(dragPreview ?? position)} / ${formatDuration(duration)}`}
           onChange={(value) => view.previewSeek(duration * value)}
           onChangeEnd={duration > 0 ? () => view.endSeek() : null}
           onCancel={() => view.previewSeek(null)}
