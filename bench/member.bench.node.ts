@@ -84,7 +84,10 @@ async function openApp(browser: Browser, host: AppHost): Promise<Page> {
   await app.goto(host.address);
   await openAccount(app);
   await app.getByRole("button", { name: "Create an account in one tap" }).click();
-  for (const name of ["Got it", "Skip for now", "Back"]) await app.getByRole("button", { name }).last().click();
+  // By keys: a click right after the one that has opened a screen doesn't count.
+  for (const name of ["Got it", "Skip for now", "Back"]) {
+    await app.getByRole("button", { name }).last().press("Enter");
+  }
   return app;
 }
 
