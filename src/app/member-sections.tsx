@@ -6,7 +6,7 @@ import { FeatureFlags } from "../brand/feature-flags.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
-import { hasMemberHub, memberHubTitle } from "../member/activity-sections.ts";
+import { hasCheckinPage, memberHubTitle } from "../member/activity-sections.ts";
 import { CheckinTasksPage } from "../member/check-in-page.tsx";
 import type { AppSection, BrowserPageLink, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { AppParts } from "./start-up.ts";
@@ -22,7 +22,7 @@ export function memberSections({ pageHosts, member }: AppParts): readonly AppSec
     const { context } = page;
     if (activityHubUrl.value !== null) {
       await page.openPageUrl(memberHubUrl(activityHubUrl.value, part ? "home" : null, part), true);
-    } else if (hasMemberHub()) {
+    } else if (hasCheckinPage()) {
       if (!(await page.ensureSignedIn()) || !context.mounted) return;
       await pushPage(context, accountPage("member/activity", <CheckinTasksPage api={member.api} />, "requiresLogin"));
     } else if (context.mounted) {

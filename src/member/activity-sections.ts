@@ -19,12 +19,18 @@ export function activitySectionTitle(texts: NimbrelPagesLocalizations, section: 
   return texts.pick(...titles[normaliseActivitySection(section) ?? "hub"]);
 }
 
-/** Whether there is a place for a member's points: without its pages, the app's own has check-in and tasks. */
+/** Whether the account leads to a place for a member's points. */
 export function hasMemberHub(): boolean {
-  const isOn = (flag: FeatureFlag) => BrandPack.current.isFeatureEnabled(flag);
-  const hasContent =
-    activityHubUrl.value !== null || isOn(FeatureFlags.activityCheckin) || isOn(FeatureFlags.activityTasks);
-  return isOn(FeatureFlags.activityCenter) && hasContent;
+  return isOn(FeatureFlags.activityCenter) && (activityHubUrl.value !== null || hasCheckinPage());
+}
+
+/** Whether the app's own page, which stands in for the activity centre, has anything to show. */
+export function hasCheckinPage(): boolean {
+  return isOn(FeatureFlags.activityCheckin) || isOn(FeatureFlags.activityTasks);
+}
+
+function isOn(flag: FeatureFlag): boolean {
+  return BrandPack.current.isFeatureEnabled(flag);
 }
 
 /** What the menu calls the place for a member's points. */
