@@ -137,6 +137,7 @@ test("local pages and extensions find their data again after a restart, until it
   await engine.restart();
   app = engine.openApp();
   assert.equal(await app.api.installLocalPages("notes", local), base);
+  assert.equal((await openTab(kept.url)).state.title, "", "the app may have to withdraw it first");
   await app.api.scanExtensions();
   for (const url of [kept.url, base]) assert.equal(await visits(url), 2);
   for (const { id } of [kept, gone]) assert.equal(await app.api.clearExtensionStorage(id), true);
