@@ -5,9 +5,10 @@ import { type Clock, delay } from "../../toolkit/clock.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import type { ExtensionEngine, InstalledPlugins, PluginCalls, PluginOptions } from "./brand-plugins.ts";
 import { ExtensionAdmin } from "./extension-admin.node.ts";
-import { ExtensionRoots, kindOf, writeWhole } from "./extension-roots.node.ts";
+import { ExtensionRoots } from "./extension-roots.node.ts";
 import { PluginUpdater } from "./plugin-updater.node.ts";
 import { PreinstalledExtensions } from "./preinstalled-extensions.node.ts";
+import { kindOf, writeWhole } from "./small-files.node.ts";
 
 /** The files that ship with the app, by their paths. */
 export interface ShippedAssets {

@@ -323,6 +323,14 @@ test("a newer version is fetched once a day and installed at the next start", as
   assert.deepEqual(await run(), ["json"], "a check in the future doesn't count");
 });
 
+test("a version that is there without being the brand's own is fetched again, with its ticket", async (t) => {
+  const { device, publish, run } = await openUpdates(t);
+  publish(plugin);
+  device.ship("test", { crx: plugin.crx });
+  assert.deepEqual(await run(), ["json", "json", "crx"]);
+  assert.deepEqual((await device.start().install()).trustedIds, [plugin.crxId]);
+});
+
 test("what a server lies about is never staged, and what fails for now is asked for again", async (t) => {
   const { cloud, device, publish, run } = await openUpdates(t);
   const newer = packTestPlugin(keys, "1.3");

@@ -3,8 +3,9 @@ import path from "node:path";
 import { decodeBase64Lenient } from "../../formats/base64.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import { crxIdOfKey } from "../packages/crx-package.node.ts";
-import { type ExtensionRoots, kindOf, readJsonOrNull, readTextOrNull } from "./extension-roots.node.ts";
+import type { ExtensionRoots } from "./extension-roots.node.ts";
 import { installMarkOf } from "./install-package.node.ts";
+import { kindOf, readJsonOrNull, readTextOrNull } from "./small-files.node.ts";
 
 type Json = Readonly<Record<string, unknown>>;
 

@@ -8,7 +8,8 @@ import { MAX_FILES, MAX_UNPACKED_BYTES } from "../packages/plugin-archive.node.t
 import { sha256Of } from "../packages/plugin-verifier.node.ts";
 import { comparePluginVersions, type PluginVersion, parsePluginVersion } from "../packages/plugin-version.ts";
 import { decodeJsonBytes } from "../packages/strict-json.ts";
-import { type ExtensionRoots, readJsonOrNull, readTextOrNull } from "./extension-roots.node.ts";
+import type { ExtensionRoots } from "./extension-roots.node.ts";
+import { readJsonOrNull, readTextOrNull } from "./small-files.node.ts";
 
 export interface PackageInstallResult {
   readonly id: string;

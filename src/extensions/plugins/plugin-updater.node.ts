@@ -12,9 +12,9 @@ import {
   type PluginVersion,
   parsePluginVersion,
 } from "../packages/plugin-version.ts";
-import { kindOf, readJsonOrNull, writeWhole } from "./extension-roots.node.ts";
 import { installedVersion } from "./install-package.node.ts";
 import type { PreinstalledExtensions } from "./preinstalled-extensions.node.ts";
+import { kindOf, readJsonOrNull, writeWhole } from "./small-files.node.ts";
 import { MAX_PACKAGE_BYTES, MAX_TICKET_BYTES, pairNames, readStagedPair } from "./staged-updates.node.ts";
 import { type PluginUpdateEntry, parseUpdateManifest } from "./update-manifest.ts";
 

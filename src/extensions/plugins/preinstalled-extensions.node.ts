@@ -4,7 +4,7 @@ import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import type { PluginBrand } from "../packages/plugin-brand.ts";
 import { PluginRejected } from "../packages/plugin-rejected.ts";
 import { BrandPluginVerifier } from "./brand-plugin-verifier.node.ts";
-import { type ExtensionRoots, kindOf, readJsonOrNull, writeWhole } from "./extension-roots.node.ts";
+import type { ExtensionRoots } from "./extension-roots.node.ts";
 import {
   installPackage,
   isInstalled,
@@ -13,6 +13,7 @@ import {
   releaseExtension,
 } from "./install-package.node.ts";
 import { retireDirectories, retireStorage } from "./retirement.node.ts";
+import { kindOf, readJsonOrNull, writeWhole } from "./small-files.node.ts";
 import { applyStagedUpdates, deleteStagedPair } from "./staged-updates.node.ts";
 
 /**

@@ -1,7 +1,8 @@
 import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
-import { type ExtensionRoots, kindOf, readTextOrNull, writeWhole } from "./extension-roots.node.ts";
+import type { ExtensionRoots } from "./extension-roots.node.ts";
+import { kindOf, readTextOrNull, writeWhole } from "./small-files.node.ts";
 
 /** What has been done about withdrawn plugins, each by its id, so that nothing is done twice. */
 interface RetiredDone {

@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
-import { PluginRejected } from "../packages/plugin-rejected.ts";
 import type { BrandPluginVerifier } from "./brand-plugin-verifier.node.ts";
-import { type ExtensionRoots, kindOf } from "./extension-roots.node.ts";
+import type { ExtensionRoots } from "./extension-roots.node.ts";
 import { installPackage, type PackageIndex, type PackageInstallResult } from "./install-package.node.ts";
+import { kindOf } from "./small-files.node.ts";
 
 export const MAX_PACKAGE_BYTES = 50 * 1024 * 1024;
 export const MAX_TICKET_BYTES = 16 * 1024;
@@ -69,7 +69,7 @@ function applyUpdate(
     if (crxId === id) return installPackage(pair.crx, { roots, known, trustedId: id });
   } catch (error) {
     if (isFileError(error)) throw error;
-    if (!(error instanceof PluginRejected)) debugPrint(`preinstalled extensions: install ${id}: ${errorText(error)}`);
+    debugPrint(`preinstalled extensions: updates: ${id}: ${errorText(error)}`);
   }
   debugPrint(`preinstalled extensions: updates: ${id} rejected, removed`);
   return null;
