@@ -32,7 +32,7 @@ const ads: Readonly<Record<string, readonly PartnerAd[]>> = {
     { id: "tea-tile", title: "Cloud Tea", picture: "ads/tea.webp", page: "tea" },
     { id: "crane-tile", title: "Papercrane", picture: "ads/crane.webp", page: "crane" },
   ],
-  "home.feed": [{ id: "tea-card", title: "Cloud Tea 云朵茶铺: 新茶上市, a cup with every two", page: "tea" }],
+  "home.feed": [{ id: "tea-card", title: "Cloud Tea 云朵茶铺", page: "tea" }],
   "home.banner": [
     { id: "camp-card", title: "Moonridge 山月营地", picture: "feed/pictures/camp-wide.webp", page: "camp" },
   ],

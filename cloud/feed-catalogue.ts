@@ -59,7 +59,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     scene: "lighthouse",
     title: ["灯塔以北", "North of the Light"],
     summary: [
-      "退休的灯塔看守人每晚仍会点亮那盏灯。直到一天夜里, 海上传来了回应的光, 而那个方向, 地图上什么也没有。",
+      "退休的灯塔看守人每晚仍会点亮那盏灯。直到一天夜里, 海上亮起了回应的光, 而那个方向, 地图上什么也没有。",
       "Every night the retired keeper still lights the lamp. Until one night a light answers from the sea, where the map shows nothing at all.",
     ],
     genres: [mystery, family],
@@ -198,7 +198,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     id: "rain-smell",
     kind: "article",
     scene: "leaf",
-    title: ["为什么雨后的空气这么好闻", "Why does the air smell so good after rain"],
+    title: ["为什么雨后的空气这么好闻", "Why does the air smell so good after rain?"],
     summary: [
       "雨滴落地时, 泥土会放出一种气味。人的鼻子对它格外灵敏。",
       "When drops hit dry soil it lets go of a scent, and our noses are keener for it than for almost any other.",
@@ -524,7 +524,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     scene: "mushrooms",
     title: ["发光的森林", "The Glowing Woods"],
     summary: [
-      "戴尖帽的小人国有一条规矩: 蘑菇亮着的时候, 不许撒谎。",
+      "尖帽小人们有一条规矩: 蘑菇亮着的时候, 不许撒谎。",
       "The small folk have one rule: nobody lies while the mushrooms glow.",
     ],
     genres: [fantasy],
@@ -631,7 +631,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     kind: "video",
     scene: "mill",
     title: ["风车下的春天", "Spring Below the Mill"],
-    summary: ["七百万朵郁金香, 一台慢慢转的风车。", "Seven million tulips and one slow mill."],
+    summary: ["七百万朵郁金香, 一座慢慢转的风车。", "Seven million tulips and one slow mill."],
     genres: [nature],
     seconds: 1260,
     source: ["慢镜头", "Still Camera"],
@@ -704,7 +704,7 @@ export const channels: readonly CatalogueChannel[] = [
   { id: "series", icon: "tv", title: ["剧集", "Series"], holds: hasKind("series") },
   { id: "anime", icon: "cat", title: ["动画", "Anime"], holds: hasKind("anime") },
   { id: "clips", icon: "zap", title: ["短片", "Clips"], holds: hasKind("short", "video") },
-  { id: "nature", icon: "mountain", title: ["纪录", "Nature"], holds: hasGenre(nature, science) },
+  { id: "nature", icon: "mountain", title: ["自然", "Nature"], holds: hasGenre(nature, science) },
   { id: "reads", icon: "book-open", title: ["读物", "Reads"], holds: hasKind("article", "novel", "comic") },
   { id: "food", icon: "utensils", title: ["美食", "Food"], holds: hasGenre(food) },
   { id: "family", icon: "baby", title: ["亲子", "Family"], holds: hasGenre(family) },
@@ -712,5 +712,5 @@ export const channels: readonly CatalogueChannel[] = [
 ];
 
 export const adultChannels: readonly CatalogueChannel[] = [
-  { id: "late", icon: "moon", title: ["夜场", "Late night"], holds: ({ adult }) => adult === true },
+  { id: "late", icon: "moon", title: ["深夜档", "Late night"], holds: ({ adult }) => adult === true },
 ];

@@ -22,16 +22,16 @@ const pages: Readonly<Record<string, WebPage>> = {
         ],
       ],
       [
-        ["你做的事由你负责", "What you do with it is yours"],
+        ["你对自己的行为负责", "You are responsible for what you do"],
         [
-          "请只下载和分享你有权使用的内容, 不要用它伤害他人或绕过他人的保护。网页由其作者负责, 不是我们。",
-          "Download and share only what you may use, and harm nobody with it. Web pages are the work of their authors, not ours.",
+          "请只下载和分享你有权使用的内容, 不要用它伤害他人或绕过他人的保护措施。网页内容由其作者负责。",
+          "Only download and share what you have the right to, and don't use the app to harm anyone. Web pages are the work of their authors, not ours.",
         ],
       ],
       [
         ["账号", "Accounts"],
         [
-          "账号是可选的。你随时可以删除它, 同步的数据也会一起删除。请保管好密码。",
+          "不登录也能使用。你随时可以注销账号, 同步的数据会一并删除。请保管好密码。",
           "An account is optional. You can delete it at any time, and what it has synced goes with it. Keep your password to yourself.",
         ],
       ],
@@ -40,7 +40,7 @@ const pages: Readonly<Record<string, WebPage>> = {
         ["部分频道只对确认过年龄的成年人开放。", "Some channels open only to adults who have confirmed their age."],
       ],
       [
-        ["没有保证", "No warranty"],
+        ["免责声明", "No warranty"],
         [
           "我们尽力让它好用, 但不保证它永远没有错误。重要的文件请另存一份。",
           "We do our best, but can't promise that nothing ever goes wrong. Keep a second copy of what matters to you.",
@@ -52,35 +52,35 @@ const pages: Readonly<Record<string, WebPage>> = {
     title: ["隐私政策", "Privacy Policy"],
     paragraphs: [
       [
-        ["留在你设备上的", "What stays on your device"],
+        ["哪些数据留在设备上", "What stays on your device"],
         [
           "浏览记录、下载和快捷入口, 以及继续观看和最近搜索的列表。清除浏览数据时, 浏览记录和最近搜索会被删掉。",
           "Your history, downloads and shortcuts, and the lists of what you were watching and have searched for. Clearing your browsing data deletes the history and the last searches.",
         ],
       ],
       [
-        ["登录后才同步的", "What syncs once you sign in"],
+        ["哪些数据登录后才同步", "What syncs once you sign in"],
         [
-          "书签、打开的标签页和部分设置。它们只属于你的账号, 删除账号时一起删除。",
+          "书签、打开的标签页和部分设置。这些数据只属于你的账号, 注销账号时一并删除。",
           "Bookmarks, open tabs and some settings. They belong to your account alone, and go with it.",
         ],
       ],
       [
-        ["登录后任务会计入的", "What tasks count once you sign in"],
+        ["登录后哪些事会计入任务", "What tasks count once you sign in"],
         [
           "你搜索了一次、打开了网盘、播放或分享了内容。每件事带有一个编号, 防止重复计数; 播放的编号能看出是哪部影片。搜索的文字和网址不会发送, 编号最多保留 90 天。无痕标签里什么都不计入。",
           "That you have searched, opened the drive, played or shared something. Each comes with a number, so that it counts once; that of something played can tell which title it was. Your words and web addresses aren't sent, and we forget the numbers after 90 days. Incognito tabs count for nothing.",
         ],
       ],
       [
-        ["我们的服务器会收到的", "What our servers receive"],
+        ["我们的服务器会收到什么", "What our servers receive"],
         [
-          "在主页搜索框里输入的文字, 用来找相关影片; 你在 AI 搜索里提的问题; 用图片搜索时, 从图片里取出的 64 个颜色, 图片本身不会发送; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
-          "What you type into the search box of the home page, to find films that match; what you ask AI search; when you search with a picture, 64 of its colours, never the picture; the titles that you see and open; requests for ads. Incognito tabs send nothing of this.",
+          "在主页搜索框里输入的文字, 用来找相关影片; 你在 AI 搜片里提的问题; 用图片搜索时, 从图片里取出的 64 个颜色, 图片本身不会发送; 你看到和点开的影片; 广告位的请求。无痕标签里什么都不发送。",
+          "What you type into the search box of the home page, to find films that match; what you ask AI search; when you search with an image, 64 of its colors, never the image; the titles that you see and open; requests for ads. Incognito tabs send none of this.",
         ],
       ],
       [
-        ["应用会报告的使用情况", "What the app reports of its use"],
+        ["应用会报告哪些使用情况", "What the app reports of its use"],
         [
           "同意之后才会开始: 你打开和点按了应用里的什么、在什么时候; 你搜索的文字, 包括在地址栏里输入的; 你播放了什么、看了多久; 你看到和点开的广告。每条报告带有这台设备的一个随机编号; 登录后还有你的账号编号。应用也会报告设备的屏幕、语言、时区、网络和电量, 以及使用时它有没有移动。网址、网页标题和网页内容不在其中。无痕标签里只报告登录和应用自身的状态。报告最多保留 30 天。",
           "Only once you have agreed: what you open and tap in the app, and when; the words that you search for, also in the address bar; what you play, and for how long; the ads that you see and open. Each report names a random number of this device and, while you are signed in, that of your account. The app also tells of the device's screen, language, time zone, network and battery, and whether it moves while you use it. Addresses, titles and content of web pages are no part of it. In incognito only sign-ins and the app's own state are reported. We delete the reports after 30 days.",

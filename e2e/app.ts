@@ -97,7 +97,7 @@ export class AppHost {
     this.address = await new Promise((resolve, reject) => {
       const seen = this.log.length;
       const look = () => {
-        const found = /Nimbrel is at (\S+)\n/.exec(this.log.slice(seen));
+        const found = /Nimbrel is running at (\S+)\n/.exec(this.log.slice(seen));
         if (found) resolve(found[1]!);
       };
       child.stdout!.on("data", look);

@@ -235,7 +235,7 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
   await expect.poll(() => page.valueOf("day")).toBe("2027-03-15");
 
   await page.tap("color");
-  await app.getByLabel("Colour code").fill("#12ab9f");
+  await app.getByLabel("Color code").fill("#12ab9f");
   await app.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => page.valueOf("color")).toBe("#12ab9f");
 

@@ -24,7 +24,7 @@ async function main(args: readonly string[]): Promise<void> {
   if (!lock) {
     const request: ControlRequest = { type: "open", urls };
     try {
-      console.log(`Nimbrel runs already, at ${await askRunningHost(settings.dataFolder, request)}`);
+      console.log(`Nimbrel is already running at ${await askRunningHost(settings.dataFolder, request)}`);
       return;
     } catch (error) {
       // The other one may have been about to end.
@@ -43,7 +43,7 @@ async function main(args: readonly string[]): Promise<void> {
     giveUp(error);
   });
   const endControl = await serveControl(settings.dataFolder, (request) => host.answer(request as ControlRequest));
-  console.log(`Nimbrel is at ${host.open(urls)}`);
+  console.log(`Nimbrel is running at ${host.open(urls)}`);
 
   let isEnding = false;
   const end = async () => {

@@ -5,7 +5,7 @@ import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 /** In simplified Chinese, traditional Chinese and English. */
 type Text = readonly [string, string, string];
 
-const network: Text = ["网络异常, 请检查网络", "網路異常, 請檢查網路", "Network error. Check your connection"];
+const network: Text = ["网络连接失败, 请检查网络", "網路連線失敗, 請檢查網路", "Network error. Check your connection"];
 const invalidCode: Text = ["验证码错误或已过期", "驗證碼錯誤或已過期", "The code is invalid or has expired"];
 const tooManyCodes: Text = [
   "验证码发送太频繁, 请稍后再试",

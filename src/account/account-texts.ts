@@ -29,7 +29,7 @@ const texts = {
     "Include the country code for phone numbers, e.g. +14155550100",
   ],
   accountCreated: ["账号已创建并登录", "帳號已建立並登入", "Account created and signed in"],
-  tapToRetry: ["点击重试", "點擊重試", "Tap to retry"],
+  tapToRetry: ["点击重试", "點選重試", "Tap to retry"],
   copy: ["复制", "複製", "Copy"],
   copied: ["已复制", "已複製", "Copied"],
   show: ["显示", "顯示", "Show"],

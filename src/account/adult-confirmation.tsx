@@ -70,8 +70,8 @@ function AgeAttestationPage(props: { confirmLabel: string | undefined; close: (c
         <NBadge text="18+" tone="danger" />
         <p className={pages.text}>
           {texts.pick(
-            "以下内容可能包含成人内容, 仅供年满 18 岁的用户查看。",
-            "以下內容可能包含成人內容, 僅供年滿 18 歲的使用者查看。",
+            "以下可能包含成人内容, 仅供年满 18 岁的用户查看。",
+            "以下可能包含成人內容, 僅供年滿 18 歲的使用者查看。",
             "The following may contain adult content and is only for users aged 18 or over.",
           )}
         </p>

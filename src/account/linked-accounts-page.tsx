@@ -120,8 +120,8 @@ export function LinkedAccountsPage() {
       outcome === "lastIdentity"
         ? accountText(texts, "lastWayToSignIn")
         : texts.pick(
-            "这种登录方式已不再绑定。已刷新",
-            "這種登入方式已不再綁定。已重新整理",
+            "这种登录方式已解绑, 列表已刷新",
+            "這種登入方式已解除綁定, 清單已更新",
             "This sign-in method is no longer linked. Refreshed",
           ),
     );

@@ -48,8 +48,8 @@ function ProfilePage() {
         <div className={pages.action}>
           <p className={pages.note}>
             {texts.pick(
-              "登录后, 出生日期和确认会同步到账号。否则它们保存在本机, 登录时合并。",
-              "登入後, 出生日期和確認會同步到帳號。否則它們儲存在本機, 登入時合併。",
+              "登录后, 出生日期和 18+ 确认会同步到账号; 未登录时保存在本机, 登录时合并。",
+              "登入後, 出生日期和 18+ 確認會同步到帳號; 未登入時儲存在本機, 登入時合併。",
               "When signed in, your date of birth and confirmation sync to your account. " +
                 "Otherwise they stay on this device and merge when you sign in.",
             )}

@@ -86,8 +86,8 @@ function QuickAccountSheet(props: { account: QuickAccount; signedIn: boolean; cl
 function warningFor(props: { account: QuickAccount; signedIn: boolean }): [string, string, string] {
   if (!props.signedIn) {
     return [
-      "请记下它们, 并用这个用户名登录。不要再次点「创建」, 否则会再建一个账号。",
-      "請記下它們, 並用這個使用者名稱登入。不要再次點「建立」, 否則會再建一個帳號。",
+      "请记下用户名和密码, 然后用这个账号登录。不要再点「一键创建账号」, 否则会再建一个账号。",
+      "請記下使用者名稱和密碼, 然後用這個帳號登入。不要再點「一鍵建立帳號」, 否則會再建一個帳號。",
       'Write these down and sign in with the username. Don\'t tap "Create" again, or another account will be created.',
     ];
   }

@@ -133,8 +133,8 @@ function removalQuestion(texts: NimbrelPagesLocalizations, name: string, unsynce
 
 function stillSignedInText(texts: NimbrelPagesLocalizations, name: string): string {
   return texts.pick(
-    `已从本机移除 ${name}, 但服务器没能让它退出登录。它在本机的登录可能仍然有效, 可以在登录设备里移除`,
-    `已從本機移除 ${name}, 但伺服器沒能讓它退出登入。它在本機的登入可能仍然有效, 可以在登入裝置裡移除`,
+    `已从本机移除 ${name}, 但服务器未能将它退出登录。登录状态可能仍然有效, 可以在「登录设备」里移除本机`,
+    `已從本機移除 ${name}, 但伺服器未能將它登出。登入狀態可能仍然有效, 可以在「登入裝置」裡移除本機`,
     `${name} was removed from this device, but the server could not sign it out. ` +
       "Its login on this device may still be valid; you can kick it out under signed-in devices",
   );

@@ -263,7 +263,7 @@ function SignInForm(props: {
             {offersAddress && forgotPassword}
             <NActionButton
               label={texts.pick(
-                "没有账号? 用用户名注册",
+                "没有账号? 通过用户名注册",
                 "沒有帳號? 用使用者名稱註冊",
                 "No account? Sign up with a username",
               )}

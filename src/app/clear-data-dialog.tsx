@@ -62,7 +62,7 @@ function ClearDataDialog({ services, onCleared }: { services: AppServices; onCle
       <NNoticeBanner
         message={texts.pick(
           "所选项目将被永久删除, 无法恢复。",
-          "所選專案將被永久刪除, 無法恢復。",
+          "所選項目將被永久刪除, 無法恢復。",
           "The selected items will be permanently deleted and cannot be restored.",
         )}
         icon={glyphs.info}

@@ -34,13 +34,13 @@ const texts: Record<UiLanguage, Record<ConnectionEnd, Texts>> = {
   en: {
     replaced: {
       title: "Nimbrel is open in another window",
-      text: "It runs in one window at a time. You can go on here; the other window then stops.",
+      text: "It runs in one window at a time. If you continue here, the other window stops.",
       button: "Use it here",
     },
     gone: {
       title: "Nimbrel has stopped",
-      text: "Start it again and open the address that it shows. If it still runs, you can go on here.",
-      button: "Try again",
+      text: "Start it again and open the address that it shows. If it's still running, press Retry.",
+      button: "Retry",
     },
   },
   "zh-Hans": {

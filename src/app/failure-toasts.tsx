@@ -26,7 +26,7 @@ function failureText(texts: NimbrelPagesLocalizations, error: unknown): string |
   for (const word of [code, kind, name]) {
     if (typeof word === "string" && Object.hasOwn(reasonOf, word)) return reasons[reasonOf[word]!](texts);
   }
-  return texts.pick("没有成功, 请再试一次", "沒有成功, 請再試一次", "That didn't work. Try again");
+  return texts.pick("操作失败, 请重试", "操作失敗, 請重試", "That didn't work. Try again");
 }
 
 const reasons = {
@@ -34,10 +34,10 @@ const reasons = {
     texts.pick(
       "存储空间已满, 请清理后再试",
       "儲存空間已滿, 請清理後再試",
-      "No space left on this device. Free some, then try again",
+      "No space left on this device. Free up some and try again",
     ),
   offline: (texts: NimbrelPagesLocalizations) =>
-    texts.pick("网络异常, 请检查网络", "網路異常, 請檢查網路", "Network error. Check your connection"),
+    texts.pick("网络连接失败, 请检查网络", "網路連線失敗, 請檢查網路", "Network error. Check your connection"),
   givenUp: () => null,
 };
 

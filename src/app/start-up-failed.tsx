@@ -25,29 +25,29 @@ interface Texts {
 const texts: Record<UiLanguage, Texts> = {
   en: {
     title: "Nimbrel couldn't start",
-    button: "Try again",
+    button: "Retry",
     parts: {
-      brand: "This copy of Nimbrel isn't complete. Install it again.",
+      brand: "Nimbrel isn't fully installed. Please reinstall it.",
       data: "Your settings can't be read. Perhaps the disk is full, the file is damaged, or another program holds it.",
-      engine: "The part that shows web pages doesn't answer.",
+      engine: "The web page engine isn't responding.",
     },
   },
   "zh-Hans": {
     title: "Nimbrel 无法启动",
     button: "重试",
     parts: {
-      brand: "这份 Nimbrel 不完整，请重新安装。",
+      brand: "Nimbrel 安装不完整，请重新安装。",
       data: "无法读取你的设置。可能是磁盘已满、文件已损坏，或者文件被其他程序占用。",
-      engine: "负责显示网页的部分没有响应。",
+      engine: "网页引擎没有响应。",
     },
   },
   "zh-Hant": {
     title: "Nimbrel 無法啟動",
     button: "重試",
     parts: {
-      brand: "這份 Nimbrel 不完整，請重新安裝。",
+      brand: "Nimbrel 安裝不完整，請重新安裝。",
       data: "無法讀取你的設定。可能是磁碟已滿、檔案已損壞，或者檔案被其他程式佔用。",
-      engine: "負責顯示網頁的部分沒有回應。",
+      engine: "網頁引擎沒有回應。",
     },
   },
 };

@@ -147,7 +147,7 @@ test("each press of back undoes one thing, and only two in a row leave the app",
   await engine.show(child.id, { url: page("child"), canGoBack: true });
   state.openFindBar();
   await engine.events.onFullscreenChanged(child.id, true);
-  assert.deepEqual(toasts, ["child.example fills the screen. Press Back to leave."]);
+  assert.deepEqual(toasts, ["child.example is now full screen. Press Back to exit."]);
   engine.takeCalls();
 
   await state.onBackPressed();

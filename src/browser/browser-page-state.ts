@@ -279,7 +279,7 @@ export class BrowserPageState implements BrowserPageLink {
     const host = hostOrSelf(this.tabs.urlOf(tab));
     const [key, chineseKey] = deviceFacts.value.hasMouse ? ["Esc", " Esc "] : ["Back", "返回键"];
     this.#clearFullscreenNotice = this.#screen.showToast(
-      this.#pick(`${host} 正在全屏显示，按${chineseKey}退出`, `${host} fills the screen. Press ${key} to leave.`),
+      this.#pick(`${host} 正在全屏显示，按${chineseKey}退出`, `${host} is now full screen. Press ${key} to exit.`),
     );
   }
 

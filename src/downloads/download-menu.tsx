@@ -78,12 +78,12 @@ function entryOf(texts: NimbrelPagesLocalizations, action: DownloadAction, isFin
 const entries: Readonly<Record<DownloadAction, [Glyph, simplified: string, traditional: string, english: string]>> = {
   open: [glyphs.externalLink, "用其他应用打开", "用其他應用程式開啟", "Open with another app"],
   play: [glyphs.play, "播放", "播放", "Play"],
-  openSource: [glyphs.globe, "打开来源网页", "開啟來源網頁", "Go to its page"],
+  openSource: [glyphs.globe, "打开来源网页", "開啟來源網頁", "Open its web page"],
   copyLink: [glyphs.link, "复制下载链接", "複製下載連結", "Copy download link"],
   pause: [glyphs.pause, "暂停", "暫停", "Pause"],
   resume: [glyphs.play, "继续", "繼續", "Resume"],
   loadNow: [glyphs.download, "现在就下载", "現在就下載", "Download now"],
-  retry: [glyphs.rotateCw, "重试", "重試", "Try again"],
+  retry: [glyphs.rotateCw, "重试", "重試", "Retry"],
   redownload: [glyphs.download, "重新下载", "重新下載", "Download again"],
   cancel: [glyphs.x, "取消下载", "取消下載", "Cancel download"],
   removeRecord: [glyphs.listX, "移除记录", "移除記錄", "Remove from list"],
@@ -135,7 +135,7 @@ function Header({ view, handler }: { view: DownloadTaskView; handler: DownloadAc
       <div className={styles.texts}>
         <div className={styles.title}>{titleOf(view)}</div>
         <div className={styles.status}>{statusTextOf(texts, view, model.paceOf(view.id))}</div>
-        {source && <div className={styles.status}>{`${texts.pick("来自", "來自", "from")} ${source}`}</div>}
+        {source && <div className={styles.status}>{`${texts.pick("来自", "來自", "From")} ${source}`}</div>}
       </div>
     </div>
   );

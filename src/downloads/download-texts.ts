@@ -36,7 +36,7 @@ function newsOf(texts: Texts, view: DownloadTaskView, pace: TransferPace | null)
     case "paused":
       return [texts.pick("已暂停", "已暫停", "Paused")];
     case "canceled":
-      return [texts.pick("已取消", "已取消", "Canceled")];
+      return [texts.pick("已取消", "已取消", "Cancelled")];
     default:
       return [view.finishedAt !== null && timeTextOf(texts, view.finishedAt, Date.now())];
   }
@@ -67,7 +67,7 @@ const failures: Readonly<Record<DownloadErrorKind, [simplified: string, traditio
     "連結已失效, 請回原網頁重新下載",
     "Link expired. Download it again from its page",
   ],
-  writeFailed: ["文件没能保存", "檔案沒能儲存", "Couldn't save the file"],
+  writeFailed: ["文件保存失败", "檔案儲存失敗", "Couldn't save the file"],
   fileMissing: ["文件已被删掉或移走", "檔案已被刪掉或移走", "The file was deleted or moved"],
   http: ["网站拒绝了下载", "網站拒絕了下載", "The site refused the download"],
   unsupported: ["不支持下载这种内容", "不支援下載這種內容", "This kind of content can't be downloaded"],

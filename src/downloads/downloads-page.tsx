@@ -252,7 +252,7 @@ function NothingYet({ texts }: { texts: NimbrelPagesLocalizations }) {
         message={texts.pick(
           "从网页上下载的文件和视频会放在这里",
           "從網頁上下載的檔案和影片會放在這裡",
-          "Files and videos that you download from pages will be here",
+          "Files and videos you download will appear here",
         )}
       />
     </div>

@@ -91,7 +91,7 @@ export async function nameProblem(
   name: string,
   give: () => Promise<unknown>,
 ): Promise<string | null> {
-  if (name.includes("/")) return texts.pick("名称里不能有“/”", 'Names can\'t contain "/"');
+  if (name.includes("/")) return texts.pick("名称里不能有「/」", 'Names can\'t contain "/"');
   try {
     await give();
     return null;

@@ -35,7 +35,7 @@ export async function searchByImage(page: BrowserPageLink, query: string): Promi
     const notice = texts.pick(
       "这张图片打不开, 换一张试试",
       "這張圖片打不開, 換一張試試",
-      "This picture can't be read. Try another one.",
+      "This image can't be read. Try another one.",
     );
     if (context.mounted) showToast(context, notice, { tone: "error" });
     return false;

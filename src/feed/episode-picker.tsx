@@ -51,8 +51,8 @@ function Missing({ episodes }: { episodes: EpisodeList }) {
   const texts = pagesLocalizationsOf(useUiContext());
   return (
     <NListFooter
-      message={texts.pick("没能加载选集", "沒能載入選集", "Couldn't load the episodes")}
-      retryLabel={texts.pick("重试", "重試", "Try again")}
+      message={texts.pick("选集加载失败", "選集載入失敗", "Couldn't load the episodes")}
+      retryLabel={texts.pick("重试", "重試", "Retry")}
       onRetry={() => episodes.retry()}
     />
   );

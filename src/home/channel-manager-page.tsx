@@ -68,7 +68,7 @@ function ChannelManagerPage({ controller, feed, configured }: ChannelManagerProp
       <div className={styles.page}>
         <Heading
           title={texts.pick("我的频道", "我的頻道", "My channels")}
-          hint={texts.pick("按住拖动排序", "按住拖動排序", "Hold and drag to sort")}
+          hint={texts.pick("按住拖动排序", "按住拖曳排序", "Hold and drag to reorder")}
         />
         <ul className={styles.grid}>
           {mine.map((channel, i) => (

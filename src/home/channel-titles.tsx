@@ -52,8 +52,8 @@ function FeedEnd({ controller }: { controller: ChannelFeedController }) {
   if (controller.stopped) {
     return (
       <NListFooter
-        message={texts.pick("没能加载更多", "沒能載入更多", "Couldn't load more")}
-        retryLabel={texts.pick("重试", "重試", "Try again")}
+        message={texts.pick("加载失败", "載入失敗", "Couldn't load more")}
+        retryLabel={texts.pick("重试", "重試", "Retry")}
         onRetry={() => controller.retryMore()}
       />
     );
@@ -70,11 +70,11 @@ function WithoutTitles({ controller }: { controller: ChannelFeedController }) {
       <NStatusPanel
         icon={glyphs.cloudOff}
         message={texts.pick(
-          "没能加载内容, 请检查网络",
-          "沒能載入內容, 請檢查網路",
+          "加载失败, 请检查网络",
+          "載入失敗, 請檢查網路",
           "Couldn't load this. Check your connection",
         )}
-        primaryLabel={texts.pick("重试", "重試", "Try again")}
+        primaryLabel={texts.pick("重试", "重試", "Retry")}
         onPrimary={() => controller.retry()}
       />
     );

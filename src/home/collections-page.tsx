@@ -69,11 +69,15 @@ function CollectionsPage({ feed, onOpen, onShowHistory }: CollectionsProps) {
           message={
             selected === 0
               ? texts.pick(
-                  "喜欢的影片, 点一下心形就会在这里",
-                  "喜歡的影片, 點一下心形就會在這裡",
-                  "Tap the heart of a title you like, and you find it here",
+                  "看到喜欢的, 点一下心形就能收藏",
+                  "看到喜歡的, 點一下心形就能收藏",
+                  "Tap the heart on a title to keep it here",
                 )
-              : texts.pick("想留着看的影片会在这里", "想留著看的影片會在這裡", "What you keep for later is here")
+              : texts.pick(
+                  "加入「稍后再看」的内容会出现在这里",
+                  "加入「稍後再看」的內容會出現在這裡",
+                  "Titles you save for later appear here",
+                )
           }
         />
       ) : (

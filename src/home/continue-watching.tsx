@@ -39,7 +39,7 @@ export function ContinueWatching(props: {
   const remove = (item: FeedItem) => {
     const removed = store.removeShow(item.id);
     showToast(context, texts.pick("已移除", "已移除", "Removed"), {
-      action: { label: texts.pick("撤销", "復原", "Undo"), onPressed: () => store.restore(removed) },
+      action: { label: texts.pick("撤销", "撤銷", "Undo"), onPressed: () => store.restore(removed) },
     });
   };
   return (

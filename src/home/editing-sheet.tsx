@@ -18,7 +18,7 @@ export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections"> & 
     <div className={styles.sheet}>
       {removed.length > 0 && (
         <>
-          <h3>{texts.pick("可以放回来的", "可以放回來的", "Put back")}</h3>
+          <h3>{texts.pick("点一下恢复", "點一下恢復", "Tap to put back")}</h3>
           <div className={styles.removed}>
             {removed.map((entry) => (
               <button key={entry.id} type="button" onClick={() => runAction(() => parts.shortcuts.restore(entry))}>

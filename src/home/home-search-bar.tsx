@@ -219,7 +219,7 @@ function Field(props: {
 
 function ModeSwitch({ state, withIcon }: { state: SearchPageState; withIcon: boolean }) {
   const texts = pagesLocalizationsOf(useUiContext());
-  const ai = texts.pick("AI 搜索", "AI 搜尋", "AI Search");
+  const ai = texts.pick("AI 搜片", "AI 搜片", "AI Search");
   return (
     <NSegmentedTabs
       labels={[texts.pick("搜索", "搜尋", "Search"), ai]}

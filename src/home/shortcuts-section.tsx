@@ -47,7 +47,7 @@ export function ShortcutsSection(
       {isEditing && (
         <div className={styles.heading}>
           <h2>{texts.pick("我的快捷入口", "我的捷徑", "My shortcuts")}</h2>
-          <span>{texts.pick("拖动排序, 点一下改名", "拖動排序, 點一下改名", "Drag to sort, tap to rename")}</span>
+          <span>{texts.pick("拖动排序, 点一下改名", "拖曳排序, 點一下改名", "Drag to reorder, tap to rename")}</span>
         </div>
       )}
       <HomeShortcutsGrid
@@ -123,7 +123,7 @@ async function addSite(context: UiContext, shortcuts: HomeShortcuts): Promise<vo
     context,
     [
       { label: texts.pick("网址", "網址", "Address"), initialText: "", keyboard: "url" },
-      { label: texts.pick("名称 (可不填)", "名稱 (可不填)", "Name (optional)"), initialText: "" },
+      { label: texts.pick("名称(选填)", "名稱(選填)", "Name (optional)"), initialText: "" },
     ],
     texts.pick("添加网站", "新增網站", "Add a site"),
     {

@@ -89,7 +89,7 @@ export function FeedDetailPage({ services, item }: { services: TitleServices; it
             <Episodes services={services} episodes={episodes} />
             {related.length > 0 && (
               <section>
-                <h2 className={styles.heading}>{texts.pick("更多类似", "更多類似", "More like this")}</h2>
+                <h2 className={styles.heading}>{texts.pick("相似推荐", "相似推薦", "More like this")}</h2>
                 <FeedList
                   items={related}
                   complete

@@ -59,7 +59,7 @@ export function SearchEngineEditor(props: {
   };
   const remove = async ({ id, name }: SearchEngine) => {
     const label = texts.pick("删除", "刪除", "Delete");
-    const question = texts.pick(`删除“${name}”?`, `刪除「${name}」?`, `Delete "${name}"?`);
+    const question = texts.pick(`删除「${name}」?`, `刪除「${name}」?`, `Delete "${name}"?`);
     if (!(await showConfirmDialog(context, question, { confirmLabel: label }))) return;
     await settings.deleteCustomEngine(id);
     if (context.mounted) onClose();
@@ -166,7 +166,7 @@ function engineIssueText(
       );
     case "duplicate":
       return texts.pick(
-        `已经有叫“${name}”的引擎了, 换个名称吧。`,
+        `已经有叫「${name}」的引擎了, 换个名称吧。`,
         `已經有叫「${name}」的引擎了, 換個名稱吧。`,
         `An engine named "${name}" already exists. Choose another name.`,
       );
@@ -178,7 +178,7 @@ function engineIssueText(
 function addressTakenText(context: UiContext, conflict: SearchEngine | null): string {
   const name = nameOf(context, conflict);
   return pagesLocalizationsOf(context).pick(
-    `“${name}”已经在用这个网址`,
+    `「${name}」已经在用这个网址`,
     `「${name}」已經在用這個網址`,
     `"${name}" already uses this address`,
   );

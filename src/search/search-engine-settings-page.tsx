@@ -72,7 +72,7 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
   return (
     <div className={styles.page}>
       {engines.length > 0 && (
-        <NListGroup title={texts.pick("默认引擎与列表", "預設引擎與列表", "Default engine and list")}>
+        <NListGroup title={texts.pick("默认引擎与列表", "預設引擎與清單", "Default engine and list")}>
           {engines.map((engine, index) => (
             <div key={engine.id} {...reordering.row(index)}>
               <NInfoRow

@@ -7,7 +7,7 @@ import type { Quality, SniffedItem } from "./sniffed-item.ts";
 
 /** "1080P", "4K", "Audio only"; "" when nothing is known. */
 export function qualityNameOf(context: UiContext, { lines, bandwidth, isAudioOnly }: Quality): string {
-  if (isAudioOnly) return snifferLocalizationsOf(context).pick("仅声音", "Audio only");
+  if (isAudioOnly) return snifferLocalizationsOf(context).pick("仅音频", "Audio only");
   if (lines !== null) return lines >= 2160 && lines % 1080 === 0 ? `${(lines / 1080) * 2}K` : `${lines}P`;
   return bandwidth === null ? "" : `${(bandwidth / 1e6).toFixed(1)} Mbps`;
 }
@@ -32,7 +32,7 @@ export function refusalTextOf(
   { incognito, canPlay }: { incognito: boolean; canPlay: boolean },
 ): string | null {
   const texts = snifferLocalizationsOf(context);
-  if (live && canPlay) return texts.pick("直播, 只能播放", "Live, can only be played");
+  if (live && canPlay) return texts.pick("直播, 只能观看, 不能下载", "Live: you can watch it, not download it");
   if (live) return hlsRefusalTextOf(pagesLocalizationsOf(context), "live");
   if (refusal) return hlsRefusalTextOf(pagesLocalizationsOf(context), refusal);
   if (kind === "dash") return texts.pick("这种视频流暂不支持下载", "This kind of stream can't be downloaded");

@@ -212,7 +212,7 @@ function SiteSwitch({ sniffer, tab }: { sniffer: SnifferController; tab: Browser
   const isOn = sniffer.isOnFor(tab);
   return (
     <NListTile
-      title={texts.pick("在这个网站上提示发现的视频", "Tell me about videos on this site")}
+      title={texts.pick("在这个网站发现视频时提示", "Show when videos are found on this site")}
       titleStyle={quiet}
       trailing={<Switch value={isOn} />}
       role="switch"

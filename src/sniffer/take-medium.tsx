@@ -52,7 +52,7 @@ export async function playMedium(context: UiContext, medium: ChosenMedium): Prom
   } catch (error) {
     debugPrint(`sniffer: not played: ${errorText(error)}`);
     if (!context.mounted) return;
-    showToast(context, snifferLocalizationsOf(context).pick("没能播放", "Couldn't play it"), { tone: "error" });
+    showToast(context, snifferLocalizationsOf(context).pick("播放失败", "Couldn't play it"), { tone: "error" });
   }
 }
 

@@ -157,7 +157,7 @@ function RemoteTabsView({ service, openUrl }: RemoteTabsProps) {
             tone="danger"
             message={texts.pick(
               "刷新失败, 显示的是上次的列表",
-              "重新整理失敗, 顯示的是上次的列表",
+              "重新整理失敗, 顯示的是上次的清單",
               "Couldn't refresh. Showing the last list.",
             )}
           />

@@ -38,9 +38,9 @@ export function hlsRefusalTextOf(texts: NimbrelPagesLocalizations, refusal: HlsR
 const refusalTexts: Readonly<Record<HlsRefusal, [simplified: string, traditional: string, english: string]>> = {
   noVariants: ["这个视频没有可下载的内容", "這個影片沒有可下載的內容", "This video has nothing to download"],
   separateAudio: [
-    "音画分开的视频暂不支持下载",
-    "音畫分開的影片暫不支援下載",
-    "Videos with separate sound can't be downloaded",
+    "音画分离的视频暂不支持下载",
+    "音畫分離的影片暫不支援下載",
+    "Videos with a separate audio track can't be downloaded",
   ],
   live: ["直播不支持下载", "直播不支援下載", "Live streams can't be downloaded"],
   empty: ["这个视频没有可下载的内容", "這個影片沒有可下載的內容", "This video has nothing to download"],

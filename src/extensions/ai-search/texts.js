@@ -7,17 +7,17 @@ export const pageLanguage = ["zh-Hans", "zh-Hant", "en"][column];
 
 /** In simplified and traditional Chinese and English. */
 const texts = {
-  name: ["AI 搜索", "AI 搜尋", "AI Search"],
+  name: ["AI 搜片", "AI 搜片", "AI Search"],
   hint: ["说说想看什么", "說說想看什麼", "Describe what to watch"],
   hintWithPicture: ["再加几个词", "再加幾個詞", "Add a few words"],
   search: ["搜索", "搜尋", "Search"],
-  pickPicture: ["用图片搜索", "用圖片搜尋", "Search by image"],
-  dropPicture: ["去掉图片", "去掉圖片", "Remove the picture"],
+  pickPicture: ["按图片搜片", "按圖片搜片", "Search by image"],
+  dropPicture: ["去掉图片", "去掉圖片", "Remove the image"],
   welcome: ["想看什么?", "想看什麼?", "What would you like to watch?"],
   welcomeMore: [
     "说说剧情、地方或心情, 或者选一张图片。比如:",
     "說說劇情、地方或心情, 或者選一張圖片。比如:",
-    "Tell the plot, the place or the mood, or choose a picture. For example:",
+    "Tell the plot, the place or the mood, or choose an image. For example:",
   ],
   nothing: ["没有找到", "沒有找到", "Nothing found"],
   nothingMore: [
@@ -25,11 +25,11 @@ const texts = {
     "這裡只找首頁上的影片和讀物。少說一兩個詞, 或者試試:",
     "Only what the home page has to watch and read is searched. Leave out a word or two, or try:",
   ],
-  byColours: ["颜色和你的图片最接近的", "顏色和你的圖片最接近的", "Closest to the colours of your picture"],
+  byColours: ["颜色和你的图片最接近的", "顏色和你的圖片最接近的", "Closest to the colors of your image"],
   failed: ["没有收到回答", "沒有收到回答", "No answer"],
-  failedMore: ["请检查网络, 然后再试一次。", "請檢查網路, 然後再試一次。", "Check your connection, then try again."],
-  again: ["再试一次", "再試一次", "Try again"],
-  unreadable: ["这张图片打不开", "這張圖片打不開", "This picture can't be read"],
+  failedMore: ["请检查网络, 然后重试。", "請檢查網路, 然後重試。", "Check your connection, then try again."],
+  again: ["重试", "重試", "Retry"],
+  unreadable: ["这张图片打不开", "這張圖片打不開", "This image can't be read"],
   unreadableMore: ["换一张试试。", "換一張試試。", "Try another one."],
   incognito: ["请在普通标签里使用", "請在普通標籤裡使用", "AI search works in ordinary tabs"],
   incognitoMore: [
@@ -47,7 +47,7 @@ const texts = {
   birthdayForm: ["年-月-日", "年-月-日", "YYYY-MM-DD"],
   confirm: ["我已满 18 岁, 确认", "我已滿 18 歲, 確認", "I am 18 or over"],
   underage: ["未满 18 岁, 不能查看。", "未滿 18 歲, 不能查看。", "You must be 18 or over to see it."],
-  notConfirmed: ["没能确认, 请再试一次。", "沒能確認, 請再試一次。", "That didn't work. Try again."],
+  notConfirmed: ["确认失败, 请重试。", "確認失敗, 請重試。", "That didn't work. Try again."],
   movie: ["电影", "電影", "Movie"],
   series: ["剧集", "劇集", "Series"],
   short: ["短片", "短片", "Clip"],

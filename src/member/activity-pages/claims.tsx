@@ -73,7 +73,7 @@ function ClaimsList({ client }: { client: BridgeClient }) {
         {error !== null ? (
           <NListFooter
             message={failureText(texts, error)}
-            retryLabel={texts.pick("重试", "重試", "Try again")}
+            retryLabel={texts.pick("重试", "重試", "Retry")}
             onRetry={() => list.retry()}
           />
         ) : (

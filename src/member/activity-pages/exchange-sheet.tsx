@@ -103,7 +103,7 @@ function ExchangeSheet(
         outcome.code === "unauthenticated"
           ? // It may be somebody else who signs in: the list asks anew.
             { label: texts.pick("登录", "登入", "Sign in"), onPressed: () => center.signIn().then(close) }
-          : { label: texts.pick("再试一次", "再試一次", "Try again"), onPressed: () => exchange(null) };
+          : { label: texts.pick("重试", "重試", "Retry"), onPressed: () => exchange(null) };
       const isFinal = ["insufficient_points", "limit_reached", "sold_out", "gone"].includes(outcome.code);
       return (
         <AnswerSheet
@@ -114,7 +114,7 @@ function ExchangeSheet(
         >
           <p>
             {reason === null
-              ? texts.pick("兑换没有成功。", "兌換沒有成功。", "The exchange didn't go through.")
+              ? texts.pick("兑换失败。", "兌換失敗。", "The exchange didn't go through.")
               : reason + texts.pick("。", "。", ".")}
           </p>
           {balance !== null && (

@@ -29,11 +29,11 @@ export function reasonText(texts: NimbrelPagesLocalizations, code: string): stri
 export function failureText(texts: NimbrelPagesLocalizations, error: unknown): string {
   if (error instanceof BridgeError && error.isDoubtful) {
     return texts.pick(
-      "还不知道结果。请再试一次, 不会重复计算",
-      "還不知道結果。請再試一次, 不會重複計算",
+      "还不知道结果。请重试, 不会重复计算",
+      "還不知道結果。請重試, 不會重複計算",
       "We don't know yet if it worked. Try again: it counts only once",
     );
   }
   const reason = error instanceof BridgeError ? reasonText(texts, error.code) : null;
-  return reason ?? texts.pick("没有成功, 请再试一次", "沒有成功, 請再試一次", "That didn't work. Try again");
+  return reason ?? texts.pick("操作失败, 请重试", "操作失敗, 請重試", "That didn't work. Try again");
 }

@@ -78,7 +78,7 @@ function Loaded(props: { answer: ActivityCenter["hub"] | ActivityCenter["welfare
   return (
     <NoteCard
       text={texts.pick("加载失败", "載入失敗", "Couldn't load")}
-      button={{ label: texts.pick("重试", "重試", "Try again"), onPressed: () => answer.load() }}
+      button={{ label: texts.pick("重试", "重試", "Retry"), onPressed: () => answer.load() }}
     />
   );
 }
@@ -128,8 +128,8 @@ export function OrdinaryTabsOnly() {
         mood="sleepy"
         title={texts.pick("这里打不开活动中心", "這裡打不開活動中心", "The activity center isn't here")}
         message={texts.pick(
-          "无痕标签页不知道你是谁。\n请在普通标签页里打开。",
-          "無痕分頁不知道你是誰。\n請在一般分頁裡開啟。",
+          "无痕标签不知道你是谁。\n请在普通标签里打开。",
+          "無痕標籤不知道你是誰。\n請在普通標籤裡開啟。",
           "Incognito tabs don't know who you are.\nOpen it in an ordinary tab.",
         )}
       />
