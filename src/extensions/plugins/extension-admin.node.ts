@@ -1,10 +1,10 @@
-import { readdirSync, statSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import path from "node:path";
 import { decodeBase64Lenient } from "../../formats/base64.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import { crxIdOfKey } from "../packages/crx-package.node.ts";
 import type { ExtensionRoots } from "./extension-roots.node.ts";
-import { installMarkOf } from "./install-package.node.ts";
+import { installTimeOf } from "./install-package.node.ts";
 import { kindOf, readJsonOrNull, readTextOrNull } from "./small-files.node.ts";
 
 type Json = Readonly<Record<string, unknown>>;
@@ -142,11 +142,6 @@ function readObject(file: string): Json | null {
 function messageOf(value: unknown): string | null {
   const message = (value as { message?: unknown } | null)?.message;
   return typeof message === "string" ? message : null;
-}
-
-function installTimeOf(folder: string): number {
-  const mark = statSync(installMarkOf(folder), { throwIfNoEntry: false });
-  return mark ? mark.mtimeMs : statSync(folder).ctimeMs;
 }
 
 function compare(a: string, b: string): number {

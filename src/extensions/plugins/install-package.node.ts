@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { encodeBase64 } from "../../formats/base64.ts";
 import { JsonObject, stringifyJson } from "../../formats/json.ts";
@@ -83,9 +83,10 @@ export function releaseExtension(folder: string): void {
   for (const mark of [INSTALLED, OLDER]) rmSync(path.join(folder, mark), { force: true });
 }
 
-/** For the time at which an extension was installed. */
-export function installMarkOf(folder: string): string {
-  return path.join(folder, INSTALLED);
+/** When a package was unpacked there; for other extensions, when their folder has changed. */
+export function installTimeOf(folder: string): number {
+  const mark = statSync(path.join(folder, INSTALLED), { throwIfNoEntry: false });
+  return mark ? mark.mtimeMs : statSync(folder).ctimeMs;
 }
 
 /** Unpacks what may come from anybody: nothing gets out of the folder, and no small package fills the disk. */
