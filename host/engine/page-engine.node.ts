@@ -139,7 +139,9 @@ export class PageEngine implements HostPart {
     const spare = await taken;
     // The page that was asked for loads first.
     setTimeout(() => this.#keepSpare(), SPARE_DELAY_MS).unref();
-    return spare && !spare.target.session.ended ? spare : this.#openPage(false);
+    if (spare && !spare.target.session.ended && !spare.target.session.isCrashed) return spare;
+    void spare?.target.close();
+    return this.#openPage(false);
   }
 
   async #openPage(incognito: boolean): Promise<TabPage> {

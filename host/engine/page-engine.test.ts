@@ -148,15 +148,21 @@ for (const features of ["", "width=300"]) {
     app.tap(50, 50);
     const [, url] = await app.next("onNewTabRequested");
     const other = await app.openTab(url);
-    await app.api.showTab(other.id);
+    const show = async (shown: TestTab, last: TestTab) => {
+      await app.api.showTab(shown.id);
+      // Until Chromium has followed, nobody could say whether the page or the app has brought up the other one.
+      for (const [{ api }, isHidden] of [
+        [last, true],
+        [shown, false],
+      ] as const)
+        while ((await api.evaluateJavascript("document.hidden")) !== String(isHidden));
+    };
+    await show(other, tab);
     await other.until(({ state }) => state.title === "Next");
-
-    await app.api.showTab(tab.id);
-    const isAhead = "(async () => { while (document.hidden) await new Promise(setTimeout); return true })()";
-    await tab.outcome(isAhead);
+    await show(tab, other);
     app.tap(50, 50);
     assert.deepEqual(await app.next("onTabCalledUp"), [other.id]);
-    await tab.outcome(isAhead);
+    while (await tab.run("document.hidden"));
   });
 }
 
@@ -222,6 +228,19 @@ test("a crash is told, and the tab loads again", async () => {
   const { targetInfos } = await session.send("Target.getTargets", {});
   const open = targetInfos.filter(({ url }) => url !== "about:blank").map(({ url }) => url);
   assert.deepEqual(open, [`${site.origin}/next`], "no page comes back unseen");
+});
+
+test("a page that crashes while it begins keeps no other one waiting", async () => {
+  const { session } = await engine.engine.browser();
+  const stopListening = session.on("Target.attachedToTarget", () => {
+    stopListening();
+    engine.kill("pages");
+  });
+  // No page is kept ready for these.
+  const [crashing, tab] = [await app.openTab(null, true), await app.openTab(null, true)];
+  crashing.api.loadUrl(`${site.origin}/next`).catch(() => {});
+  await tab.load(`${site.origin}/next`);
+  assert.equal(tab.state.title, "Next");
 });
 
 test("a reload brings the page that is on its way, or was before a crash", async () => {

@@ -6,6 +6,8 @@ import { PageTarget } from "./page-target.node.ts";
 /** What Chromium reports to the browser's own session, and not to that of a page. */
 const targetFilter = ["page", "shared_worker"].map((type) => ({ type }));
 
+const OPENING_TRIES = 3;
+
 export interface BrowserListener {
   /** Sees each page before its first script, those that pages open themselves included. */
   page(target: PageTarget): void;
@@ -67,14 +69,19 @@ export class Browser {
     // One after the other, so that a page that comes from elsewhere is told apart.
     const opening = this.#opening.then(async () => {
       const browserContextId = incognito ? await this.#openIncognito() : undefined;
-      const { targetId } = await this.session.send("Target.createTarget", {
-        url: "about:blank",
-        background: true,
-        ...(browserContextId && { browserContextId }),
-      });
-      const target = this.#pages.get(targetId)!;
-      await target.running;
-      return target;
+      for (let tries = 1; ; tries++) {
+        const { targetId } = await this.session.send("Target.createTarget", {
+          url: "about:blank",
+          background: true,
+          ...(browserContextId && { browserContextId }),
+        });
+        const target = this.#pages.get(targetId)!;
+        await target.running;
+        if (!target.session.isCrashed) return target;
+        // Where memory is short, the system ends processes that have just begun.
+        await target.close();
+        if (tries === OPENING_TRIES) throw new Error("new pages crash");
+      }
     });
     this.#opening = opening.catch(() => {});
     return opening;

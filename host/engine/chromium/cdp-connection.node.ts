@@ -95,7 +95,10 @@ export class CdpConnection {
       waiting?.settle(message);
       return;
     }
-    this.#sessions.get(message.sessionId ?? "")?.dispatch(message.method!, message.params);
+    const sender = this.#sessions.get(message.sessionId ?? "");
+    // What a lost process was asked is answered with the next load, or never.
+    if (sender && message.method === "Inspector.targetCrashed") this.#failWaiting(sender);
+    sender?.dispatch(message.method!, message.params);
     if (message.method === "Target.detachedFromTarget") {
       const session = this.#sessions.get((message.params as CdpEvent<"Target.detachedFromTarget">).sessionId);
       if (session) this.#end(session);
@@ -104,12 +107,16 @@ export class CdpConnection {
 
   #end(session: CdpSession): void {
     if (session.id !== null) this.#sessions.delete(session.id);
+    this.#failWaiting(session);
+    session.end();
+  }
+
+  #failWaiting(session: CdpSession): void {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.session !== session) continue;
       this.#waiting.delete(id);
       waiting.settle({ error: null });
     }
-    session.end();
   }
 }
 
@@ -121,6 +128,7 @@ export class CdpSession {
   readonly #listeners = new Map<string, Set<(payload: never) => void>>();
   readonly #endListeners = new Set<() => void>();
   #ended = false;
+  #isCrashed = false;
 
   /** Sessions come from `CdpConnection.session`. */
   constructor(id: string | null, transmit: (method: string, params: object | undefined, settle: Settle) => void) {
@@ -132,12 +140,18 @@ export class CdpSession {
     return this.#ended;
   }
 
+  /** The target has lost its process. It gets another one with its next load. */
+  get isCrashed(): boolean {
+    return this.#isCrashed;
+  }
+
   send<M extends keyof CdpCommands>(
     method: M,
     ...[params]: CdpCommands[M]["paramsType"]
   ): Promise<CdpCommands[M]["returnType"]> {
     return new Promise((resolve, reject) => {
-      if (this.#ended) return reject(new CdpError("closed", `${method}: the target has gone`));
+      const isLost = this.#ended || (this.#isCrashed && /^(Runtime|Input)\./.test(method));
+      if (isLost) return reject(new CdpError("closed", `${method}: the target has gone`));
       this.#transmit(method, params, (answer) => {
         if (answer.error === undefined) resolve(answer.result as CdpCommands[M]["returnType"]);
         else if (answer.error === null) reject(new CdpError("closed", `${method}: the target has gone`));
@@ -174,6 +188,8 @@ export class CdpSession {
 
   /** For the connection only. */
   dispatch(event: string, payload: unknown): void {
+    if (event === "Inspector.targetCrashed") this.#isCrashed = true;
+    else if (event === "Inspector.targetReloadedAfterCrash") this.#isCrashed = false;
     for (const listener of [...(this.#listeners.get(event) ?? [])]) {
       try {
         listener(payload as never);

@@ -15,6 +15,7 @@ export async function forgetVisits(browser: Browser, temporary: string): Promise
       await browser.withPage(async (session) => {
         const loaded = new Promise<void>((resolve) => {
           session.on("Page.loadEventFired", () => resolve());
+          session.on("Inspector.targetCrashed", () => resolve());
           session.onEnd(resolve);
         });
         await session.send("Page.navigate", { url: `chrome-extension://${id}/page.html` });

@@ -16,17 +16,10 @@ const CRASH_MS = 2000;
  */
 export class HungPage {
   readonly #target: PageTarget;
-  #hasProcess = true;
   #isEnding = false;
 
   constructor(target: PageTarget) {
     this.#target = target;
-    target.session.on("Inspector.targetCrashed", () => {
-      this.#hasProcess = false;
-    });
-    target.session.on("Page.frameNavigated", () => {
-      this.#hasProcess = true;
-    });
   }
 
   /** Its process ends because the page is left: nothing was lost. */
@@ -36,7 +29,7 @@ export class HungPage {
 
   async free(): Promise<void> {
     const { session } = this.#target;
-    if (!this.#hasProcess || !(await isHung(session, HUNG_MS))) return;
+    if (!(await isHung(session, HUNG_MS))) return;
     silence(session);
     await endSilence(session, AGAIN_MS);
     await sleep(PAUSE_MS);

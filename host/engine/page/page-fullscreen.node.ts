@@ -27,9 +27,10 @@ export class PageFullscreen {
     tab.engineEvents.onFullscreenChanged(tab.id, isOn);
   }
 
-  async exit(): Promise<void> {
+  /** A page that hangs never answers, and must not keep the person from leaving it. */
+  exit(): void {
     const { top } = this.#frames;
-    if (top) await this.#frames.ask(top, "fullscreen.exit()");
+    if (top) void this.#frames.ask(top, "fullscreen.exit()");
   }
 }
 

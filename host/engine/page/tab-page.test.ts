@@ -319,7 +319,9 @@ test("a pretended loss of the network is told to the app and to the pages", asyn
   assert.equal(await app.api.isMeteredNetwork(), true);
   tab.events.length = 0;
   await tab.load(`${site.origin}/find`);
-  assert.deepEqual(tab.events, [["onLoadError", `${site.origin}/find`, -106]]);
+  // The icon of the page before may still be on its way.
+  const events = tab.events.filter(([name]) => name !== "onSiteIcon");
+  assert.deepEqual(events, [["onLoadError", `${site.origin}/find`, -106]]);
   engine.engine.network.pretend(null);
   assert.deepEqual(await app.next("onNetworkChanged"), [true]);
   // It may cost something now.

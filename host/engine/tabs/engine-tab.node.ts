@@ -102,10 +102,11 @@ export class EngineTab implements PageTab {
   }
 
   /** Replaces the origins that may use a bridge, for the page that is there and for all later ones. */
-  async setBridge(name: string, origins: readonly string[]): Promise<boolean> {
+  setBridge(name: string, origins: readonly string[]): boolean {
     if (this.incognito) return false;
     this.#bridges = new Map(this.#bridges).set(name, origins);
-    await this.#page?.bridges.offer(this.#bridges);
+    // A page that hangs answers late or never, and the next load waits for this call.
+    void this.#page?.bridges.offer(this.#bridges);
     return true;
   }
 

@@ -48,7 +48,8 @@ export class EngineClipboard {
 
   async #session(): Promise<CdpSession> {
     const known = await this.#page?.catch(() => null);
-    if (known && !known.target.session.ended) return known.target.session;
+    if (known && !known.target.session.ended && !known.target.session.isCrashed) return known.target.session;
+    void known?.target.close();
     this.#page = this.#openPage().then(openDocument);
     const { session } = (await this.#page).target;
     session.post("Emulation.setFocusEmulationEnabled", { enabled: true });
@@ -61,6 +62,7 @@ async function openDocument(page: TabPage): Promise<TabPage> {
   const { session } = page.target;
   const arrived = new Promise<void>((resolve) => {
     session.on("Page.frameNavigated", () => resolve());
+    session.on("Inspector.targetCrashed", () => resolve());
     session.onEnd(resolve);
   });
   await session.send("Page.navigate", { url: ADDRESS });

@@ -80,6 +80,8 @@ export class PageSurface {
   #hasDocument = false;
   /** A page that another one has opened begins with the zoom that would fit it into Chromium's own window. */
   #isZoomForeign = false;
+  /** The document that is there has been drawn in the wanted size. */
+  #isSizeRight = false;
   /** Whether this size has been sent twice, and the wait for that. */
   #isSizeRepeated = false;
   #repeatSize: ReturnType<typeof setTimeout> | undefined;
@@ -92,8 +94,10 @@ export class PageSurface {
     for (const [name, start] of agents) {
       frames.addAgent(name, start, (text, frame) => {
         const news = readAgentNews(text);
-        if (news?.type === "zoom" && frame.parentId === null) this.#zoom = news.zoom || 1;
-        else if (news?.type === "film") this.#filmAt = performance.now();
+        if (news?.type === "zoom" && frame.parentId === null) {
+          this.#zoom = news.zoom || 1;
+          void this.#showWhole();
+        } else if (news?.type === "film") this.#filmAt = performance.now();
         else if (news) this.#listener?.news(news, frame);
       });
     }
@@ -103,6 +107,7 @@ export class PageSurface {
     target.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
       if (!this.#hasDocument) this.#isZoomForeign = !target.isOwn;
+      this.#isSizeRight = false;
       this.#hasDocument = frame.url !== "about:blank";
       if (frame.securityOrigin !== origin) {
         // What another site has drawn doesn't stand in for this one.
@@ -175,10 +180,8 @@ export class PageSurface {
     clearTimeout(this.#repeatSize);
     const { width: wanted, height: wantedHeight } = this.#viewport;
     const isRight = Math.abs(width - wanted * this.scale) < 2 && Math.abs(height - wantedHeight * this.scale) < 2;
-    if (isRight && this.#isZoomForeign) {
-      this.#isZoomForeign = false;
-      void this.#showWhole();
-    }
+    this.#isSizeRight = isRight;
+    void this.#showWhole();
     if (isRight || this.#isSizeRepeated) return;
     this.#repeatSize = setTimeout(() => {
       // Chromium ignores values that it knows already.
@@ -188,10 +191,15 @@ export class PageSurface {
     }, RESIZE_MS);
   }
 
-  /** Zooms a page out as far as it goes, unless it says itself how large it wants to be. */
+  /**
+   * Zooms a page out as far as it goes, unless it says itself how large it wants to be. Its first picture may come before
+   * its agents, or after them.
+   */
   async #showWhole(): Promise<void> {
     const { top } = this.#frames;
-    const isOld = top && (await this.#frames.ask(top, `document.querySelector("meta[name=viewport i]") === null`));
+    if (!this.#isZoomForeign || !this.#isSizeRight || !top) return;
+    this.#isZoomForeign = false;
+    const isOld = await this.#frames.ask(top, `document.querySelector("meta[name=viewport i]") === null`);
     if (isOld) this.target.session.post("Emulation.setPageScaleFactor", { pageScaleFactor: 0.1 });
   }
 

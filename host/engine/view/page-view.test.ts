@@ -313,8 +313,9 @@ test("only a person opens a list or leaves the page, whatever the page pretends"
     },
     (taps) => Number(taps) > 0,
   );
-  const taps = Number(await tab.run("taps"));
+  // A last tap may still be on its way: it must not count as a reaction only.
   const reactions = newsOf(app).filter(({ type }) => type === "ask" || type === "leave");
+  const taps = Number(await tab.run("taps"));
   assert.ok(reactions.length <= taps, `${taps} taps caused ${reactions.length} reactions`);
 });
 
