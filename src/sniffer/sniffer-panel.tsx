@@ -178,7 +178,7 @@ function MediumRow(props: PanelProps & { medium: FoundMedium; onOpen: () => void
       title={item.title}
       titleMaxLines={1}
       subtitle={refusal ?? join(qualityNameOf(context, quality), sizeTextOf(context, quality))}
-      subtitleMaxLines={1}
+      subtitleMaxLines={2}
       leading={<MediumPicture item={item} picture={pictureOf(props)} width={80} />}
       trailing={
         refusal === null ? (
