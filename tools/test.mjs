@@ -5,8 +5,10 @@ import os from "node:os";
 import path from "node:path";
 import { installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
-/** For what hangs: a small machine needs several minutes for the browser tests. */
-const LIMIT_MS = 15 * 60_000;
+/** For a test that hangs: the slowest takes a fraction of it, on a busy machine too. */
+const TEST_LIMIT_MS = 2 * 60_000;
+/** For a whole file that does: every check tells something far more often, or ends. */
+const SILENCE_LIMIT_MS = 5 * 60_000;
 
 installPackages();
 installPrograms({ forTests: true });
@@ -28,8 +30,8 @@ await Promise.all([
 // They drive real browsers and servers, and a busy machine can upset one: what failed gets a second chance, and is named.
 const scratch = mkdtempSync(path.join(os.tmpdir(), "nimbrel-check-"));
 const rerun = `--test-rerun-failures=${path.join(scratch, "node.json")}`;
-const nodeTests = [nodePath, "--test", "--test-reporter=spec", rerun, "{src,host,cloud,tools}/**/*.test.ts"];
-await check("Tests on Node", nodeTests, { tries: 2 });
+const options = ["--test-reporter=spec", `--test-timeout=${TEST_LIMIT_MS}`, rerun];
+await check("Tests on Node", [nodePath, "--test", ...options, "{src,host,cloud,tools}/**/*.test.ts"], { tries: 2 });
 await check("Tests in the browser", program("playwright", "test", "--retries=1"));
 rmSync(scratch, { recursive: true });
 
@@ -43,11 +45,11 @@ process.exit(failures.length === 0 ? 0 : 1);
 /** Runs a command; only what went wrong is kept of its output. */
 async function check(name, command, { tries = 1 } = {}) {
   const began = Date.now();
-  let { code, output } = await run(command);
+  let { code, output, isStuck } = await run(command);
   const shaky = [];
-  for (let tried = 1; code !== 0 && tried < tries; tried++) {
+  for (let tried = 1; code !== 0 && !isStuck && tried < tries; tried++) {
     shaky.push(...[...output.matchAll(/^✖ (?!failing tests)(.+?) \(/gm)].map(([, test]) => test));
-    ({ code, output } = await run(command));
+    ({ code, output, isStuck } = await run(command));
   }
   shaky.push(...(/^ +\d+ flaky\n((?: {4}.*\n)+)/m.exec(output)?.[1].trim().split(/\n */) ?? []));
   // Both runners close with their counts.
@@ -60,7 +62,8 @@ async function check(name, command, { tries = 1 } = {}) {
     for (const test of new Set(shaky)) console.log(`  passed only when it was tried again: ${test}`);
     return;
   }
-  if (code === null) output += `\nIt was ended after ${seconds} s.`;
+  if (isStuck)
+    output += `\nIt was ended after ${seconds} s: nothing had come for ${SILENCE_LIMIT_MS / 60_000} minutes.`;
   const passed = /^\s*(✔|✓|ok )/;
   failures.push({
     name,
@@ -74,11 +77,18 @@ async function check(name, command, { tries = 1 } = {}) {
 
 async function run([command, ...args]) {
   const env = { ...programEnvironment(), FORCE_COLOR: "0" };
-  const child = spawn(command, args, { cwd: root, env, stdio: ["ignore", "pipe", "pipe"], timeout: LIMIT_MS });
+  const child = spawn(command, args, { cwd: root, env, stdio: ["ignore", "pipe", "pipe"] });
   let output = "";
+  let isStuck = false;
+  // Asked to end, the runner of the tests names what still runs.
+  const silence = setTimeout(() => {
+    isStuck = true;
+    child.kill();
+  }, SILENCE_LIMIT_MS);
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding("utf8").on("data", (text) => {
       output += text;
+      if (!isStuck) silence.refresh();
     });
   }
   const code = await new Promise((resolve) => {
@@ -88,5 +98,6 @@ async function run([command, ...args]) {
     });
     child.on("close", resolve);
   });
-  return { code, output };
+  clearTimeout(silence);
+  return { code, output, isStuck };
 }

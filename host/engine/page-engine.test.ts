@@ -220,9 +220,12 @@ test("a crash is told, and the tab loads again", async () => {
     while ((await app.next("onTabCrashed"))[0] !== tab.id);
     assert.deepEqual([tab.state.url, tab.state.loading], [`${site.origin}/next`, false]);
     tab.events.length = 0;
+    const scheme = what === "pages" ? "dark" : "light";
+    await tab.api.setPreferredColorScheme(scheme);
     await tab.api.reload();
     await tab.until(() => tab.events.length > 0);
     assert.deepEqual(tab.events, [["onPageLoaded", `${site.origin}/next`]]);
+    assert.equal(await tab.run(`matchMedia("(prefers-color-scheme: ${scheme})").matches`), true);
   }
   const { session } = await engine.engine.browser();
   const { targetInfos } = await session.send("Target.getTargets", {});

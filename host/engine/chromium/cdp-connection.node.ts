@@ -129,6 +129,8 @@ export class CdpSession {
   readonly #endListeners = new Set<() => void>();
   #ended = false;
   #isCrashed = false;
+  /** What is set for a target without a process, until it has the next one: Chromium would refuse it. */
+  readonly #settings: (() => void)[] = [];
 
   /** Sessions come from `CdpConnection.session`. */
   constructor(id: string | null, transmit: (method: string, params: object | undefined, settle: Settle) => void) {
@@ -162,6 +164,10 @@ export class CdpSession {
 
   /** Sends a command whose answer nobody needs. That its target has gone is no failure; a refusal is reported. */
   post<M extends keyof CdpCommands>(method: M, ...params: CdpCommands[M]["paramsType"]): void {
+    if (this.#isCrashed && /^(Emulation|Network)\./.test(method)) {
+      this.#settings.push(() => this.post(method, ...params));
+      return;
+    }
     this.send(method, ...params).catch((error: unknown) => {
       if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page engine");
     });
@@ -189,7 +195,10 @@ export class CdpSession {
   /** For the connection only. */
   dispatch(event: string, payload: unknown): void {
     if (event === "Inspector.targetCrashed") this.#isCrashed = true;
-    else if (event === "Inspector.targetReloadedAfterCrash") this.#isCrashed = false;
+    else if (event === "Inspector.targetReloadedAfterCrash") {
+      this.#isCrashed = false;
+      for (const set of this.#settings.splice(0)) set();
+    }
     for (const listener of [...(this.#listeners.get(event) ?? [])]) {
       try {
         listener(payload as never);
