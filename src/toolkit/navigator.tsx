@@ -77,6 +77,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const { stack, entry, home } = props;
   const covered = useValue(entry.covered);
   const current = useSelected(stack, () => entry.isCurrent);
+  const barred = useSelected(stack, () => stack.isBarred(entry));
   const content = useRef<HTMLDivElement>(null);
   const barrier = useRef<HTMLButtonElement>(null);
   const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
@@ -92,7 +93,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   return (
     <div
       className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`}
-      inert={!current}
+      inert={barred}
       {...secondTaps}
     >
       {popup && (

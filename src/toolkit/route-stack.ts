@@ -59,6 +59,14 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     return this.#routes.length > 1;
   }
 
+  /**
+   * Whether it must be kept from taking anything: it is on its way out, or can be seen below a popup. What a page
+   * covers can't be reached anyway, and barring a whole page costs so much that its transition would jerk.
+   */
+  isBarred(entry: RouteEntry): boolean {
+    return !entry.isActive || this.#routes[this.#routes.indexOf(entry) + 1]?.kind === "popup";
+  }
+
   push<R = void>(spec: RouteSpec<R>): Promise<R | undefined> {
     const previous = this.current;
     const entry = this.#add(spec, []);
