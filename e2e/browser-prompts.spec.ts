@@ -10,8 +10,11 @@ async function open(app: Page, url: string): Promise<void> {
   await app.keyboard.press("Enter");
 }
 
-/** A dialog that has been answered is still on its way out when the next one opens. */
-const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).last().tap();
+/**
+ * A dialog that has been answered is still on its way out when the next one opens. Nobody answers that as fast as a
+ * test, whose taps would count as one double tap: clicks never do.
+ */
+const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).last().click();
 
 test("a page's questions come as dialogs with its name, but only while it is in front", async ({ app, site }) => {
   const questions = `${head}<script>

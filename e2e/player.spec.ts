@@ -86,15 +86,15 @@ test("who has only a keyboard gets at the controls again after they have gone, a
 }) => {
   await press(app, /^Deep Letters/);
   await app.getByRole("button", { name: "2", exact: true }).tap();
-  const [pause, unlock] = ["Pause", "Unlock"].map((name) => app.getByRole("button", { name }));
-  await pause!.focus();
-  await expect(pause!).toBeHidden();
+  await app.getByRole("button", { name: "Pause" }).focus();
+  // The controls go after a while, and the player takes the focus that went with them.
+  await expect(playerOf(app)).toBeFocused();
   await app.keyboard.press("f");
   await app.getByRole("button", { name: "Lock", exact: true }).press("Enter");
-  await expect(unlock!).toBeVisible();
-  await expect(unlock!).toBeHidden();
+  const unlock = app.getByRole("button", { name: "Unlock" });
+  await expect(unlock).toHaveAttribute("inert");
   await app.keyboard.press("Tab");
-  await expect(unlock!).toBeFocused();
+  await expect(unlock).toBeFocused();
   await app.keyboard.press("Enter");
-  await expect(pause!).toBeVisible();
+  await expect(unlock).toHaveCount(0);
 });
