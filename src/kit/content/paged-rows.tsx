@@ -11,6 +11,9 @@ import { Refreshable } from "./refreshable.tsx";
 /** How much of the list may still be below when the next page is asked for. */
 const AHEAD = 300;
 
+/** Whether so many can be seen is asked at once: a browser that asked for thousands, in each frame, would stutter. */
+const BLOCK = 40;
+
 /** The items of all pages so far. They stay in the document, and the browser skips what can't be seen. */
 export function PagedRows<T>(props: ListLook<T> & { controller: PagedListController<T> }) {
   const { controller, itemBuilder, errorText, retryLabel, columns = 1, childAspectRatio, padding, header } = props;
@@ -36,12 +39,17 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
         {header}
         {items.length > 0 ? (
           <>
-            <ul className={`${styles.items} ${columns > 1 ? styles.grid : ""}`} style={look}>
-              {items.map((item, i) => (
+            <div style={look}>
+              {blocksOf(items, columns).map((block, i) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: pages are only ever added at the end.
-                <li key={i}>{itemBuilder(item, i)}</li>
+                <ul key={i} className={`${styles.items} ${columns > 1 ? styles.grid : ""}`}>
+                  {block.map((item, at) => (
+                    // biome-ignore lint/suspicious/noArrayIndexKey: see above.
+                    <li key={at}>{itemBuilder(item, i * BLOCK + at)}</li>
+                  ))}
+                </ul>
               ))}
-            </ul>
+            </div>
             {isLoading && <NListFooter busy />}
             {error !== null && (
               <NListFooter message={errorText(error)} retryLabel={retryLabel} onRetry={() => controller.retry()} />
@@ -59,4 +67,10 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
       </div>
     </Refreshable>
   );
+}
+
+/** A grid is one block: its rows end where they want. */
+function blocksOf<T>(items: readonly T[], columns: number): (readonly T[])[] {
+  if (columns > 1) return [items];
+  return Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, i) => items.slice(i * BLOCK, (i + 1) * BLOCK));
 }
