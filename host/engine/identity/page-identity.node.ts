@@ -82,6 +82,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
     // An empty document belongs to the one that has opened it.
     if (siteOf(frame.securityOrigin) !== "" || frame.url !== "about:blank") origin = frame.securityOrigin;
     origins.set(page, origin);
+    if (frame.url !== "about:blank") isUntouched = false;
     showAt(origin);
   });
   // It may have gone nowhere.

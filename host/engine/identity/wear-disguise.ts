@@ -42,6 +42,12 @@ export function wearDisguise(
   const { apply, getOwnPropertyDescriptor } = Reflect;
   const { imul, max, min, trunc } = Math;
   const { parse } = JSON;
+  const ancestors: readonly string[] = worker ? [] : [...realm.location.ancestorOrigins];
+  // All frames and workers of a tab show what its own site is shown.
+  const site = siteOf(worker ? worker.origin : (ancestors.at(-1) ?? realm.origin));
+  // The app's own pages see this device, whatever is chosen later.
+  if (site === null) return () => {};
+
   const now = performance.now.bind(performance);
   const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
   const { own, method, getter, setter, reader } = openStands(share);
@@ -53,24 +59,22 @@ export function wearDisguise(
     return (value ^ (value >>> 13)) >>> 0;
   }
 
-  // All frames and workers of a tab show what its own site is shown, and no two sites the same noise.
-  const ancestors: readonly string[] = worker ? [] : [...realm.location.ancestorOrigins];
-  const site = siteOf(worker ? worker.origin : (ancestors.at(-1) ?? realm.origin));
+  // No two sites get the same noise.
   let siteSeed = 0;
-  for (let at = 0; at < (site ?? "").length; at++) siteSeed = noise(siteSeed, site!.charCodeAt(at) + 1);
+  for (let at = 0; at < site.length; at++) siteSeed = noise(siteSeed, site.charCodeAt(at) + 1);
 
   let shown: Disguise;
   let watched: boolean;
   let view: Costume["view"];
   function wear({ disguise, allowed, watched: isWatched, view: newView }: Costume): void {
     view = newView;
-    let isReal = site === null;
+    let isReal = false;
     for (let at = 0; at < allowed.length; at++) if (allowed[at] === site) isReal = true;
     const seedOf = (seed: number | null) => (seed === null ? null : noise(seed, siteSeed));
     shown = isReal
       ? { canvas: null, audio: null, webgl: null, screen: null, hardware: null }
       : { ...disguise, canvas: seedOf(disguise.canvas), audio: seedOf(disguise.audio) };
-    watched = isWatched && site !== null;
+    watched = isWatched;
   }
   wear(costume);
   const change = (news: string) => wear(parse(news) as Costume);
