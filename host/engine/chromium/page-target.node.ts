@@ -142,7 +142,7 @@ export class PageTarget {
       waitForDebuggerOnStart: true,
       flatten: true,
       // Chromium also holds the workers that aren't asked for, and then nobody could let them run.
-      filter: ["iframe", ...workerKinds].map((type) => ({ type })),
+      filter: ["iframe", "worklet", ...workerKinds].map((type) => ({ type })),
     });
   }
 
@@ -158,7 +158,7 @@ export class PageTarget {
     );
     this.#attachRelated(worker);
     for (const setUp of this.#workerSetUps) setUp(worker, kind);
-    worker.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+    void run(worker);
   }
 
   #add(session: CdpSession): Promise<unknown> {
@@ -167,13 +167,19 @@ export class PageTarget {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const attached = this.browser.connection.session(sessionId);
       if (targetInfo.type === "iframe") void this.#add(attached);
+      // Sound is made in these, and they can learn nothing of the device.
+      else if (targetInfo.type === "worklet") void run(attached);
       else this.addWorker(attached, targetInfo.type as WorkerKind);
     });
     this.#attachRelated(session);
     // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.
     session.post("WebAuthn.enable");
     for (const setUp of this.#setUps) setUp(session);
-    // It may be gone again already.
-    return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+    return run(session);
   }
+}
+
+function run(session: CdpSession): Promise<unknown> {
+  // It may be gone again already.
+  return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
 }

@@ -301,6 +301,8 @@ test("workers run, and pages that have one for it are there without a network", 
   await tab.load(`${site.origin}/`);
   const ask = "new Promise((resolve) => { worker.onmessage = ({ data }) => resolve(data); worker.postMessage(1) })";
   assert.equal(await tab.outcome(`(worker = new Worker("/worker.js"), ${ask})`), 2);
+  const sound = "new AudioContext().audioWorklet.addModule('data:text/javascript,').then(() => 'ready')";
+  assert.equal(await tab.outcome(sound), "ready");
   const installed = "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)";
   await tab.outcome(`${installed}.then(() => true)`);
   engine.engine.network.pretend({ online: false, metered: false });
