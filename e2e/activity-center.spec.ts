@@ -19,7 +19,8 @@ test("who signs in from the activity center comes back checked in, and who signs
   await tapPageUntil(206, 590, /^Create an account/);
   await button("Create an account in one tap").tap();
   await button("Got it").tap();
-  await button("Skip for now").tap();
+  // Not with a tap: it would be the second one at the same place.
+  await button("Skip for now").press("Enter");
   await expect.poll(() => cloud.requests).toContain("POST /api/v1/member/checkin");
 
   await tapPageUntil(50, 52, /Welfare center$/);
