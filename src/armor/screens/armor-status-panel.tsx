@@ -3,7 +3,7 @@ import { BrandPack } from "../../brand/brand-pack.ts";
 import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
 import { Switch } from "../../kit/content/switch.tsx";
 import { showAdaptiveSheet } from "../../kit/overlays/sheets.tsx";
-import { showToast } from "../../kit/overlays/toasts.tsx";
+import { toastPresenterOf } from "../../kit/overlays/toasts.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
@@ -36,6 +36,8 @@ export async function showFingerprintArmor(context: UiContext, armor: ArmorContr
   const texts = pagesLocalizationsOf(context);
   const isAllowed = () => siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito).kind === "allowed";
   const wasAllowed = isAllowed();
+  const toasts = toastPresenterOf(context);
+  let visit = Promise.resolve();
   await showAdaptiveSheet(
     context,
     (close) => (
@@ -44,12 +46,14 @@ export async function showFingerprintArmor(context: UiContext, armor: ArmorContr
         site={site}
         onOpenOverview={() => {
           close();
-          return openArmorPage(context, armor);
+          visit = openArmorPage(context, armor);
+          return visit;
         }}
       />
     ),
     armorTitle(texts),
   );
+  await visit;
   if (wasAllowed || !isAllowed()) return;
   // The site reads real values from now on, but many read them only once. What was typed there may be lost by loading it
   // again: that is for the person to decide.
@@ -58,7 +62,7 @@ export async function showFingerprintArmor(context: UiContext, armor: ArmorContr
     "網站還有問題的話，請重新整理頁面",
     "If the site still doesn't work, reload it",
   );
-  showToast(context, message, {
+  toasts.show(message, {
     action: { label: texts.pick("刷新", "重新整理", "Reload"), onPressed: site.reload },
   });
 }
