@@ -381,15 +381,10 @@ export function wearDisguise(
     });
   }
 
-  // What asks the person first was put there before, and can be seen.
-  for (const [owner, name] of [
-    ...[navigator, realm.MediaDevices?.prototype].map((owner) => [owner, "getUserMedia"] as const),
-    [navigator, "webkitGetUserMedia"] as const,
-    ...["getCurrentPosition", "watchPosition", "clearWatch"].map(
-      (name) => [realm.Geolocation?.prototype, name] as const,
-    ),
-  ]) {
-    method(owner, name, apply);
-  }
+  // What asks the person first was put there before, and could be seen.
+  for (const name of ["getUserMedia", "webkitGetUserMedia"]) method(navigator, name, apply);
+  method(realm.MediaDevices?.prototype, "getUserMedia", apply);
+  for (const name of ["getCurrentPosition", "watchPosition", "clearWatch"])
+    method(realm.Geolocation?.prototype, name, apply);
   return change;
 }
