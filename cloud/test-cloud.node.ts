@@ -1,7 +1,6 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { announceCloud, type CloudPlace, cloudPlaceIn, findCloud } from "../src/platform/cloud-place.node.ts";
 import { NodeHttpClient } from "../src/platform/http.node.ts";
 import { Cloud } from "./cloud.node.ts";
@@ -9,8 +8,8 @@ import { Lifeline } from "./lifeline.node.ts";
 import { CloudReply } from "./subject.node.ts";
 
 export type Fault =
-  /** The request waits before anything happens. */
-  | { readonly delayMs: number }
+  /** The answer is on its way until then. */
+  | { readonly until: Promise<unknown> }
   /** The connection breaks off: before the request has done anything, or instead of its answer. */
   | { readonly cut: "request" | "answer" }
   /** Something else answers in the cloud's place. */
@@ -70,9 +69,10 @@ export class TestCloud {
         this.requests.push(`${request.method} ${path}`);
         const fault = this.#take(path);
         if (!fault) return answer();
-        if ("delayMs" in fault) {
-          await wait(fault.delayMs);
-          return answer();
+        if ("until" in fault) {
+          const reply = await answer();
+          await fault.until;
+          return reply;
         }
         if ("cut" in fault) {
           if (fault.cut === "answer") await answer();

@@ -208,10 +208,14 @@ test("photos stand by their months, and a series goes on where another device ha
   const { json } = await cloud.call("GET", "/api/v1/drive/files/search?q=Lighthouse", { token });
   const idOf = (name: string) => json.items.find((file: { name: string }) => file.name.startsWith(name)).id;
   const second = idOf("Lighthouse S01E02");
-  cloud.fail(new RegExp(idOf("Lighthouse S01E01")), { delayMs: 300 }, 1);
-  cloud.fail(new RegExp(second), { delayMs: 900 }, 1);
+  const [firstCame, secondCame] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  cloud.fail(new RegExp(idOf("Lighthouse S01E01")), { until: firstCame.promise }, 1);
+  cloud.fail(new RegExp(second), { until: secondCame.promise }, 1);
   await button(app, "1").tap();
   await button(app, "2").tap();
+  await expect.poll(() => cloud.requests.some((line) => line.includes(second))).toBe(true);
+  firstCame.resolve();
+  secondCame.resolve();
   await app.getByRole("application").first().waitFor();
   expect(await app.getByRole("application").getAttribute("aria-label"), "the last tap counts").toMatch(/S01E02/);
   await app.keyboard.press("Escape");

@@ -90,13 +90,15 @@ test("a large file goes on with the part that failed, and is there once whatever
 test("two files are sent at a time, and whoever is cancelled leaves nothing behind", async (t) => {
   const { cloud, drive, pick, files } = await openDrive(t);
   const { queue } = drive;
-  cloud.fail(/^\/media\/drive/, { delayMs: 200 }, 2);
+  const cancelled = Promise.withResolvers<void>();
+  cloud.fail(/^\/media\/drive/, { until: cancelled.promise }, 2);
   queue.addUploads([await pick("a", 0), await pick("b.txt", 5), await pick("c", 5)], null);
   assert.deepEqual(
     queue.uploads.map(({ state }) => state),
     ["uploading", "uploading", "queued"],
   );
   queue.cancelUpload(queue.uploads[1]!);
+  cancelled.resolve();
   const uploads = await settled(queue);
   assert.deepEqual(
     uploads.map(({ state }) => state),
@@ -117,7 +119,8 @@ test("nothing of an account goes on under another one", async (t) => {
   const { cloud, accounts, drive, pick, copies } = await openDrive(t);
   const first = accounts.currentUser.value!.id;
   const { queue } = drive;
-  cloud.fail(/^\/media\/drive/, { delayMs: 2_000 });
+  const answered = Promise.withResolvers<void>();
+  cloud.fail(/^\/media\/drive/, { until: answered.promise });
   queue.addUploads([await pick("one", 30), await pick("two", 30), await pick("three", 30)], null);
   while (queue.uploads.filter(({ uploadId }) => uploadId !== null).length < 2) await new Promise(setImmediate);
   await drive.api.setUpVault("1234", false);
@@ -138,6 +141,7 @@ test("nothing of an account goes on under another one", async (t) => {
   assert.deepEqual([json.used_bytes, json.reserved_bytes], [0, 0]);
 
   cloud.fail(/^\/media\/drive/, null);
+  answered.resolve();
   drive.queue.addUploads([await pick("four", 30)], null);
   await accounts.signOut();
   assert.deepEqual([await copies(), await drive.takeInterruptedNames()], [[], []]);

@@ -176,11 +176,13 @@ test("whoever signs in meanwhile neither pays for an exchange nor hears of it", 
   const { cloud, accounts, call, join } = await openPages(t);
   const [{ id, cost }] = (await join("mira")).items;
   const mira = accounts.currentSavedAccount()!;
-  cloud.fail(`/api/v1/member/welfare/${id}/exchange`, { delayMs: 300 }, 1);
+  const signedIn = Promise.withResolvers<void>();
+  cloud.fail(`/api/v1/member/welfare/${id}/exchange`, { until: signedIn.promise }, 1);
   const exchange = call("redeem", id, "of-mira-alone", false, cost);
   while (!cloud.requests.some((line) => line.endsWith("/exchange")))
     await new Promise((resolve) => setTimeout(resolve, 5));
   await accounts.register("noah", "a long password");
+  signedIn.resolve();
   assert.match(await exchange, /\?$/);
   const seen = await call("getWelfare");
   assert.deepEqual([seen.points, seen.items[0].pendingKey], [0, null]);

@@ -98,12 +98,14 @@ test("what is changed while a request is on its way, or when its answer is lost,
   await phone.scheduler.requestSync();
   assert.equal((await phone.database.dirtyBookmarks(phone.scheduler.currentAccountId.value)).length, 2);
 
-  cloud.fail(batchPath, { delayMs: 50 }, 1);
+  const changed = Promise.withResolvers<void>();
+  cloud.fail(batchPath, { until: changed.promise }, 1);
   const synced = phone.scheduler.requestSync();
   while (cloud.requests.filter((line) => line.includes("batch")).length < 2) await new Promise(setImmediate);
   const a = await find(phone, "a");
   await phone.database.editBookmark(a.id, "edited", a.url);
   await phone.database.deleteBookmark((await find(phone, "b")).id);
+  changed.resolve();
   await synced;
   await syncAll();
   assert.deepEqual([await titles(phone), await titles(tablet)], [["edited"], ["edited"]]);
@@ -239,9 +241,11 @@ test("a server that leads in circles is left after one round", async (t) => {
 test("whoever signs in while another account syncs gets none of its bookmarks", async (t) => {
   const { cloud, phone } = await openTwoDevices(t);
   await add(phone, "mine");
-  cloud.fail(changesPath, { delayMs: 100 }, 1);
+  const signedIn = Promise.withResolvers<void>();
+  cloud.fail(changesPath, { until: signedIn.promise }, 1);
   const synced = phone.scheduler.requestSync();
   await phone.accounts.quickRegister();
+  signedIn.resolve();
   await synced;
   const { id } = phone.accounts.currentUser.value!;
   assert.deepEqual(await phone.database.watchBookmarks(id).first(), []);

@@ -91,9 +91,11 @@ test("an engine that is added while another one is on its way stays", async (t) 
   await phone.settings.addCustomEngine(draft("theirs"), false);
   await phone.sync.pushDirty();
   await tablet.settings.addCustomEngine(draft("first"), false);
-  cloud.fail("/api/v1/sync/settings/search.custom_engines", { delayMs: 50 }, 1);
+  const added = Promise.withResolvers<void>();
+  cloud.fail("/api/v1/sync/settings/search.custom_engines", { until: added.promise }, 1);
   const pushed = tablet.sync.pushDirty();
   await tablet.settings.addCustomEngine(draft("second"), false);
+  added.resolve();
   await pushed;
   await tablet.sync.pushDirty();
   await settle(phone);

@@ -75,9 +75,11 @@ test("the pages of one device show up on the other until it takes them back", as
   assert.deepEqual(await seen(), ["c"]);
 
   // A list that was asked for before the removal still has the device.
-  cloud.fail(listPath, { delayMs: 100 }, 1);
+  const removed = Promise.withResolvers<void>();
+  cloud.fail(listPath, { until: removed.promise }, 1);
   const refreshed = tablet.sync.refreshRemote();
   await tablet.sync.removeDevice(tablet.sync.remoteDevices.value[0]!.deviceId);
+  removed.resolve();
   await refreshed;
   assert.deepEqual(tablet.sync.remoteDevices.value, []);
   await tablet.accounts.signOut();

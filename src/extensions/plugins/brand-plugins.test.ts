@@ -388,12 +388,14 @@ test("what a server lies about is never staged, and what fails for now is asked 
 test("closing the app breaks a download off, and the next start begins again", { timeout: 20_000 }, async (t) => {
   const { cloud, device, publish, run } = await openUpdates(t);
   publish(packTestPlugin(keys, "1.3"));
-  cloud.fail(/\.crx$/, { delayMs: 1_000 }, 1);
+  const closed = Promise.withResolvers<void>();
+  cloud.fail(/\.crx$/, { until: closed.promise }, 1);
   const end = new AbortController();
   const running = run(end.signal);
   while (!cloud.requests.some((request) => request.endsWith(".crx"))) await new Promise(setImmediate);
   end.abort();
   await running;
+  closed.resolve();
   assert.deepEqual(await run(), ["json", "json", "crx"]);
   await device.start().install();
   assert.equal(device.version(), "1.3");
