@@ -49,6 +49,16 @@ test("the AI search page learns whether somebody is of age, and may tell it", as
   assert.equal(await call("profile", { requestId: "3" }, { place: "https://a.example" }), null, "for that page alone");
 });
 
+test("a page that has changed the browser's functions hears no more than others", async (t) => {
+  const { call } = openBridge();
+  const { indexOf } = Array.prototype;
+  t.after(() => {
+    Array.prototype.indexOf = indexOf;
+  });
+  Array.prototype.indexOf = () => 0;
+  assert.equal(await call("profile", { requestId: "1" }, { place: "https://a.example" }), null);
+});
+
 test("nobody else may call, and nothing else", async (t) => {
   const { bridge, clock, call } = openBridge();
   const events: string[] = [];

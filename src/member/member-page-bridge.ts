@@ -65,7 +65,7 @@ export class MemberPageBridge {
     if (!allowedMethods[label]?.includes(method)) return false;
     if (typeof requestId !== "string" || requestId === "" || requestId.length > 64) return false;
     const answer = (result: JsonMembers) =>
-      call.reply(buildHostMemberReplyScript([page], stringifyJson({ requestId, ...result })));
+      call.reply(buildHostMemberReplyScript(page, stringifyJson({ requestId, ...result })));
     if (this.#isTooSoon(page, method)) answer({ ok: false, error: "rate_limited" });
     else if (method === "profile") answer({ ok: true, data: this.#ageGate.toBridgeJson() });
     else void this.#attest(request).then(answer);
@@ -104,10 +104,13 @@ export function handleBridgeEvent(event: string): void {
   if (event === "ai_asked") recordMemberEvent(event);
 }
 
-/** The reply arrives as an event, and only in pages of these origins. */
-export function buildHostMemberReplyScript(origins: readonly string[], reply: string): string {
+/**
+ * The reply arrives as an event, and only in pages of that origin. The tab may show another one by then, which may have
+ * changed everything that a script can call: no function is asked whether it is the right one.
+ */
+export function buildHostMemberReplyScript(origin: string, reply: string): string {
   const event = `new CustomEvent("hostmemberreply",{detail:${JSON.stringify(reply)}})`;
-  return `(function(){if(${JSON.stringify(origins)}.indexOf(location.origin)<0)return;window.dispatchEvent(${event});})();`;
+  return `(function(){if(location.origin===${JSON.stringify(origin)})window.dispatchEvent(${event})})()`;
 }
 
 /** The first argument of a bridge's call; some pages write it as JSON themselves. Null when it isn't an object. */

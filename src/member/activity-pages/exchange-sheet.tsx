@@ -79,7 +79,9 @@ function ExchangeSheet(
     );
   }
   switch (outcome.kind) {
-    case "done":
+    case "done": {
+      // Whoever has signed out meanwhile has no points to be shown.
+      const left = balance === null ? "" : texts.pick(`, 还有 ${balance}`, `, 還有 ${balance}`, `, ${balance} left`);
       return (
         <AnswerSheet
           art={<Face mood="proud" icon={glyphs.check} />}
@@ -88,15 +90,10 @@ function ExchangeSheet(
           secondary={{ label: activitySectionTitle(texts, "claims"), onPressed: () => open("claims") }}
         >
           <p>{outcome.reward.label}</p>
-          <p>
-            {texts.pick(
-              `用了 ${price}, 还有 ${balance}。`,
-              `用了 ${price}, 還有 ${balance}。`,
-              `${price} used, ${balance} left.`,
-            )}
-          </p>
+          <p>{texts.pick(`用了 ${price}${left}。`, `用了 ${price}${left}。`, `${price} used${left}.`)}</p>
         </AnswerSheet>
       );
+    }
     case "notCharged": {
       const reason = reasonText(texts, outcome.code);
       const retry =
