@@ -68,8 +68,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["登录后哪些事会计入任务", "What tasks count once you sign in"],
         [
-          "你搜索了一次、打开了网盘、播放或分享了内容。每件事带有一个编号, 防止重复计数; 播放的编号能看出是哪部影片。搜索的文字和网址不会发送, 编号最多保留 90 天。无痕标签里什么都不计入。",
-          "That you have searched, opened the drive, played or shared something. Each comes with a number, so that it counts once; that of something played can tell which title it was. Your words and web addresses aren't sent, and we forget the numbers after 90 days. Incognito tabs count for nothing.",
+          "你搜索了一次、用了 AI 搜片、打开了网盘、播放或分享了内容。每件事带有一个编号, 防止重复计数; 播放的编号能看出是哪部影片。搜索的文字和网址不会发送, 编号最多保留 90 天。无痕标签里什么都不计入。",
+          "That you have searched, used AI search, opened the drive, played or shared something. Each comes with a number, so that it counts once; that of something played can tell which title it was. Your words and web addresses aren't sent, and we forget the numbers after 90 days. Incognito tabs count for nothing.",
         ],
       ],
       [
