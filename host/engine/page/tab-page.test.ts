@@ -272,6 +272,8 @@ for (const [what, script] of traps) {
     await tab.load(`${site.origin}/`);
     tab.run(`${hang}; ${script}; 0`).catch(() => {});
     await untilHung();
+    // The way back leads out of the full screen first.
+    await tab.api.exitFullscreen();
     await tab.api.loadUrl(`${site.origin}/find`);
     await tab.until(() => tab.state.title === "Find");
   });
