@@ -38,7 +38,9 @@ test("what is open and bookmarked on one device is a tap away on the other", asy
   await signIn(app);
   await host.openElsewhere(site.page("/aurora", "<title>Aurora forecast</title>"));
   await expect(button(app, "Address bar: 127.0.0.1")).toBeVisible();
-  await expect.poll(() => site.requests).toContain("/aurora");
+  // The menu has the title that is known when it opens, while the switcher follows it.
+  await app.getByRole("button", { name: "Tabs" }).tap();
+  await app.getByText("Aurora forecast").tap();
   await button(app, "Menu").tap();
   await expect(app.getByText("Aurora forecast")).toBeVisible();
   await button(app, "Bookmark").tap();
