@@ -1,3 +1,4 @@
+import type { ActivityRights } from "../entitlements.ts";
 import type { CheckinMilestone, MemberReward } from "../member-records.ts";
 
 /** What these pages may ask of the app, and what they hear. */
@@ -30,7 +31,7 @@ export interface Hub {
   readonly points: number | null;
   readonly level: number | null;
   readonly tier: string | null;
-  readonly rights: { readonly diskGb: number | null; readonly vipDays: number | null };
+  readonly rights: ActivityRights;
   readonly sign: Month;
   readonly tasks: Readonly<Record<"new" | "daily" | "grow", readonly Task[]>>;
   readonly rules?: Rules;

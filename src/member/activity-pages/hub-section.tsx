@@ -78,7 +78,9 @@ function isMonth({ year, month, daysInMonth, firstWeekday }: Month): boolean {
 function LevelRow({ hub: { level, tier, rights } }: { hub: Hub }) {
   const texts = pagesLocalizationsOf(useUiContext());
   const { vipDays: days } = rights;
-  const vip = days ? texts.pick(`VIP 还有 ${days} 天`, `VIP 還有 ${days} 天`, `VIP, ${days} more days`) : "VIP";
+  const left = days === 1 ? "1 more day" : `${days} more days`;
+  const isLimited = typeof days === "number";
+  const vip = isLimited ? texts.pick(`VIP 还有 ${days} 天`, `VIP 還有 ${days} 天`, `VIP, ${left}`) : "VIP";
   return (
     <NInfoRow
       title={texts.pick(`等级 ${level}`, `等級 ${level}`, `Level ${level}`)}
