@@ -70,6 +70,7 @@ test("titles are found by what somebody says of them, and by the colours of a pi
     [{ q: "海边小镇的悬疑剧" }, ["lighthouse", 0]],
     [{ q: "something with cats" }, ["rooftop-cats", 0]],
     [{ q: "療癒的動畫" }, ["rooftop-cats", 0]],
+    [{ q: "海邊的燈塔" }, ["lighthouse", 0]],
     [{ q: "会说话的冰箱" }, [null, 0]],
     [{ q: "the" }, [null, 0]],
     [{ q: "comedy" }, [null, 1]],

@@ -2,26 +2,40 @@ import type { CatalogueTitle } from "./feed-catalogue.ts";
 
 /** What people also call a kind or a genre, by its English name. The catalogue itself is in simplified Chinese. */
 const otherNames: Readonly<Record<string, string>> = {
-  movie: "film 电影 影片 電影",
-  series: "show 剧集 电视剧 连续剧 短剧 劇集 電視劇 短劇",
-  anime: "animation cartoon 动画 动漫 動畫 動漫",
+  movie: "film 电影 影片",
+  series: "show 剧集 电视剧 连续剧 短剧",
+  anime: "animation cartoon 动画 动漫",
   short: "clip 短片 视频",
   video: "clip 短片 视频",
-  novel: "book 小说 读物 小說 讀物",
-  comic: "漫画 读物 漫畫 讀物",
-  article: "read 文章 读物 讀物",
-  Nature: "documentary 纪录片 紀錄片",
-  Science: "documentary 纪录片 紀錄片",
-  Mystery: "detective thriller 烧脑 推理 侦探 懸疑 燒腦 偵探",
-  Comfort: "cosy warm 温暖 暖心 療癒 治癒 溫暖",
-  Family: "kids children 全家 亲子 孩子 親子",
-  Food: "cooking 做饭 吃的 做飯",
-  Drama: "劇情",
-  Adventure: "冒險",
-  Music: "音樂",
-  Comedy: "funny 搞笑 喜劇",
+  novel: "book 小说 读物",
+  comic: "漫画 读物",
+  article: "read 文章 读物",
+  Nature: "documentary 纪录片",
+  Science: "documentary 纪录片",
+  Mystery: "detective thriller 烧脑 推理 侦探",
+  Comfort: "cosy warm 温暖 暖心 疗愈",
+  Family: "kids children 全家 亲子 孩子",
+  Food: "cooking 做饭 吃的",
+  Comedy: "funny 搞笑",
   "Sci-fi": "science fiction space 太空 宇宙",
 };
+
+/** The characters of the catalogue that traditional Chinese writes otherwise, each behind its traditional form. */
+const simplified = new Map(
+  [
+    "亞亚來来俠侠個个們们偵侦傘伞盡尽兒儿兩两別别剛刚劇剧劍剑動动務务勢势區区單单國国園园圖图報报場场塊块夠够學学",
+    "實实寫写對对島岛師师帶带廂厢張张後后愛爱應应懸悬攪搅斷断於于時时曆历書书會会條条極极樂乐樓楼橋桥機机檔档歷历",
+    "歸归氣气決决沒没沖冲湯汤準准溫温澆浇灣湾為为無无煩烦熱热燈灯燒烧營营爐炉爾尔環环畫画療疗癒愈發发盃杯盞盏盤盘",
+    "眾众種种筆笔箏筝節节紀纪約约紅红紙纸結结給给緊紧總总續续聞闻聲声聽听腦脑膠胶臺台與与萬万薦荐藍蓝蘭兰裡里製制",
+    "見见規规視视親亲記记許许訴诉話话該该說说調调請请謊谎講讲譜谱讀读貓猫買买車车軌轨輪轮輸输轉转這这連连週周進进",
+    "遊游過过遠远適适還还邊边郵邮鄉乡針针銀银鋪铺錄录錦锦鍾钟鎮镇鏡镜鐘钟長长門门閉闭開开間间關关陣阵險险隻只離离",
+    "雲云電电霧雾靈灵韓韩響响頂顶順顺頭头頻频顆颗風风飛飞飯饭飲饮館馆馬马駛驶騎骑髮发鬱郁鯉鲤鯨鲸鵝鹅鶴鹤鹽盐麥麦",
+    "麵面麼么點点齒齿龍龙",
+  ]
+    .join("")
+    .match(/../gu)!
+    .map(([traditional, plain]) => [traditional!, plain!]),
+);
 
 /** Words with which people ask, whatever they ask for. */
 const fillers = new Set(
@@ -128,7 +142,8 @@ function knownTermsOf(texts: readonly string[]): ReadonlySet<string> {
 
 /** The stems of words, and each two neighbours of Chinese ones, which have no spaces. */
 function termsOf(text: string): string[] {
-  const runs = text.toLowerCase().match(/\p{Script=Han}+|[\p{L}\p{N}]+/gu) ?? [];
+  const plain = text.toLowerCase().replace(/\p{Script=Han}/gu, (character) => simplified.get(character) ?? character);
+  const runs = plain.match(/\p{Script=Han}+|[\p{L}\p{N}]+/gu) ?? [];
   return runs.flatMap((run) => {
     if (!/\p{Script=Han}/u.test(run)) return fillers.has(run) ? [] : [stemOf(run)];
     const words = run.split(/[的了是在和]/).filter(Boolean);
