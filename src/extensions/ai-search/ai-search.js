@@ -164,11 +164,16 @@ function offerAdult(hasOthers, knownBirthday) {
     birthday,
     choices([text("confirm")], async () => {
       if (birthday.value.length < 10) return birthday.focus();
+      // What was said of another date doesn't hold for this one.
+      say("adultMore");
       const outcome = await confirmAge(birthday.value);
       if (outcome === "ok") search();
-      else offer.querySelector("p").textContent = text(outcome === "underage" ? "underage" : "notConfirmed");
+      else say(outcome === "underage" ? "underage" : "notConfirmed");
     }),
   );
+  const say = (name) => {
+    offer.querySelector("p").textContent = text(name);
+  };
   if (hasOthers) answer.append(offer);
   else show(offer);
 }
