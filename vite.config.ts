@@ -1,15 +1,9 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
-import { builtPages, pageArchives, plainPages } from "./tools/page-archives.ts";
+import { builtPages, pageArchives } from "./tools/page-archives.ts";
 
 export default defineConfig({
-  plugins: [
-    react(),
-    pageArchives({
-      activity: builtPages("src/member/activity-pages"),
-      "ai-search": plainPages("src/extensions/ai-search"),
-    }),
-  ],
+  plugins: [react(), pageArchives({ activity: builtPages("src/member/activity-pages") })],
   // The host serves the page under a path that changes with every start.
   base: "./",
   publicDir: false,

@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import react from "@vitejs/plugin-react";
 import { build, type Plugin, type Rolldown } from "vite";
@@ -53,19 +53,6 @@ export function builtPages(folder: string): () => Promise<Pages> {
     return {
       files: Object.fromEntries(output.map((file) => [file.fileName, file.type === "chunk" ? file.code : file.source])),
       sources: [brandFile, ...modules.map((id) => id.replace(/\?.*/s, "")).filter((id) => path.isAbsolute(id))],
-    };
-  };
-}
-
-/** Files that ship as they are written. */
-export function plainPages(folder: string): () => Promise<Pages> {
-  return async () => {
-    const place = path.join(root, folder);
-    const names = await readdir(place);
-    const files = names.map(async (name) => [name, await readFile(path.join(place, name))] as const);
-    return {
-      files: Object.fromEntries(await Promise.all(files)),
-      sources: names.map((name) => path.join(place, name)),
     };
   };
 }
