@@ -20,12 +20,17 @@ export async function installBrandPlugins(
       clearExtensionStorage: (id) => engine.clearExtensionStorage(id),
     });
     const plugins = remoteService<PluginCalls>(worker.messenger, "plugins");
-    const installed = await plugins.install();
+    const installing = plugins.install();
+    const updating = installing.then(
+      () => plugins.fetchUpdates(),
+      // Whoever waits for the installation hears of that.
+      () => {},
+    );
     logFailure(
-      plugins.fetchUpdates().finally(() => worker.stop()),
+      updating.finally(() => worker.stop()),
       "plugin updates: ",
     );
-    return installed;
+    return await installing;
   } catch (error) {
     debugPrint(`brand plugins install failed: ${errorText(error)}`);
     // The person's other extensions aren't to blame.
