@@ -40,6 +40,8 @@ export const STOP_CHANNEL = "worker/stop";
 
 /** A worker that hasn't finished by then never will. */
 const STOP_LIMIT_MS = 10_000;
+/** How long the thread of one that has finished may take to end. */
+const END_LIMIT_MS = 300;
 
 export interface NodeWorker extends BackgroundWorker {
   readonly messenger: MessageLink;
@@ -81,13 +83,18 @@ export class NodeBackgroundWorkers implements BackgroundWorkers {
     const worker: NodeWorker = {
       messenger: link,
       ended,
-      async stop() {
+      stop: async () => {
         isStopping = true;
         // It may end before it can answer: that is what was asked for.
         const finished = link.send(STOP_CHANNEL, null).catch(() => null);
-        await Promise.race([finished, setTimeout(STOP_LIMIT_MS, null, { ref: false })]);
-        await thread.terminate();
-        await ended;
+        const isStuck = await Promise.race([
+          finished.then(() => false),
+          setTimeout(STOP_LIMIT_MS, true, { ref: false }),
+        ]);
+        void thread.terminate();
+        // A thread stays until the name service has answered its last question. The app's next start can't wait for that.
+        await (isStuck ? ended : Promise.race([ended, setTimeout(END_LIMIT_MS, null, { ref: false })]));
+        this.#running.delete(worker);
       },
     };
     this.#running.add(worker);

@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
+import { closeSync, openSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setErrorSink } from "../toolkit/error-reporter.ts";
@@ -55,6 +59,22 @@ test("a worker has files and HTTP of its own, and finishes before it stops", asy
   await worker.stop();
   assert.equal(await worker.ended, null);
   assert.deepEqual([await files.readText(answer), await files.readText(lastWords)], ["from the server", "done"]);
+});
+
+test("nobody waits for the thread of a worker that has finished", { timeout: 30_000 }, async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), "nimbrel-test-"));
+  const pipe = join(folder, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const release = () => closeSync(openSync(pipe, "r+"));
+  t.after(async () => {
+    release();
+    await rm(folder, { recursive: true });
+  });
+  const { worker, echo } = await startEcho(t);
+  await echo.waitForWriter(pipe);
+  await worker.stop();
+  release();
+  assert.equal(await worker.ended, null);
 });
 
 test("a worker that can't start is reported, and its calls fail", async (t) => {

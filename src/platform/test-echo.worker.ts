@@ -1,3 +1,4 @@
+import { open } from "node:fs";
 import type { WorkerMain } from "./background-workers.node.ts";
 import { NodeFiles } from "./files.node.ts";
 import { NodeHttpClient } from "./http.node.ts";
@@ -10,6 +11,8 @@ export interface EchoCalls {
   /** Fails after its answer, where nobody catches it. */
   failLater(): Promise<void>;
   die(): Promise<void>;
+  /** Leaves the system with something to do that lasts until the pipe has a writer. */
+  waitForWriter(pipe: string): Promise<void>;
 }
 
 const main: WorkerMain = ({ messenger, options, http, onStop }) => {
@@ -31,6 +34,9 @@ const main: WorkerMain = ({ messenger, options, http, onStop }) => {
     },
     async die() {
       process.exit(5);
+    },
+    async waitForWriter(pipe) {
+      open(pipe, "r", () => {});
     },
   });
 };
