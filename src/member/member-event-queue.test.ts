@@ -73,7 +73,7 @@ test("a refused event is dropped, and all others wait longer each time", async (
   const start = clock.elapsed();
   server.answer = () => {
     tries.push((clock.elapsed() - start) / 1000);
-    return refusal(429)();
+    return refusal(tries.length % 2 === 0 ? 429 : 401)();
   };
   await queue.add("drive_opened", "comes-later");
   for (const wait of [30, 120, 600, 600]) {

@@ -193,8 +193,8 @@ function isSame(a: MemberEvent, b: MemberEvent): boolean {
   return a.event === b.event && a.id === b.id;
 }
 
-/** Whether the server will never take it. */
+/** Whether the server will never take it. A 401 speaks of the session, which may only be waiting to be renewed. */
 function isRefusal(error: unknown): boolean {
   const status = error instanceof ApiException ? (error.httpStatus ?? 0) : 0;
-  return status >= 400 && status < 500 && status !== 408 && status !== 429;
+  return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
