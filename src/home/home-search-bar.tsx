@@ -28,7 +28,7 @@ import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
-import { useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
+import { useIsInFront, useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
 import styles from "./home-search-bar.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
@@ -276,9 +276,7 @@ function ImageSearch({ state, onImageSearch }: HomeSearchBarProps) {
 
 /** The hints rest where nobody can see them. */
 function useHintRotation(state: SearchPageState): void {
-  const { tickersEnabled } = useUiContext();
-  const isCurrent = useIsCurrentRoute();
-  const isInFront = useValue(tickersEnabled) && isCurrent;
+  const isInFront = useIsInFront();
   const isReduced = useSelected(deviceFacts, ({ value }) => value.reducedMotion);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the state reads the wish for less motion for itself.
   useEffect(() => state.setPageInFront(isInFront), [state, isInFront, isReduced]);

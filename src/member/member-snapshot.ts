@@ -4,6 +4,7 @@ import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { onNextFrame } from "../toolkit/frame-ticker.ts";
+import type { Route } from "../toolkit/ui-context.ts";
 import type { MemberApi } from "./member-api.ts";
 import type { CheckinCalendar, WelfareItem } from "./member-records.ts";
 import type { Member } from "./start-member.ts";
@@ -57,6 +58,14 @@ export function memberCompanion(
       if (home) cancel = onNextFrame(() => (cancel = onNextFrame(read)));
     }
 
+    /** While the page leaves, its movement needs the time. */
+    function refreshAfter({ transition }: Route<unknown>) {
+      cancel();
+      const look = () => transition.value === "gone" && refresh();
+      cancel = transition.subscribe(look);
+      look();
+    }
+
     let tab: BrowserTab | null = null;
     let unfollow = () => {};
     function look() {
@@ -85,7 +94,7 @@ export function memberCompanion(
       lifecycle.onResume(refresh),
       currentUser.subscribe(forgetOthers),
       // Today's check-in may have been made on the page that lay over this one.
-      context.navigator.addObserver({ didPop: ({ kind }) => kind === "page" && refresh() }),
+      context.navigator.addObserver({ didPop: (route) => route.kind === "page" && refreshAfter(route) }),
     ];
     look();
     return () => {

@@ -5,6 +5,20 @@ import { FrameTicker } from "./frame-ticker.ts";
 /** "dismissed" rests at the start, "completed" elsewhere. */
 export type AnimationStatus = "dismissed" | "forward" | "reverse" | "completed";
 
+/** The way to a target, known from its beginning. */
+export interface Movement {
+  readonly start: number;
+  readonly target: number;
+  readonly durationMs: number;
+  readonly curve: Curve;
+}
+
+interface Run {
+  readonly step: (elapsed: number) => boolean;
+  readonly finish: (completed: boolean) => void;
+  readonly movement: Movement | null;
+}
+
 export interface AnimationOptions {
   readonly durationMs: number;
   readonly value?: number;
@@ -23,7 +37,7 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
   readonly #ticker: FrameTicker;
   #value: number;
   #status: AnimationStatus;
-  #run: { readonly step: (elapsed: number) => boolean; readonly finish: (completed: boolean) => void } | null = null;
+  #run: Run | null = null;
 
   constructor(options: AnimationOptions) {
     super();
@@ -52,6 +66,11 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
     return this.#run !== null;
   }
 
+  /** What `animateTo` has begun, until it ends. */
+  get movement(): Movement | null {
+    return this.#run?.movement ?? null;
+  }
+
   /** How long the current or the last movement has run. */
   get elapsed(): number {
     return this.#ticker.elapsed;
@@ -67,16 +86,17 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
 
   animateTo(target: number, options: { durationMs?: number; curve?: Curve | undefined } = {}): Promise<boolean> {
     const start = this.#value;
-    const duration = options.durationMs ?? this.durationMs * Math.min(Math.abs(target - start), 1);
+    const durationMs = options.durationMs ?? this.durationMs * Math.min(Math.abs(target - start), 1);
     const curve = options.curve ?? linear;
-    return this.#start(target < start ? "reverse" : "forward", (elapsed) => {
-      if (elapsed >= duration) {
+    const step = (elapsed: number) => {
+      if (elapsed >= durationMs) {
         this.#value = target;
         return true;
       }
-      this.#value = start + (target - start) * curve(elapsed / duration);
+      this.#value = start + (target - start) * curve(elapsed / durationMs);
       return false;
-    });
+    };
+    return this.#start(target < start ? "reverse" : "forward", step, { start, target, durationMs, curve });
   }
 
   /**
@@ -108,12 +128,11 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
     this.#rest(this.#value);
   }
 
-  #start(status: AnimationStatus, step: (elapsed: number) => boolean): Promise<boolean> {
+  #start(status: AnimationStatus, step: Run["step"], movement: Movement | null = null): Promise<boolean> {
     this.#end(false);
     if (this.disposed) return Promise.resolve(false);
     return new Promise((resolve) => {
-      const run = { step, finish: resolve };
-      this.#run = run;
+      this.#run = { step, finish: resolve, movement };
       this.#status = status;
       // Nothing to wait for, as with a duration of 0: no frame is drawn in between.
       if (step(0)) {

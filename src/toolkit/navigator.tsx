@@ -16,7 +16,7 @@ import { OverlayLayer, OverlayStack } from "./overlays.tsx";
 import { type PopGuard, type RouteEntry, RouteStack } from "./route-stack.ts";
 import type { MotionStyle } from "./ui-context.ts";
 import { Surround, TickerMode, useOuterNavigator, useUiContext } from "./ui-context.tsx";
-import { useMotion } from "./use-animation.tsx";
+import { useSmoothMotion } from "./use-animation.tsx";
 import { useSelected, useValue } from "./use-value.ts";
 
 export { RouteStack } from "./route-stack.ts";
@@ -76,14 +76,16 @@ function Routes({ stack, home }: { stack: RouteStack; home: ReactNode }) {
 const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: RouteEntry; home: ReactNode }) {
   const { stack, entry, home } = props;
   const covered = useValue(entry.covered);
+  const lively = useValue(entry.lively);
+  const isMoving = useValue(entry.transition) !== "shown";
   const current = useSelected(stack, () => entry.isCurrent);
   const barred = useSelected(stack, () => stack.isBarred(entry));
   const content = useRef<HTMLDivElement>(null);
   const barrier = useRef<HTMLButtonElement>(null);
   const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
   // At rest no style stays behind: a transform would become the frame of what is fixed inside.
-  useMotion(content, entry.animation, (progress) => (progress === 1 ? {} : motion(progress)));
-  useMotion(barrier, entry.animation, fadeIn);
+  useSmoothMotion(content, entry.animation, motion);
+  useSmoothMotion(barrier, entry.animation, fadeIn);
   const popup = entry.kind === "popup";
   // Popups say themselves what they are.
   const isPage = !popup && entry !== stack.home;
@@ -92,7 +94,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const secondTaps = useSecondTaps();
   return (
     <div
-      className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""}`}
+      className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""} ${isMoving ? styles.moving : ""}`}
       inert={barred}
       {...secondTaps}
     >
@@ -110,7 +112,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
       )}
       <div ref={content} className={styles.content} tabIndex={-1} role={isPage ? "group" : undefined}>
         <Surround route={entry}>
-          <TickerMode enabled={!covered}>
+          <TickerMode enabled={lively}>
             <RouteContent entry={entry} home={home} />
           </TickerMode>
         </Surround>

@@ -204,10 +204,13 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     const same = active.length === this.#routes.length && active.every((entry, at) => entry === this.#routes[at]);
     if (!same) this.#routes = active;
     let covered = false;
+    let isBelowLeaving = false;
     for (const entry of [...drawn].reverse()) {
       entry.covered.value = covered;
+      entry.lively.value = !covered && !isBelowLeaving;
       entry.transition.value = entry.state;
       covered ||= entry.kind === "page" && entry.state === "shown";
+      isBelowLeaving ||= entry.kind === "page" && entry.state === "leaving";
     }
     this.notify();
   }
@@ -235,6 +238,8 @@ export class RouteEntry implements Route<unknown> {
   state: RouteTransition = "entering";
   readonly transition = new ValueNotifier<RouteTransition>("entering");
   readonly covered = new ValueNotifier(false);
+  /** Whether its content moves by itself: that waits until a page above has left, whose movement needs the time. */
+  readonly lively = new ValueNotifier(true);
   readonly animation: AnimationController;
   readonly popped: Promise<unknown>;
   readonly guards = new Set<PopGuard>();

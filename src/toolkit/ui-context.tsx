@@ -148,6 +148,22 @@ export function useIsCurrentRoute(): boolean {
   return useSyncExternalStore(navigator?.subscribe ?? subscribeToNothing, () => route?.isCurrent ?? true);
 }
 
+/** Whether the calling component is in sight and nothing lies over its page: it may move and play by itself. */
+export function useIsInFront(): boolean {
+  const { navigator, route, tickersEnabled } = useContext(SurroundingsContext);
+  const isInFront = useMemo(() => {
+    const subscribe = navigator?.subscribe ?? subscribeToNothing;
+    const isCurrent = {
+      get value() {
+        return route?.isCurrent ?? true;
+      },
+      subscribe,
+    };
+    return allOf(tickersEnabled, isCurrent);
+  }, [navigator, route, tickersEnabled]);
+  return useSyncExternalStore(isInFront.subscribe, () => isInFront.value);
+}
+
 const subscribeToNothing = () => () => {};
 
 function allOf(first: ValueListenable<boolean>, second: ValueListenable<boolean>): ValueListenable<boolean> {

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { AnimationController } from "./animation-controller.ts";
+import { AnimationController, type Movement } from "./animation-controller.ts";
 import type { ValueListenable } from "./change-notifier.ts";
 import { FrameTicker } from "./frame-ticker.ts";
 import type { MotionStyle } from "./ui-context.ts";
@@ -52,4 +52,38 @@ export function useMotion(
     move();
   });
   useLayoutEffect(() => value.subscribe(move), [value, move]);
+}
+
+const KEYFRAME_MS = 16;
+
+/**
+ * Like `useMotion`, for opacity and transforms: on the way to a target the browser moves the element by itself, so
+ * that it runs smoothly while the app is busy. At 1 it rests without any style.
+ */
+export function useSmoothMotion(
+  element: RefObject<HTMLElement | null>,
+  animation: AnimationController,
+  motion: (value: number) => MotionStyle,
+): void {
+  const played = useRef<{ readonly movement: Movement; readonly playing: Animation } | null>(null);
+  useMotion(element, animation, (value) => {
+    const { movement, elapsed } = animation;
+    if (movement !== (played.current?.movement ?? null)) {
+      played.current?.playing.cancel();
+      played.current = movement && { movement, playing: play(element.current!, movement, elapsed, motion) };
+    }
+    return movement || value === 1 ? {} : motion(value);
+  });
+}
+
+function play(element: HTMLElement, movement: Movement, elapsed: number, motion: (value: number) => MotionStyle) {
+  const { start, target, durationMs, curve } = movement;
+  const steps = Math.ceil(durationMs / KEYFRAME_MS);
+  const keyframes = Array.from({ length: steps + 1 }, (_, step) =>
+    motion(start + (target - start) * curve(step / steps)),
+  );
+  const playing = element.animate(keyframes as Keyframe[], { duration: durationMs, fill: "both" });
+  // Both clocks begin with the same frame, however long that takes to draw.
+  playing.startTime = (document.timeline.currentTime as number) - elapsed;
+  return playing;
 }

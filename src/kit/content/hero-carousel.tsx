@@ -12,9 +12,9 @@ import {
 import { systemClock } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
-import { useIsCurrentRoute, useUiContext } from "../../toolkit/ui-context.tsx";
+import { useIsInFront } from "../../toolkit/ui-context.tsx";
 import { useMotion } from "../../toolkit/use-animation.tsx";
-import { useNotifier, useOwned, useSelected, useValue } from "../../toolkit/use-value.ts";
+import { useNotifier, useOwned, useSelected } from "../../toolkit/use-value.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
@@ -134,9 +134,7 @@ function Carousel(props: CarouselProps) {
 /** Keeps the state true to what surrounds the carousel. */
 function useCarouselState(element: RefObject<HTMLElement | null>, settings: CarouselSettings): NHeroCarouselState {
   const state = useOwned(() => new NHeroCarouselState(systemClock));
-  const { tickersEnabled } = useUiContext();
-  const isCurrent = useIsCurrentRoute();
-  const isInFront = useValue(tickersEnabled) && isCurrent;
+  const isInFront = useIsInFront();
   const isReduced = useSelected(deviceFacts, (facts) => facts.value.reducedMotion);
   useLayoutEffect(() => state.configure(settings));
   useEffect(() => state.setPageInFront(isInFront), [state, isInFront]);
