@@ -59,7 +59,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   const texts = pagesLocalizationsOf(useUiContext());
   const grid = useRef<HTMLUListElement>(null);
   const [columns, setColumns] = useState(5);
-  useWidth(grid, (width) => setColumns(width < 320 ? 4 : width < 600 ? 5 : 10));
+  useWidth(grid, (width) => setColumns(width < 224 ? 3 : width < 320 ? 4 : width < 600 ? 5 : 10));
   const [enters] = useState(!hasEntered);
   useEffect(() => {
     hasEntered = true;
