@@ -29,7 +29,7 @@ export class OwnDownloads {
       workers: new NodeBackgroundWorkers(downloadWorkers),
       begun: begun as BegunDownloads,
       network: {
-        openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", incognito: false }),
+        openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", storage: "" }),
         closeSource: (address) => gateway.revoke(address),
         isMetered: async () => false,
         isOnline: () => true,

@@ -17,6 +17,7 @@ import { Extensions } from "./packages/extensions.node.ts";
 import { LocalPages } from "./packages/local-pages.node.ts";
 import { TabPage } from "./page/tab-page.node.ts";
 import { BODIES, REPORTS } from "./reports/resource-reports.node.ts";
+import { Storages } from "./storages.node.ts";
 import { EngineRun } from "./tabs/engine-run.node.ts";
 import { PageView } from "./view/page-view.node.ts";
 
@@ -49,13 +50,14 @@ export class PageEngine implements HostPart {
   readonly media: GatewayThread;
   readonly localPages: LocalPages;
   readonly extensions: Extensions;
+  readonly storages: Storages;
   readonly #cloudPages: CloudPages;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
-  #browser: Promise<Browser> | null = null;
-  #lastEnd: Promise<void> = Promise.resolve();
   readonly #pages = new Map<PageTarget, TabPage>();
-  #spare: Promise<TabPage | null> | null = null;
+  /** Where the next ordinary page will be asked for. */
+  #ordinary = "";
+  #spare: { readonly storage: string; readonly page: Promise<TabPage | null> } | null = null;
   #lastTabId = 0n;
   #isStopped = false;
 
@@ -67,13 +69,15 @@ export class PageEngine implements HostPart {
     this.#http = parts.http;
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
+    this.storages = new Storages(options.profile, (storage, folder) => this.#startBrowser(storage, folder));
     this.extensions = new Extensions(options.extensions, options.profile, () => this.browser());
-    this.media = new GatewayThread(options.http ?? {}, async (incognito) => (await this.browser()).cookies(incognito));
+    this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
     this.downloads = new Downloads({
       folder: options.downloads,
       http: this.#http,
       network: this.network,
-      browser: () => this.browser(),
+      cookies: (storage) => this.storages.cookies(storage),
+      keepRunning: (storage, download) => this.storages.home(storage).keep(download),
       pageWith: (frameId) => [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null,
     });
   }
@@ -82,6 +86,7 @@ export class PageEngine implements HostPart {
     const http = new NodeHttpClient(options.http);
     const [localPages, cloudPages] = await Promise.all([LocalPages.start(), CloudPages.start(http)]);
     const engine = new PageEngine(options, { http, localPages, cloudPages });
+    await engine.storages.finishRemovals();
     await engine.downloads.resume();
     await engine.browser();
     engine.#keepSpare();
@@ -102,7 +107,7 @@ export class PageEngine implements HostPart {
     await this.media.stop();
     this.localPages.stop();
     this.#cloudPages.stop();
-    await (await this.#browser)?.stop();
+    await this.storages.stop();
     await this.#http.close();
   }
 
@@ -132,63 +137,74 @@ export class PageEngine implements HostPart {
     return ++this.#lastTabId;
   }
 
-  async openPage(incognito: boolean): Promise<TabPage> {
-    if (incognito) return this.#openPage(true);
-    const taken = this.#spare;
+  /** The ordinary tabs are in this storage until `left` settles. */
+  settleIn(storage: string, left: Promise<void>): void {
+    this.#ordinary = storage;
+    this.storages.home(storage).keep(left);
+    if (this.#spare?.storage === storage) return;
+    void this.#spare?.page.then((page) => page?.target.close());
     this.#spare = null;
-    const spare = await taken;
-    // The page that was asked for loads first.
-    setTimeout(() => this.#keepSpare(), SPARE_DELAY_MS).unref();
-    if (spare && !spare.target.session.ended && !spare.target.session.isCrashed) return spare;
-    void spare?.target.close();
-    return this.#openPage(false);
+    this.#keepSpare();
   }
 
-  async #openPage(incognito: boolean): Promise<TabPage> {
-    const browser = await this.browser();
-    return this.#pages.get(await browser.openPage(incognito))!;
+  /** Opens an empty page whose sites use that storage. */
+  async openPage(storage: string): Promise<TabPage> {
+    if (storage === "incognito") return this.#openPage(storage);
+    const taken = this.#spare;
+    this.#spare = null;
+    const spare = await taken?.page;
+    // The page that was asked for loads first.
+    setTimeout(() => this.#keepSpare(), SPARE_DELAY_MS).unref();
+    const isUsable = taken?.storage === storage && !spare?.target.session.ended && !spare?.target.session.isCrashed;
+    if (spare && isUsable) return spare;
+    void spare?.target.close();
+    return this.#openPage(storage);
+  }
+
+  async #openPage(storage: string): Promise<TabPage> {
+    const browser = await this.storages.home(storage).browser();
+    return this.#pages.get(await browser.openPage(storage === "incognito"))!;
   }
 
   /** Starting a page takes longer than loading most: one is always ready. */
   #keepSpare(): void {
-    if (!this.#isStopped) this.#spare ??= this.#openPage(false).catch(() => null);
+    if (this.#isStopped) return;
+    const storage = this.#ordinary;
+    this.#spare ??= { storage, page: this.#openPage(storage).catch(() => null) };
   }
 
+  /** Reaches every storage, one after the other: that of each identity needs a Chromium of its own. */
   async forgetVisits(): Promise<void> {
-    await forgetVisits(await this.browser(), this.#options.temporary);
+    const failures: unknown[] = [];
+    for (const storage of await this.storages.all()) {
+      const forgetting = this.storages.home(storage).use((browser) => forgetVisits(browser, this.#options.temporary));
+      await forgetting.catch((error: unknown) => failures.push(error));
+    }
+    if (failures.length > 0) throw failures[0];
   }
 
   async endIncognito(): Promise<void> {
     this.identity.endIncognito();
-    await (await this.#browser)?.endIncognito();
+    await (await this.storages.main.running)?.endIncognito();
   }
 
-  /** The running browser; a new one when the last one has crashed. */
+  /** The one that always runs. */
   browser(): Promise<Browser> {
-    if (this.#browser) return this.#browser;
-    const { profile, chromium: program, flags = [] } = this.#options;
+    return this.storages.main.browser();
+  }
+
+  async #startBrowser(storage: string, profile: string): Promise<Browser> {
+    const { chromium: program, flags = [] } = this.#options;
     const rules = [this.localPages.rule, ...this.#cloudPages.rules].join(", ");
     const own = [`--host-resolver-rules=${rules}`, this.#cloudPages.flag];
     const options = { profile, program, flags: [...own, ...flags] };
-    // Two processes can't share the profile, and a crashed one may take a moment to go.
-    const opening = this.#lastEnd.then(async () => {
-      const browser = await Browser.start(options, {
-        page: (target) => this.#prepare(target),
-        ownerOf: (worker) => this.#ownerOf(worker),
-      });
-      await this.downloads.receiveFrom(browser);
-      return browser;
+    const browser = await Browser.start(storage, options, {
+      page: (target) => this.#prepare(target),
+      ownerOf: (worker) => this.#ownerOf(worker),
     });
-    this.#browser = opening;
-    const forget = () => {
-      if (this.#browser === opening) this.#browser = null;
-    };
-    opening.then((browser) => {
-      this.#lastEnd = browser.ended;
-      logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
-      browser.session.onEnd(forget);
-    }, forget);
-    return opening;
+    await this.downloads.receiveFrom(browser);
+    if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
+    return browser;
   }
 
   #prepare(target: PageTarget): void {

@@ -14,6 +14,7 @@ import {
   tabEventMethods,
 } from "../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
+import { type EngineStorages, openEngineStorages } from "../../src/platform/engine/engine-storages.ts";
 import { type EngineVisits, openEngineVisits } from "../../src/platform/engine/engine-visits.ts";
 import { openTabHostApi, type TabHostApi } from "../../src/platform/engine/tab-host-api.ts";
 import { encodeViewMessage } from "../../src/platform/engine/view/view-messages.ts";
@@ -69,14 +70,15 @@ export class TestEngine {
     return new TestApp(this.engine, answers);
   }
 
-  /** Kills Chromium, or only the processes that run pages. */
-  kill(what: "browser" | "pages"): void {
+  /** Kills the Chromium of the ordinary storage or of another one, or only the processes that run its pages. */
+  kill(what: "browser" | "pages", storage = ""): void {
     const lines = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).trim().split("\n");
     const processes = lines.map((line) => {
       const [, pid, parent, args] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line)!;
       return { pid: Number(pid), parent: Number(parent), args: args! };
     });
-    const browser = processes.find(({ args }) => args.includes(this.#folder) && !args.includes("--type="));
+    const folder = `--user-data-dir=${this.profile}${storage && `-identities/${storage}`} `;
+    const browser = processes.find(({ args }) => args.includes(folder) && !args.includes("--type="));
     if (!browser) throw new Error("no Chromium runs");
     if (what === "browser") return void process.kill(browser.pid, "SIGKILL");
     const isBelow = ({ parent }: { parent: number }): boolean =>
@@ -96,6 +98,7 @@ export class TestApp {
   readonly api: EngineApi;
   readonly begun: BegunDownloads;
   readonly visits: EngineVisits;
+  readonly storages: EngineStorages;
   /** What the other side sends as pictures. */
   readonly frames: { readonly socket: FrameSocket; readonly sent: Uint8Array[]; send(message: Uint8Array): void };
   readonly #messenger: MessageLink;
@@ -111,6 +114,7 @@ export class TestApp {
     this.api = openEngineApi(app);
     this.begun = openBegunDownloads(app);
     this.visits = openEngineVisits(app);
+    this.storages = openEngineStorages(app);
     const listeners = new Set<(message: Uint8Array) => void>();
     const sent: Uint8Array[] = [];
     this.frames = {

@@ -61,7 +61,7 @@ class TestDownloads {
       lifecycle: new AppLifecycle(),
       begun: { list: async () => [] } as Partial<BegunDownloads> as BegunDownloads,
       network: {
-        openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", incognito: false }),
+        openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", storage: "" }),
         closeSource: (address) => gateway.revoke(address),
         isMetered: async () => this.isMetered,
         isOnline: () => this.isOnline,
@@ -372,7 +372,7 @@ test("an app that ends while a file gets its name has the file at the next start
 test("incognito downloads are in no file but their own, and a kill leaves no part of them", async (t) => {
   const downloads = await TestDownloads.open(t);
   const manager = await downloads.start(t);
-  const id = await manager.enqueue(downloads.spec({ incognito: true }));
+  const id = await manager.enqueue(downloads.spec({ storage: "incognito" }));
   await reached(manager, id, "completed");
   assert.deepEqual(await downloads.records(), []);
   await manager.shutdown();
@@ -443,7 +443,8 @@ for (const [what, end, url, asked] of takeovers) {
       },
     };
     const manager = await downloads.start(t, { begun: begun as BegunDownloads });
-    const known = { id: "1", url: "", fileName: "", contentType: "", headers: [], wifiOnly: false, canWait: true };
+    const file = { id: "1", url: "", fileName: "", contentType: "", headers: [] };
+    const known = { ...file, wifiOnly: false, canWait: true, storage: "" };
     const id = await manager.enqueue(downloads.spec({ begun: known, ...(url && { url }) }));
     await reached(manager, id, "completed");
     assert.equal(await downloads.read("film.mp4"), "0123456789");

@@ -33,8 +33,8 @@ export interface DownloadSpec {
   readonly headers?: Readonly<Record<string, string>>;
   readonly pageUrl?: string | null;
   readonly tabId?: number | null;
-  /** Its record goes with the incognito tabs, its finished file stays. */
-  readonly incognito?: boolean;
+  /** Whose cookies it needs. With "incognito" its record goes with those tabs, and its finished file stays. */
+  readonly storage?: string;
   /** It was found on a page, not offered by it. */
   readonly sniffed?: boolean;
   readonly wifiOnly?: boolean;
@@ -136,7 +136,7 @@ export class DownloadManager extends ChangeNotifier {
       tabId: spec.tabId ?? null,
       kind,
       hints: { ...spec.hints, ...(begun && { begun: begun.id, canWait: begun.canWait }) },
-      incognito: spec.incognito ?? false,
+      storage: spec.storage ?? "",
       sniffed: spec.sniffed ?? false,
       createdAt,
     });
@@ -311,7 +311,7 @@ export class DownloadManager extends ChangeNotifier {
       debugPrint(`downloads of the engine not listed: ${errorText(error)}`);
       return [];
     });
-    for (const { id, url, fileName, contentType, headers, wifiOnly, canWait } of found) {
+    for (const { id, url, fileName, contentType, headers, wifiOnly, canWait, storage } of found) {
       if (known.has(id)) continue;
       const serial = ++this.#lastSerial;
       const createdAt = clock.now();
@@ -324,6 +324,7 @@ export class DownloadManager extends ChangeNotifier {
         headers: named,
         pageUrl: named.referer ?? null,
         hints: { begun: id, canWait, ...(contentType && { mimeType: contentType }) },
+        storage,
         createdAt,
       });
       task.wifiOnly = wifiOnly;

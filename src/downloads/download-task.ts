@@ -53,7 +53,7 @@ interface DownloadTaskFields {
   readonly tabId?: number | null;
   readonly kind?: string;
   readonly hints?: Readonly<Record<string, unknown>>;
-  readonly incognito?: boolean;
+  readonly storage?: string;
   readonly sniffed?: boolean;
   readonly createdAt?: number | null;
 }
@@ -71,7 +71,8 @@ export class DownloadTask {
   readonly pageUrl: string | null;
   readonly tabId: number | null;
   readonly kind: string;
-  readonly incognito: boolean;
+  /** Whose cookies the server gets, as `EngineApi.createMediaUrlForPartition` names it. */
+  readonly storage: string;
   readonly sniffed: boolean;
   readonly createdAt: number | null;
 
@@ -108,13 +109,17 @@ export class DownloadTask {
     this.tabId = fields.tabId ?? null;
     this.kind = fields.kind ?? "file";
     this.hints = fields.hints ?? {};
-    this.incognito = fields.incognito ?? false;
+    this.storage = fields.storage ?? "";
     this.sniffed = fields.sniffed ?? false;
     this.createdAt = fields.createdAt ?? null;
   }
 
   set(changes: Partial<DownloadTask>): this {
     return Object.assign(this, changes);
+  }
+
+  get incognito(): boolean {
+    return this.storage === "incognito";
   }
 
   get waitingForKey(): boolean {
@@ -146,10 +151,11 @@ export class DownloadTask {
 
   toJson(): Record<string, unknown> {
     const { id, serial, url, headers, pageUrl, tabId, filePath, state, error, received, total, kind, hints } = this;
-    const { wifiOnly, memo, restarted, createdAt, finishedAt, sniffed, needsKey, isMoving } = this;
+    const { wifiOnly, memo, restarted, createdAt, finishedAt, sniffed, storage, needsKey, isMoving } = this;
     return {
       ...{ id, serial, url, headers, pageUrl, tabId, filePath, state, error, received, total, kind, hints },
       ...{ wifiOnly, memo, restarted, createdAt, finishedAt, sniffed },
+      ...(storage && { storage }),
       ...(needsKey && { needsKey }),
       ...(isMoving && { isMoving }),
     };
@@ -173,6 +179,7 @@ export class DownloadTask {
       tabId: integerOf(record.tabId),
       kind: isText(record.kind) ? record.kind : "file",
       hints: recordOf(record.hints),
+      storage: isText(record.storage) ? record.storage : "",
       sniffed: record.sniffed === true,
       createdAt: integerOf(record.createdAt) ?? integerOf(Number.parseInt(id, 10)),
     });

@@ -57,12 +57,8 @@ async function open(
 
 function networkOf(engine: EngineHost): DownloadNetwork {
   return {
-    openSource: ({ url, headers, keyHeaders, incognito }) =>
-      engine.createMediaUrlForPartition(
-        incognito ? "incognito" : "",
-        url,
-        new Map(Object.entries({ ...headers, ...keyHeaders })),
-      ),
+    openSource: ({ url, headers, keyHeaders, storage }) =>
+      engine.createMediaUrlForPartition(storage, url, new Map(Object.entries({ ...headers, ...keyHeaders }))),
     closeSource: (address) => engine.api.revokeMediaUrl(address),
     isMetered: () => engine.isMeteredNetwork(),
     isOnline: () => engine.onlineNotifier.value,

@@ -47,7 +47,7 @@ async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wi
   try {
     const begun = (await (await downloadManager())?.keepBegun(request)) ?? null;
     if (!begun) return false;
-    const id = await enqueueDownload(fileName, tab.incognito ? "incognito" : "", url, {
+    const id = await enqueueDownload(fileName, begun.storage, url, {
       begun,
       wifiOnly,
       referer: tab.state.value.url || null,

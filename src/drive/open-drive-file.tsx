@@ -1,7 +1,7 @@
 import { closePage } from "../account/account-route.tsx";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { tellOfDownload } from "../downloads/download-notice.ts";
-import { type DownloadPartition, enqueueDownload } from "../downloads/enqueue-download.ts";
+import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
@@ -112,7 +112,7 @@ function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): strin
   return [partitionOf(drive), id, size, addedAt].join(" ");
 }
 
-function partitionOf({ api, shell }: OpeningParts): DownloadPartition {
+function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
   return api.vaultToken !== null || shell.page?.tabs.current?.incognito ? "incognito" : "";
 }
 

@@ -25,7 +25,7 @@ function HeroPreview({ url, muted, cover = true, ...listener }: HeroPreviewProps
         muted,
         listener,
         // Nothing of an incognito tab comes here.
-        resolve: (clip) => engine.createMediaUrlForPartition("", clip),
+        resolve: (clip) => engine.createMediaUrlForPartition(engine.storageOf(false), clip),
         revoke: (address) => engine.api.revokeMediaUrl(address),
       });
     }),

@@ -97,7 +97,8 @@ export async function playPageMediaInApp(context: UiContext, media: PageMedia): 
 /** Plays a short clip as a whole. It belongs to nothing that was watched. */
 export async function playClip(context: UiContext, url: string, title: string): Promise<void> {
   const request = new PlayRequest();
-  const address = await addressOrNull(EngineHost.instance.createMediaUrlForPartition("", url));
+  const engine = EngineHost.instance;
+  const address = await addressOrNull(engine.createMediaUrlForPartition(engine.storageOf(false), url));
   await playFromGateway(context, address, { title, stableKey: url }, { request });
 }
 
@@ -156,8 +157,9 @@ async function playFeedItemInApp(
   first: FeedEpisode | null,
 ): Promise<boolean> {
   const { context, incognito } = playback;
-  const partition = incognito ? "incognito" : "";
-  const createAddress = (url: string) => addressOrNull(EngineHost.instance.createMediaUrlForPartition(partition, url));
+  const engine = EngineHost.instance;
+  const storage = engine.storageOf(incognito);
+  const createAddress = (url: string) => addressOrNull(engine.createMediaUrlForPartition(storage, url));
   const issued: string[] = [];
   let hasClosed = false;
   const { item } = list;

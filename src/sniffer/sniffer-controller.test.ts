@@ -142,7 +142,7 @@ test("a playlist that comes as mere bytes is asked for once, as its page would",
   );
   const { engine, tabs, show, load, sniffer, clock } = await openSniffer(t);
   engine.answers.createMediaUrl = (_, url, headers) =>
-    gateway.open({ url, headers: Object.fromEntries(headers ?? []), userAgent: "", incognito: false });
+    gateway.open({ url, headers: Object.fromEntries(headers ?? []), userAgent: "", storage: "" });
   const tab = await tabs.newTab();
   await show(tab.id, "one");
   const until = async (isSo: () => boolean) => {

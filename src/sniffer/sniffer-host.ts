@@ -32,12 +32,11 @@ export class SnifferHost {
   /** Adds a medium to the downloads. Fails when neither they nor the engine take it. */
   async downloadLocally({ item, quality, tab }: ChosenMedium, { wifiOnly = false } = {}): Promise<void> {
     const { kind, pageUrl, userAgent, mimeType } = item;
-    const partition = tab.incognito ? "incognito" : "";
     const fileName = fileNameOf(item);
     if (kind === "dash") throw new Error("local download of this stream type is not supported yet");
     if (kind === "hls") {
       const spec = toHlsSpec(item, quality, { fileName, tabId: tab.id, wifiOnly });
-      if (!(await enqueueSpec(spec, partition))) throw new Error("in-app download queue rejected the task");
+      if (!(await enqueueSpec(spec, tab.storage))) throw new Error("in-app download queue rejected the task");
       return;
     }
     const url = effectiveUrl(item, quality);
@@ -45,7 +44,7 @@ export class SnifferHost {
     const options = { headers: item.requestHeaders, referer: pageUrl || null, size: quality.size, wifiOnly };
     // No medium is a page: sites answer with one when somebody isn't signed in any more.
     const hints = { mimeType: mimeType || mimeTypeForFileName(fileName) || "video/mp4" };
-    if (await enqueueDownload(fileName, partition, url, { ...options, hints })) return;
+    if (await enqueueDownload(fileName, tab.storage, url, { ...options, hints })) return;
     const unknown = { contentDisposition: "", contentLength: -1 };
     const request = new DownloadRequest({ url, userAgent, mimeType, fileName, ...unknown });
     if (!(await this.engine.startDownload(request, { wifiOnly }))) {

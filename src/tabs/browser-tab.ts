@@ -66,6 +66,11 @@ export class BrowserTab {
     return this.#closed;
   }
 
+  /** Where its sites keep cookies and all else now. */
+  get storage(): string {
+    return this.host.storageOf(this.incognito);
+  }
+
   async loadUrl(url: string): Promise<void> {
     this.clearLoadError();
     await this.api.loadUrl(url);

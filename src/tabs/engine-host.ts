@@ -11,6 +11,7 @@ import {
   type SniffFrame,
   type WebPermission,
 } from "../platform/engine/engine-messages.ts";
+import { type EngineStorages, openEngineStorages } from "../platform/engine/engine-storages.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
@@ -79,6 +80,8 @@ export class EngineHost {
   /** Decides what sites may use. Without one, nothing is allowed. */
   permissionHandler: PermissionHandler | null = null;
 
+  readonly #storages: EngineStorages;
+  #storage = "";
   readonly #online = new ValueNotifier(true);
   #onlineAsked = false;
   #capabilities: Promise<EngineCapabilities> | null = null;
@@ -90,6 +93,7 @@ export class EngineHost {
   constructor(messenger: Messenger) {
     this.messenger = messenger;
     this.api = openEngineApi(messenger);
+    this.#storages = openEngineStorages(messenger);
     serveEngineGroup<EngineEvents>(messenger, "EngineEvents", engineEventMethods, this.#events());
   }
 
@@ -164,9 +168,25 @@ export class EngineHost {
     return this.api.cancelDownload(request);
   }
 
-  /** An address of the engine's media gateway, with the cookies of that partition: "incognito" or "". */
+  /** Where the sites of such tabs keep cookies and all else: see `EngineStorages`. */
+  storageOf(incognito: boolean): string {
+    return incognito ? "incognito" : this.#storage;
+  }
+
+  /** Moves all tabs to another storage but the incognito ones; what they show loads again there. */
+  async moveTo(storage: string): Promise<void> {
+    this.#storage = storage;
+    await this.#storages.use(storage);
+  }
+
+  /** Deletes all that sites keep there. */
+  removeStorage(storage: string): Promise<void> {
+    return this.#storages.remove(storage);
+  }
+
+  /** An address of the engine's media gateway, with the cookies of that storage. */
   createMediaUrlForPartition(
-    partition: "incognito" | "",
+    partition: string,
     url: string,
     headers: ReadonlyMap<string, string> | null = null,
   ): Promise<string | null> {

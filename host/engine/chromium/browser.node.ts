@@ -17,6 +17,8 @@ export interface BrowserListener {
 
 /** Chromium as the place where pages are opened. */
 export class Browser {
+  /** The name of the storage that its ordinary pages use. */
+  readonly storage: string;
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;
@@ -26,13 +28,14 @@ export class Browser {
   #incognitoId: string | null = null;
   #downloads: string | null = null;
 
-  private constructor(process: ChromiumProcess, listener: BrowserListener) {
+  private constructor(storage: string, process: ChromiumProcess, listener: BrowserListener) {
+    this.storage = storage;
     this.#process = process;
     this.#listener = listener;
   }
 
-  static async start(options: ChromiumOptions, listener: BrowserListener): Promise<Browser> {
-    const browser = new Browser(await ChromiumProcess.start(options), listener);
+  static async start(storage: string, options: ChromiumOptions, listener: BrowserListener): Promise<Browser> {
+    const browser = new Browser(storage, await ChromiumProcess.start(options), listener);
     browser.session.on("Target.attachedToTarget", (attached) => browser.#attached(attached));
     browser.session.on("Target.targetInfoChanged", ({ targetInfo }) => {
       browser.#pages.get(targetInfo.targetId)?.infoChanged();

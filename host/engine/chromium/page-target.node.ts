@@ -21,7 +21,7 @@ export class PageTarget {
   /** The page that has opened this one, whether or not this one may reach it. */
   readonly openerId: string | null;
   readonly incognito: boolean;
-  /** The storage that the page uses. */
+  /** Chromium's own name for the storage that the page uses. */
   readonly contextId: string;
   /** Talks with the page itself and all frames that share its process. */
   readonly session: CdpSession;
@@ -41,6 +41,11 @@ export class PageTarget {
     this.incognito = incognito;
     this.contextId = attached.targetInfo.browserContextId!;
     this.session = browser.connection.session(attached.sessionId);
+  }
+
+  /** Where its sites keep what they store: see `Storages`. */
+  get storage(): string {
+    return this.incognito ? "incognito" : this.browser.storage;
   }
 
   /** The whole browser has ended, and the page with it. */

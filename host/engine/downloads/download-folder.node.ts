@@ -72,7 +72,7 @@ export class DownloadFolder {
   async #read(name: string): Promise<UnfinishedDownload | null> {
     try {
       const download = JSON.parse((await this.#files.readText(path.join(this.arriving, name)))!) as UnfinishedDownload;
-      return `${download.id}.json` === name ? download : null;
+      return `${download.id}.json` === name ? { ...download, storage: download.storage ?? "" } : null;
     } catch {
       return null;
     }

@@ -12,6 +12,7 @@ import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import { cookieHeader } from "../headers/browser-cookies.ts";
 import { refererFor } from "../headers/referer.ts";
+import type { BrowserCookies } from "../media/gateway-calls.ts";
 import { askUpstream } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
@@ -32,7 +33,9 @@ export interface DownloadsOptions {
   readonly folder: string;
   readonly http: NodeHttpClient;
   readonly network: NetworkState;
-  browser(): Promise<Browser>;
+  cookies(storage: string): Promise<BrowserCookies>;
+  /** The browser with this storage doesn't end before `download` has. */
+  keepRunning(storage: string, download: Promise<unknown>): void;
   pageWith(frameId: string): TabPage | null;
 }
 
@@ -93,6 +96,7 @@ export class Downloads {
       arriving.set(event.guid, chromium);
       this.#unanswered.add(chromium, !isOnWeb(event.url));
       void chromium.ended.then(() => arriving.delete(event.guid));
+      this.#options.keepRunning(browser.storage, chromium.ended);
       if (page) void this.#ask(chromium, event, page);
       else void this.#drop(chromium);
     });
@@ -112,9 +116,9 @@ export class Downloads {
       await page.frames.ask(place, `${link}.click()`, true);
       return;
     }
-    const { incognito } = page.target;
+    const { storage } = page.target;
     const { userAgent } = page.requests;
-    const download = newDownload({ url, incognito, headers: headersOf(userAgent, refererFor(url, place.url)) });
+    const download = newDownload({ url, storage, headers: headersOf(userAgent, refererFor(url, place.url)) });
     const header = await this.#askHead(download);
     const contentDisposition = header("content-disposition") ?? "";
     const mimeType = header("content-type") ?? "";
@@ -134,20 +138,20 @@ export class Downloads {
   }
 
   /**
-   * Begins or goes on with a download that was announced, or with any other one; `incognito` says whose cookies the
+   * Begins or goes on with a download that was announced, or with any other one; `storage` says whose cookies the
    * latter has. False when there is nothing to be had.
    */
-  async start(request: DownloadRequest, wifiOnly: boolean, incognito: boolean): Promise<boolean> {
+  async start(request: DownloadRequest, wifiOnly: boolean, storage: string): Promise<boolean> {
     const announced = this.#take(request, true);
     const { url, userAgent, mimeType } = request;
     if (!announced && !isOnWeb(url)) return false;
     const download = {
-      ...(announced?.download ?? newDownload({ url, incognito, headers: headersOf(userAgent, "") })),
+      ...(announced?.download ?? newDownload({ url, storage, headers: headersOf(userAgent, "") })),
       fileName: request.fileName || lastPathSegment(parseUri(url)),
       contentType: mimeType,
       wifiOnly,
     };
-    if (!download.incognito) await this.#folder.remember(download);
+    if (download.storage !== "incognito") await this.#folder.remember(download);
     return this.#run(download, request, announced?.chromium ?? null);
   }
 
@@ -250,7 +254,7 @@ export class Downloads {
     const download = newDownload({
       id: chromium.id,
       url,
-      incognito: page.target.incognito,
+      storage: page.target.storage,
       isRepeatable,
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
@@ -272,8 +276,8 @@ export class Downloads {
   }
 
   /** What the server says of a file without giving it. */
-  async #askHead({ url, headers, incognito }: UnfinishedDownload): Promise<(name: string) => string | null> {
-    const cookiesFor = await this.#cookies(incognito);
+  async #askHead({ url, headers, storage }: UnfinishedDownload): Promise<(name: string) => string | null> {
+    const cookiesFor = await this.#cookies(storage);
     const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
     try {
       const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
@@ -332,8 +336,8 @@ export class Downloads {
     onAccepted: () => void,
     signal: AbortSignal,
   ): Promise<boolean> {
-    const { id, incognito, isRepeatable, wifiOnly } = download;
-    const cookiesFor = await this.#cookies(incognito);
+    const { id, storage, isRepeatable, wifiOnly } = download;
+    const cookiesFor = await this.#cookies(storage);
     if (chromium) {
       if (!chromium.hasEnded) onAccepted();
       signal.addEventListener("abort", () => void chromium.leave());
@@ -356,7 +360,7 @@ export class Downloads {
           onWait: onAccepted,
           onAnswer: async (news) => {
             known = news;
-            if (!incognito) await this.#folder.remember(news);
+            if (storage !== "incognito") await this.#folder.remember(news);
             onAccepted();
           },
         },
@@ -368,9 +372,9 @@ export class Downloads {
   }
 
   /** Those of incognito tabs are gone with the last tab, so they are taken now. */
-  async #cookies(incognito: boolean): Promise<(url: string) => Promise<string>> {
-    const read = async () => (await this.#options.browser()).cookies(incognito);
-    const taken = incognito ? await read() : null;
+  async #cookies(storage: string): Promise<(url: string) => Promise<string>> {
+    const read = () => this.#options.cookies(storage);
+    const taken = storage === "incognito" ? await read() : null;
     return async (url) => cookieHeader(taken ?? (await read()), url);
   }
 }
@@ -382,7 +386,7 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
     contentType: "",
     isRepeatable: true,
     wifiOnly: false,
-    incognito: false,
+    storage: "",
     isKept: false,
     validator: null,
     ...known,

@@ -28,7 +28,7 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
   async add(download: UnfinishedDownload, chromium: ChromiumDownload | null): Promise<BegunDownload> {
     const kept = { ...download, isKept: true };
     this.#kept.set(download.id, { download: kept, chromium });
-    if (!download.incognito) await this.#folder.remember(kept);
+    if (download.storage !== "incognito") await this.#folder.remember(kept);
     return begun(kept, chromium);
   }
 
@@ -96,7 +96,9 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
   }
 
   #incognito(): string[] {
-    return [...this.#kept.values()].filter(({ download }) => download.incognito).map(({ download }) => download.id);
+    return [...this.#kept.values()]
+      .filter(({ download }) => download.storage === "incognito")
+      .map(({ download }) => download.id);
   }
 
   async #progress(id: string): Promise<BegunProgress | null> {
@@ -113,9 +115,9 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
 }
 
 function begun(download: UnfinishedDownload, chromium: ChromiumDownload | null): BegunDownload {
-  const { id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator } = download;
+  const { id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator, storage } = download;
   const canWait = isRepeatable && (validator !== null || !chromium);
-  return { id, url, fileName, contentType, headers, wifiOnly, canWait };
+  return { id, url, fileName, contentType, headers, wifiOnly, canWait, storage };
 }
 
 async function sizeOf(file: string): Promise<number | null> {

@@ -10,7 +10,8 @@ export interface UnfinishedDownload {
   /** Whether the address alone gives the file again: not so after a form was sent, or when a page has made it. */
   readonly isRepeatable: boolean;
   readonly wifiOnly: boolean;
-  readonly incognito: boolean;
+  /** Whose cookies it needs: see `Storages`. Older records have none, and mean "". */
+  readonly storage: string;
   /** Whether the app's own downloads take it over: then nothing happens to it until they ask. */
   readonly isKept: boolean;
   /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */

@@ -7,7 +7,8 @@ export interface MediaSource {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly userAgent: string;
-  readonly incognito: boolean;
+  /** Whose cookies go along: see `Storages`. */
+  readonly storage: string;
   /** The address of the page that has named it; without one a person has chosen it. */
   readonly page?: string;
 }
@@ -24,7 +25,7 @@ export interface GatewayCalls {
 
 /** What the gateway asks of the engine. */
 export interface GatewayHelp {
-  cookies(incognito: boolean): Promise<BrowserCookies>;
+  cookies(storage: string): Promise<BrowserCookies>;
   /** A player asks for this part of a medium. */
   rangeAsked(url: string, start: number): Promise<void>;
 }

@@ -32,7 +32,7 @@ export class GatewayCookies {
   }
 }
 
-/** Those of incognito tabs are gone with the last tab, but what it has begun to load goes on with them. */
+/** Those of incognito tabs go with the last tab, those of an identity with it. What was begun goes on with them. */
 export function untilGone(read: () => Promise<BrowserCookies>): () => Promise<BrowserCookies> {
   let last: BrowserCookies = [];
   let areGone = false;

@@ -13,11 +13,11 @@ export class GatewayThread implements GatewayCalls {
   /** Hears which part of which medium a player asks for. */
   onRange: ((url: string, start: number) => void) | null = null;
   readonly #workers: NodeBackgroundWorkers;
-  readonly #readCookies: (incognito: boolean) => Promise<BrowserCookies>;
+  readonly #readCookies: (storage: string) => Promise<BrowserCookies>;
   #gateway: Promise<GatewayCalls> | null = null;
   #reportsRanges = false;
 
-  constructor(http: NodeHttpOptions, readCookies: (incognito: boolean) => Promise<BrowserCookies>) {
+  constructor(http: NodeHttpOptions, readCookies: (storage: string) => Promise<BrowserCookies>) {
     this.#workers = new NodeBackgroundWorkers(modules, { http });
     this.#readCookies = readCookies;
   }
@@ -52,7 +52,7 @@ export class GatewayThread implements GatewayCalls {
       this.#gateway = null;
     });
     serveService<GatewayHelp>(worker.messenger, "help", {
-      cookies: (incognito) => this.#readCookies(incognito),
+      cookies: (storage) => this.#readCookies(storage),
       rangeAsked: async (url, start) => this.onRange?.(url, start),
     });
     const gateway = remoteService<GatewayCalls>(worker.messenger, "gateway");

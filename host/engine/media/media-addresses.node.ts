@@ -20,7 +20,7 @@ export class MediaAddresses {
   async create(
     url: string,
     given: ReadonlyMap<string, string> | null,
-    incognito: boolean,
+    storage: string,
     page: TabPage | null,
   ): Promise<string | null> {
     const headers = Object.fromEntries(given ?? []);
@@ -28,7 +28,7 @@ export class MediaAddresses {
     const referer = refererFor(url, pageUrl);
     if (referer && !Object.keys(headers).some((name) => /^referer$/i.test(name))) headers.referer = referer;
     const userAgent = page?.requests.userAgent ?? userAgentOf((await this.#browser()).version, false).userAgent;
-    const address = await this.#gateway.open({ url, headers, userAgent, incognito, ...(page && { page: pageUrl }) });
+    const address = await this.#gateway.open({ url, headers, userAgent, storage, ...(page && { page: pageUrl }) });
     if (address === null) return null;
     this.#open.add(address);
     // Nobody would revoke it any more.

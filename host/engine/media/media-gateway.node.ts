@@ -81,7 +81,7 @@ export class MediaGateway implements GatewayCalls {
   constructor(http: NodeHttpClient, help: GatewayHelp) {
     this.#http = http;
     this.#help = help;
-    this.#cookies = new GatewayCookies(() => help.cookies(false), systemClock);
+    this.#cookies = new GatewayCookies(() => help.cookies(""), systemClock);
   }
 
   async open(source: MediaSource): Promise<string | null> {
@@ -90,14 +90,15 @@ export class MediaGateway implements GatewayCalls {
     this.#server ??= this.#listen();
     const { origin } = await this.#server;
     const token = randomBytes(24).toString("base64url");
-    const cookies = source.incognito
-      ? new GatewayCookies(
-          untilGone(() => this.#help.cookies(true)),
-          systemClock,
-        )
-      : this.#cookies;
+    const cookies =
+      source.storage === ""
+        ? this.#cookies
+        : new GatewayCookies(
+            untilGone(() => this.#help.cookies(source.storage)),
+            systemClock,
+          );
     // The first request may come when the tab is gone.
-    if (source.incognito) await cookies.headerFor(source.url);
+    if (source.storage === "incognito") await cookies.headerFor(source.url);
     this.#grants.set(token, {
       source,
       cookies,

@@ -83,7 +83,7 @@ function open(url: string) {
     url,
     headers: { referer: "https://page.example/", host: "evil.example", "x-encryption-key": "secret" },
     userAgent: "test",
-    incognito: false,
+    storage: "",
   });
 }
 
@@ -103,7 +103,7 @@ test("a page gets no more of another site's cookies through the gateway than by 
   const url = `http://127.0.0.1:${port}/film.mp4`;
   const headers = { referer: "https://page.example/" };
   const statuses = ["http://127.0.0.1/", "https://page.example/"].map(async (page) => {
-    const address = await gateway.open({ url, headers, userAgent: "test", incognito: false, page });
+    const address = await gateway.open({ url, headers, userAgent: "test", storage: "", page });
     return (await fetch(address!)).status;
   });
   assert.deepEqual(await Promise.all(statuses), [200, 403]);
@@ -129,7 +129,7 @@ for (const [what, wanted, expected] of choices) {
   test(`of the qualities of a stream the player gets ${what}`, async () => {
     const url = `http://127.0.0.1:${port}/master.m3u8`;
     const headers = { [WANTED_VARIANT]: `http://127.0.0.1:${port}${wanted}` };
-    const address = await gateway.open({ url, headers, userAgent: "test", incognito: false });
+    const address = await gateway.open({ url, headers, userAgent: "test", storage: "" });
     const playlist = await (await fetch(address!, { headers: { "user-agent": "libmpv" } })).text();
     const named = [...playlist.matchAll(/[a-z]+\.m3u8/g)].map(([name]) => name);
     assert.deepEqual(named, ["sound.m3u8", ...expected]);

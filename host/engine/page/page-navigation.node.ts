@@ -168,6 +168,11 @@ export class PageNavigation {
     if (this.#awaited) this.#failed(null);
   }
 
+  /** The tab has no more use for what becomes of the page. */
+  leaveTab(): void {
+    this.#tab = null;
+  }
+
   /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
   async go(steps: number): Promise<void> {
     const { session } = this.#target;
@@ -212,7 +217,7 @@ export class PageNavigation {
     const { loader } = this.#document;
     // A page that another one has opened may be faster than its tab.
     const { events } = await this.#shownIn;
-    if (loader === this.#document.loader) events.onPageLoaded(this.#document.url);
+    if (loader === this.#document.loader && this.#tab) events.onPageLoaded(this.#document.url);
   }
 
   /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */

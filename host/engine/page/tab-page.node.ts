@@ -118,4 +118,10 @@ export class TabPage {
   showIn(tab: PageTab): void {
     this.#tab.resolve(tab);
   }
+
+  /** Ends the page without its tab, which goes on with another one. */
+  leave(): void {
+    this.navigation.leaveTab();
+    void this.target.close();
+  }
 }

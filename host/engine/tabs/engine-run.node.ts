@@ -8,6 +8,7 @@ import {
   tabSuffix,
 } from "../../../src/platform/engine/engine-channels.ts";
 import { type EngineEvents, engineEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { ENGINE_STORAGES, type EngineStorages } from "../../../src/platform/engine/engine-storages.ts";
 import { ENGINE_VISITS, type EngineVisits } from "../../../src/platform/engine/engine-visits.ts";
 import { tabHostApiMethods } from "../../../src/platform/engine/tab-host-api.ts";
 import type { Messenger } from "../../../src/platform/messenger.ts";
@@ -33,6 +34,9 @@ export class EngineRun {
   readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
   readonly popUps = new PopUps();
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
+  /** Where the sites of ordinary tabs keep what they store, and what ends its use. */
+  #storage = "";
+  #leaveStorage: () => void = () => {};
   #shownTab: EngineTab | null = null;
   #shownPage: TabPage | null = null;
   #nextShown = Promise.withResolvers<void>();
@@ -52,6 +56,10 @@ export class EngineRun {
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
     serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
     serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
+    serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
+      use: async (storage) => this.#moveTo(storage),
+      remove: (storage) => engine.storages.remove(storage),
+    });
   }
 
   /** The calls to the engine as a whole; each concern adds its own here. */
@@ -71,7 +79,7 @@ export class EngineRun {
     },
     startDownload: (request, wifiOnly) => {
       // Nothing says where the person has found it: most likely on the page in front.
-      return this.#engine.downloads.start(request, wifiOnly, this.#shownTab?.incognito ?? false);
+      return this.#engine.downloads.start(request, wifiOnly, this.storageOf(this.#shownTab?.incognito ?? false));
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
     setIdentity: (document) => this.#engine.identity.show(document),
@@ -84,10 +92,10 @@ export class EngineRun {
     },
     createMediaUrl: (id, url, headers) => {
       const { incognito, page } = this.tab(id);
-      return this.#media.create(url, headers, incognito, page);
+      return this.#media.create(url, headers, this.storageOf(incognito), page);
     },
     createMediaUrlForPartition: (partition, url, headers) => {
-      return this.#media.create(url, headers, partition === "incognito", null);
+      return this.#media.create(url, headers, partition, null);
     },
     revokeMediaUrl: (url) => this.#media.revoke(url),
     setMediaRangeReports: (on) => {
@@ -143,9 +151,14 @@ export class EngineRun {
     return this.#engine.downloads.offer(url, page, place);
   }
 
-  async openPage(incognito: boolean): Promise<TabPage> {
-    const page = await this.#engine.openPage(incognito);
-    coverUntilLoaded(page.target, this.#colorFor(incognito));
+  /** Where the sites of such tabs keep what they store: see `Storages`. */
+  storageOf(incognito: boolean): string {
+    return incognito ? "incognito" : this.#storage;
+  }
+
+  async openPage(storage: string): Promise<TabPage> {
+    const page = await this.#engine.openPage(storage);
+    coverUntilLoaded(page.target, this.#colorFor(storage === "incognito"));
     return page;
   }
 
@@ -191,6 +204,7 @@ export class EngineRun {
       ...this.popUps.end().map((page) => page.target.close()),
       ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
     ]);
+    this.#moveTo("");
   }
 
   #createTab(url: string | null, incognito: boolean): bigint {
@@ -234,6 +248,20 @@ export class EngineRun {
     this.#shownTab = id === null ? null : this.tab(id);
     this.#tellNextShown();
     this.#updateShown();
+    this.#shownTab?.wake();
+  }
+
+  /** Ordinary tabs go on in another storage, as after a restart: each loads its address anew when it is shown. */
+  #moveTo(storage: string): void {
+    if (storage === this.#storage) return;
+    const left = Promise.withResolvers<void>();
+    this.#engine.settleIn(storage, left.promise);
+    this.#leaveStorage();
+    this.#leaveStorage = left.resolve;
+    for (const page of this.popUps.end(this.#storage)) void page.target.close();
+    this.#storage = storage;
+    for (const { tab } of this.#tabs.values()) if (!tab.incognito) tab.leavePage();
+    this.#shownTab?.wake();
   }
 
   #tellNextShown(): void {

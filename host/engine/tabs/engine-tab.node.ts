@@ -1,6 +1,7 @@
 import { type EngineEventSender, engineEventSender, tabSuffix } from "../../../src/platform/engine/engine-channels.ts";
 import { type EngineEvents, type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import { logFailure } from "../../../src/toolkit/error-reporter.ts";
 import { isForOtherApp } from "../page/app-links.ts";
 import type { BridgeOrigins } from "../page/host-bridges.node.ts";
 import { loadErrorCode } from "../page/load-errors.ts";
@@ -26,6 +27,8 @@ export class EngineTab implements PageTab {
   #state = NavigationState.empty;
   #settings = defaultTabSettings;
   #bridges: BridgeOrigins = new Map();
+  /** The tab has given up its page, and loads it anew when it is shown. */
+  #isAsleep = false;
   #turn: Promise<unknown> = Promise.resolve();
   #closed = false;
 
@@ -64,17 +67,55 @@ export class EngineTab implements PageTab {
     if (isForOtherApp(url)) return this.refuse(url, "ERR_UNKNOWN_URL_SCHEME");
     if (this.run.isApp(url)) return this.refuse(url, "ERR_BLOCKED_BY_CLIENT");
     await this.#page?.prepareToLeave();
+    this.#isAsleep = false;
     if (this.#page) return this.#page.navigation.load(url);
-    const waiting = this.run.popUps.take(url, this.incognito);
+    const waiting = this.run.popUps.take(url, this.#storage);
     if (waiting) return this.#show(waiting);
     this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
-    const page = await this.run.openPage(this.incognito).catch((error: unknown) => {
+    const page = await this.#openPage().catch((error: unknown) => {
       this.refuse(url, "ERR_FAILED");
       throw error;
     });
     if (this.#closed) return page.target.close();
     this.#show(page);
     page.navigation.load(url);
+  }
+
+  get #storage(): string {
+    return this.run.storageOf(this.incognito);
+  }
+
+  async #openPage(): Promise<TabPage> {
+    for (;;) {
+      const storage = this.#storage;
+      try {
+        const page = await this.run.openPage(storage);
+        if (storage === this.#storage) return page;
+        void page.target.close();
+      } catch (error) {
+        // Its browser may have ended because nobody wants it any more.
+        if (storage === this.#storage) throw error;
+      }
+    }
+  }
+
+  /** For a page that belongs to a storage which the tab has left. The tab keeps its address until it is shown. */
+  leavePage(): void {
+    const page = this.#page;
+    if (!page) return;
+    this.#page = null;
+    page.leave();
+    this.#isAsleep = this.#state.url !== "";
+    this.run.pageChanged(this);
+    const { url, title } = this.#state;
+    this.showState(new NavigationState({ ...NavigationState.empty, url, title, progress: 1 }));
+  }
+
+  /** The tab is shown. */
+  wake(): void {
+    if (!this.#isAsleep) return;
+    const loading = this.inOrder(() => (this.#isAsleep ? this.load(this.#state.url) : undefined));
+    logFailure(loading, "a tab stays empty: ");
   }
 
   /** Goes so many entries forward in the page's history, or back. */

@@ -25,8 +25,9 @@ export class PopUps {
     }
     // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
-    // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it.
-    const name = /^(https?|blob):/i.test(url) ? url : "about:blank";
+    // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it. Of everything
+    // else it decides by the address.
+    const name = /^(https?|blob|chrome-extension):/i.test(url) ? url : "about:blank";
     const giveUp = setTimeout(() => {
       const index = this.#waiting.findIndex((popUp) => popUp.page === page);
       if (index >= 0) this.#waiting.splice(index, 1);
@@ -36,10 +37,10 @@ export class PopUps {
     opener.run.events.onNewTabRequested(opener.id, name);
   }
 
-  take(url: string, incognito: boolean): TabPage | null {
+  take(url: string, storage: string): TabPage | null {
     const index = this.#waiting.findIndex(({ page, url: name }) => {
       // One that has closed itself leaves its tab empty: loading it again isn't what it wanted.
-      return name === url && page.target.incognito === incognito;
+      return name === url && page.target.storage === storage;
     });
     if (index < 0) return null;
     const [popUp] = this.#waiting.splice(index, 1);
@@ -47,11 +48,13 @@ export class PopUps {
     return popUp!.page;
   }
 
-  /** Answers the pages that nobody will want any more. */
-  end(): TabPage[] {
-    return this.#waiting.splice(0).map(({ page, giveUp }) => {
-      clearTimeout(giveUp);
-      return page;
+  /** Answers the pages that nobody will want any more: those in one storage, or all. */
+  end(storage?: string): TabPage[] {
+    const ended = this.#waiting.filter(({ page }) => storage === undefined || page.target.storage === storage);
+    return ended.map((popUp) => {
+      this.#waiting.splice(this.#waiting.indexOf(popUp), 1);
+      clearTimeout(popUp.giveUp);
+      return popUp.page;
     });
   }
 }

@@ -54,7 +54,8 @@ export class PageView {
   /** The texts that the app has sent for fields: how many have come, and how many of them are no longer under way. */
   #textsReceived = 0;
   #textsDone = 0;
-  readonly #clipboard: EngineClipboard;
+  /** Each Chromium has one of its own: this is that of the page, and `storage` tells whose it is. */
+  #clipboard: { readonly storage: string; readonly content: EngineClipboard };
   /** The text that the app and the pages both have copied last; null before the first one. */
   #copied: ClipboardContent | null = null;
   #isClipboardRead = false;
@@ -65,7 +66,7 @@ export class PageView {
     this.#frames = frames;
     this.#uploads = uploads;
     this.#screencast = new Screencast(frames);
-    this.#clipboard = new EngineClipboard(() => run.openPage(false));
+    this.#clipboard = this.#openClipboard("");
     // An earlier run may have ended without a word.
     rmSync(uploads, { recursive: true, force: true });
     this.#releases.push(
@@ -78,7 +79,7 @@ export class PageView {
     for (const release of this.#releases.splice(0)) release();
     this.#show(null);
     rmSync(this.#uploads, { recursive: true, force: true });
-    await this.#clipboard.close();
+    await this.#clipboard.content.close();
   }
 
   readonly #ask: AskAgent = async (frame, ...question) => this.#page?.surface.ask(frame, ...question) ?? null;
@@ -96,6 +97,7 @@ export class PageView {
     this.#turn = null;
     this.#textsDone = this.#textsReceived;
     this.#isClipboardRead = false;
+    if (page) this.#findClipboard();
     this.#startDocument();
     if (!page?.surface.lastPicture) this.#tell({ type: "blank" });
     this.#screencast.show(page?.surface ?? null);
@@ -168,9 +170,11 @@ export class PageView {
         break;
       }
       case "clipboard":
+        this.#findClipboard();
         this.#inTurn(() => this.#fillClipboard(request.content));
         break;
       case "clipboardPicture":
+        this.#findClipboard();
         this.#inTurn(() => this.#fillWithPicture(request.png));
         break;
       case "answer":
@@ -234,12 +238,26 @@ export class PageView {
     // A picture that a page has copied is nowhere but in the engine's own clipboard, and stays there.
     if (!hasText(content) && !hasText(this.#copied)) return;
     this.#copied = content;
-    await this.#clipboard.write(content);
+    await this.#clipboard.content.write(content);
   }
 
   async #fillWithPicture(png: Uint8Array): Promise<void> {
     this.#copied = { text: "", html: "" };
-    await this.#clipboard.writePicture(png);
+    await this.#clipboard.content.writePicture(png);
+  }
+
+  #openClipboard(storage: string) {
+    return { storage, content: new EngineClipboard(() => this.#run.openPage(storage)) };
+  }
+
+  /** What was copied elsewhere can be pasted here, too. */
+  #findClipboard(): void {
+    const storage = this.#page?.target.browser.storage ?? this.#run.storageOf(false);
+    if (storage === this.#clipboard.storage) return;
+    void this.#clipboard.content.close();
+    this.#clipboard = this.#openClipboard(storage);
+    const copied = this.#copied;
+    if (copied) this.#inTurn(() => this.#clipboard.content.write(copied));
   }
 
   // ---- What the page tells -----------------------------------------------------------------------------------
@@ -390,7 +408,7 @@ export class PageView {
   }
 
   async #readClipboard(): Promise<void> {
-    const content = await this.#clipboard.read();
+    const content = await this.#clipboard.content.read();
     if (content.text === this.#copied?.text && content.html === this.#copied.html) return;
     this.#copied = content;
     this.#tell({ type: "copied", content });

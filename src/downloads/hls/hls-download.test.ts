@@ -97,7 +97,7 @@ class TestStream {
   /** One attempt at a playlist. */
   async run(name: string, hints: Record<string, unknown> = {}): Promise<TransferEnd> {
     const url = new URL(name, this.site).href;
-    const gateway = await this.#gateway.open({ url, headers: {}, userAgent: "", incognito: false });
+    const gateway = await this.#gateway.open({ url, headers: {}, userAgent: "", storage: "" });
     const job = { id: "1-1", url, kind: "hls", hints, outputFile: this.output, jobDirectory: this.work };
     return this.#calls.run({ ...job, gateway, memo: {} });
   }

@@ -1,0 +1,89 @@
+import { existsSync } from "node:fs";
+import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { Protocol } from "devtools-protocol";
+import type { Browser } from "./chromium/browser.node.ts";
+import { BrowserHome } from "./chromium/browser-home.node.ts";
+
+/** Beside the folder of a storage that shall go: its Chromium may still have a download to end, and the host may end first. */
+const LEAVING = ".leaving";
+const STORAGE = /^[0-9a-f]{32,}$/;
+
+/**
+ * Where pages keep what sites store.
+ *
+ * "" is the ordinary storage and "incognito" that of incognito tabs; both are with the Chromium that always runs. Every
+ * other one belongs to an identity of the person's, has a folder of its own, and a Chromium only while it is needed.
+ */
+export class Storages {
+  readonly main: BrowserHome;
+  readonly #root: string;
+  readonly #start: (storage: string, folder: string) => Promise<Browser>;
+  readonly #others = new Map<string, BrowserHome>();
+
+  /** `profile` is the folder of the ordinary storage; the others are in one beside it. */
+  constructor(profile: string, start: (storage: string, folder: string) => Promise<Browser>) {
+    this.#root = `${profile}-identities`;
+    this.#start = start;
+    this.main = new BrowserHome(() => start("", profile));
+    this.main.keep(new Promise(() => {}));
+  }
+
+  /** The Chromium that has this storage. */
+  home(storage: string): BrowserHome {
+    if (storage === "" || storage === "incognito") return this.main;
+    let home = this.#others.get(storage);
+    if (!home) {
+      const folder = this.#folderOf(storage);
+      home = new BrowserHome(() => this.#start(storage, folder));
+      this.#others.set(storage, home);
+    }
+    return home;
+  }
+
+  /** Those that have something, the ordinary one first. */
+  async all(): Promise<string[]> {
+    return ["", ...(await this.#names()).filter((name) => STORAGE.test(name))];
+  }
+
+  /** All cookies; none of a storage that has been removed. */
+  async cookies(storage: string): Promise<Protocol.Network.Cookie[]> {
+    const home = this.home(storage);
+    const folder = home === this.main ? null : this.#folderOf(storage);
+    if (folder && (!existsSync(folder) || existsSync(folder + LEAVING))) return [];
+    return home.use((browser) => browser.cookies(storage === "incognito"));
+  }
+
+  /** Deletes what an identity has stored, once its last download has ended. */
+  async remove(storage: string): Promise<void> {
+    const folder = this.#folderOf(storage);
+    if (!this.#others.has(storage) && !existsSync(folder)) return;
+    await mkdir(this.#root, { recursive: true });
+    await writeFile(folder + LEAVING, "");
+    await this.home(storage).afterLast(() => removeFolder(folder));
+  }
+
+  /** Before the first Chromium: removes what the last run of the host had no time for. */
+  async finishRemovals(): Promise<void> {
+    const left = (await this.#names()).filter((name) => name.endsWith(LEAVING));
+    await Promise.all(left.map((name) => removeFolder(path.join(this.#root, name.slice(0, -LEAVING.length)))));
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([this.main, ...this.#others.values()].map((home) => home.stop()));
+  }
+
+  async #names(): Promise<string[]> {
+    return readdir(this.#root).catch(() => []);
+  }
+
+  #folderOf(storage: string): string {
+    if (!STORAGE.test(storage)) throw new Error(`no name of a storage: ${storage}`);
+    return path.join(this.#root, storage);
+  }
+}
+
+async function removeFolder(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder + LEAVING, { force: true });
+}

@@ -1,0 +1,148 @@
+import assert from "node:assert/strict";
+import { existsSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as sleep } from "node:timers/promises";
+import { DownloadRequest } from "../../src/platform/engine/engine-messages.ts";
+import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
+
+const work = "0a".repeat(32);
+const play = "0b".repeat(32);
+
+const site = await servePages({
+  "/": ({ headers }, response) => {
+    response.writeHead(200, { "content-type": "text/html" });
+    response.end(`<title>${headers.cookie ?? "nobody"}</title>`);
+  },
+  "/sign-in": ({ url }, response) => {
+    response.writeHead(302, { "set-cookie": `${url!.split("?")[1]}; Max-Age=9999`, location: "/" }).end();
+  },
+  "/film": ({ headers }, response) => {
+    if (headers.cookie !== "colleague") return response.writeHead(403).end();
+    const start = headers.range ? 4 : 0;
+    const range = headers.range && { "content-range": "bytes 4-9/10" };
+    const type = { "content-type": "video/mp4", "content-disposition": "attachment; filename=film.mp4" };
+    response.writeHead(start ? 206 : 200, { ...type, "content-length": 10 - start, etag: '"1"', ...range });
+    if (start) response.end("456789");
+    else response.write("0123");
+  },
+});
+let engine: TestEngine;
+let app: TestApp;
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp();
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+const folderOf = (storage: string) => `${engine.profile}-identities/${storage}`;
+
+function untilAt(tab: TestTab, title: string): Promise<void> {
+  return tab.until(({ state }) => !state.loading && state.title === title);
+}
+
+async function signIn(tab: TestTab, name: string): Promise<void> {
+  await tab.load(`${site.origin}/sign-in?${name}`);
+  await untilAt(tab, name);
+}
+
+test("each identity has sign-ins of its own, also after a restart, until it is removed", async () => {
+  let tab = await app.openTab();
+  const hidden = await app.openTab();
+  const incognito = await app.openTab(null, true);
+  await app.api.showTab(tab.id);
+  await signIn(incognito, "secret");
+  await incognito.run("kept = 1");
+  await signIn(tab, "me");
+  await hidden.load(`${site.origin}/?hidden`);
+
+  await app.storages.use(work);
+  await untilAt(tab, "nobody");
+  assert.deepEqual([tab.state.url, tab.state.canGoBack], [`${site.origin}/`, false]);
+  await signIn(tab, "colleague");
+  // There and back, quicker than any Chromium starts.
+  await Promise.all([play, "", work, ""].map((storage) => app.storages.use(storage)));
+  await untilAt(tab, "me");
+  await app.storages.use(work);
+  await untilAt(tab, "colleague");
+
+  const before = site.requests.filter((url) => url === "/?hidden").length;
+  assert.equal(before, 1);
+  await app.api.showTab(hidden.id);
+  await untilAt(hidden, "colleague");
+  assert.equal(await incognito.run("kept + document.title"), "1secret");
+  assert.deepEqual([...app.seen("onTabCrashed"), ...app.seen("onTabClosed")], []);
+
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  await app.storages.use(work);
+  tab = await app.openTab(`${site.origin}/`);
+  await untilAt(tab, "colleague");
+  await app.api.showTab(tab.id);
+  await app.storages.use("");
+  await app.storages.remove(work);
+  assert.equal(existsSync(folderOf(work)), false);
+  await untilAt(tab, "me");
+  await app.storages.use(work);
+  await untilAt(tab, "nobody");
+});
+
+test("what was begun with an identity goes on with its cookies, also after a restart and without it", async () => {
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await app.storages.use(work);
+  await signIn(tab, "colleague");
+  await tab.run(`location = "/film"; 0`);
+  const [, film] = await app.next("onDownloadRequested");
+  await app.storages.use("");
+  assert.equal(await app.api.startDownload(film, false), true);
+  await untilAt(tab, "me");
+  const other = new DownloadRequest({ ...film, fileName: "other.mp4" });
+  assert.equal(await app.api.startDownload(other, false), false, "others don't get them");
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  let text = "";
+  while (text === "") text = await readFile(path.join(engine.downloads, "film.mp4"), "utf8").catch(() => sleep(20, ""));
+  assert.equal(text, "0123456789");
+});
+
+test("a crash leaves the tabs of other storages alone", async () => {
+  await app.storages.use(work);
+  const tab = await app.openTab(`${site.origin}/`);
+  const incognito = await app.openTab(`${site.origin}/`, true);
+  for (const [storage, lost, left] of [
+    [work, tab, incognito],
+    ["", incognito, tab],
+  ] as const) {
+    await Promise.all([tab, incognito].map((one) => one.until(({ state }) => !state.loading && state.title !== "")));
+    await left.run("kept = 1");
+    engine.kill("browser", storage);
+    assert.deepEqual(await app.next("onTabCrashed"), [lost.id]);
+    await lost.api.reload();
+    await lost.until(({ state }) => state.loading);
+    assert.equal(await left.run("kept"), 1);
+  }
+  assert.deepEqual(app.seen("onTabCrashed"), []);
+});
+
+test("the engine forgets where a person has been with every identity", async () => {
+  await app.storages.use(work);
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/?forgotten`);
+  await app.storages.use("");
+  await app.visits.forget();
+  await app.close();
+  await engine.restart();
+  app = engine.openApp();
+  const history = readFileSync(path.join(folderOf(work), "Default", "History"), "latin1");
+  assert.equal(history.includes("?forgotten"), false);
+});
