@@ -110,6 +110,18 @@ test("extensions are installed from packages, and only changed ones are reloaded
   assert.deepEqual(JSON.parse(await app.api.scanExtensions()), []);
 });
 
+test("the app hears that a web page wants an extension's in a new tab, and can refuse", async (t) => {
+  const [{ id }] = JSON.parse(await app.api.installExtensionZip("wanted", extension("Wanted")));
+  const url = `chrome-extension://${id}/index.html`;
+  const site = await servePages({ "/": "<title>Site</title>" });
+  t.after(() => site.close());
+  const tab = await openTab(`${site.origin}/`);
+  await app.api.showTab(tab.id);
+  await tab.run(`onclick = () => open(${JSON.stringify(url)}); 0`);
+  app.tap(50, 50);
+  assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, url]);
+});
+
 test("extensions open in incognito only when they keep their data apart there", async () => {
   for (const [manifest, title] of [
     [{}, ""],
