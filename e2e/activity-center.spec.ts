@@ -1,4 +1,4 @@
-import { expect, pageViewOf, test } from "./app.ts";
+import { expect, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
@@ -7,23 +7,17 @@ test("who signs in from the activity center comes back checked in, and who signs
   cloud,
 }) => {
   const button = (name: string | RegExp) => app.getByRole("button", { name });
-  /** The page is a picture to the app, and may take a moment to appear. */
-  const tapPageUntil = (x: number, y: number, seen: RegExp) =>
-    expect(async () => {
-      await pageViewOf(app).tap({ position: { x, y } });
-      await expect(button(seen)).toBeVisible({ timeout: 1000 });
-    }).toPass();
 
   await button("Menu").tap();
   await app.getByText("Activity center").tap();
-  await tapPageUntil(206, 590, /^Create an account/);
+  await tapPageUntil(app, button(/^Create an account/), { x: 206, y: 590 });
   await button("Create an account in one tap").tap();
   await button("Got it").tap();
   // Not with a tap: it would be the second one at the same place.
   await button("Skip for now").press("Enter");
   await expect.poll(() => cloud.requests).toContain("POST /api/v1/member/checkin");
 
-  await tapPageUntil(50, 52, /Welfare center$/);
+  await tapPageUntil(app, button(/Welfare center$/), { x: 50, y: 52 });
   await button("Back").tap();
   await expect(button(/Activity center$/)).toBeVisible();
 

@@ -1,16 +1,12 @@
 import type { Page } from "@playwright/test";
-import { expect, pageViewOf, searchFieldOf, test } from "./app.ts";
+import { expect, searchFieldOf, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
 const aiModeOf = (app: Page) => app.getByRole("tab", { name: "AI Search" });
 
-/** The page is a picture to the app, and may take a moment to appear. */
 function openFirstTitle(app: Page, title: string): Promise<void> {
-  return expect(async () => {
-    await pageViewOf(app).tap({ position: { x: 200, y: 140 } });
-    await expect(app.getByRole("heading", { name: title })).toBeVisible({ timeout: 1500 });
-  }).toPass();
+  return tapPageUntil(app, app.getByRole("heading", { name: title }), { x: 200, y: 140 });
 }
 
 test("a title is found by what one says of it, and opens in the app; incognito sends no question", async ({

@@ -5,14 +5,14 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import type { Locator, Page } from "@playwright/test";
+import { expect, type Locator, type Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import type { RecordedAnswer } from "../host/app-shell/app-shell.node.ts";
 import { askRunningHost } from "../host/control-socket.node.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { test as base } from "./page-console.ts";
 
-export { expect } from "@playwright/test";
+export { expect };
 
 const root = path.dirname(import.meta.dirname);
 
@@ -51,6 +51,15 @@ export const test = base.extend<{ newcomer: boolean; cloud: TestCloud; host: App
 /** The surface on which the app shows web pages. */
 export function pageViewOf(app: Page): Locator {
   return app.locator("canvas:has(+ textarea)");
+}
+
+/** Taps a web page until the app shows what that leads to: it is a picture to the app, and may take a moment to appear. */
+export function tapPageUntil(app: Page, seen: Locator, position?: { x: number; y: number }): Promise<void> {
+  return expect(async () => {
+    // What has come late may cover the page, and then nobody could tap it any more.
+    if (!(await seen.isVisible())) await pageViewOf(app).tap({ ...(position && { position }), timeout: 5000 });
+    await expect(seen).toBeVisible({ timeout: 1000 });
+  }).toPass();
 }
 
 /** Where the new-tab page is asked for something. */

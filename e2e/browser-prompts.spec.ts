@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, pageViewOf, searchFieldOf, test } from "./app.ts";
+import { expect, searchFieldOf, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
@@ -28,10 +28,7 @@ test("a page's questions come as dialogs with its name, but only while it is in 
     document.onvisibilitychange = () => document.hidden && onblur();
   </script>`;
   await open(app, site.page("/questions", questions));
-  await expect(async () => {
-    await pageViewOf(app).tap();
-    await expect(app.getByRole("alertdialog", { name: "127.0.0.1 says" })).toContainText("Ready?", { timeout: 1000 });
-  }).toPass();
+  await tapPageUntil(app, app.getByRole("alertdialog", { name: "127.0.0.1 says" }).getByText("Ready?"));
   await press(app, "OK");
   await expect(app.getByText("Sure?")).toBeVisible();
   await press(app, "OK");
@@ -58,19 +55,13 @@ test("who signs in through a window that a page opens is led back to the page", 
   const shop = site.page(
     "/shop",
     `${head}<script>
-    onclick = () => open("${signIn.replace("127.0.0.1", "localhost")}", "", "width=300,height=400");
+    onclick = () => open("${signIn.replace("127.0.0.1", "localhost")}", "sign-in", "width=300,height=400");
     onmessage = ({ data }) => fetch("/welcome?" + data);
   </script>`,
   );
   await open(app, shop);
-  const tapUntilAt = async (host: string) => {
-    await expect(async () => {
-      await pageViewOf(app).tap();
-      await expect(app.getByRole("button", { name: `Address bar: ${host}` })).toBeVisible({ timeout: 1000 });
-    }).toPass();
-  };
-  await tapUntilAt("localhost");
-  await tapUntilAt("127.0.0.1");
+  for (const host of ["localhost", "127.0.0.1"])
+    await tapPageUntil(app, app.getByRole("button", { name: `Address bar: ${host}` }));
   await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("1");
   await expect.poll(() => site.requests).toContain("/welcome?Ada");
 });

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "@playwright/test";
-import { type AppHost, expect, pageViewOf, searchFieldOf, test } from "./app.ts";
+import { type AppHost, expect, searchFieldOf, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
@@ -21,10 +21,7 @@ const press = (app: Page, name: string) => app.getByRole("button", { name, exact
 
 /** Taps the page until it offers a file, and takes it. */
 async function downloadFrom(app: Page): Promise<void> {
-  await expect(async () => {
-    await pageViewOf(app).tap();
-    await expect(app.getByRole("alertdialog", { name: "Download file" })).toBeVisible({ timeout: 1000 });
-  }).toPass();
+  await tapPageUntil(app, app.getByRole("alertdialog", { name: "Download file" }));
   await press(app, "Download");
 }
 

@@ -169,6 +169,7 @@ test("a request that a page makes doesn't pass for the person's own", async ({ a
   await host.openElsewhere(site.page("/opens", `${head}<script>onclick = () => open("${link}")</script>`));
   await expect(async () => {
     await pageViewOf(app).tap();
-    await expect.poll(() => visits.slice(2), { timeout: 1000 }).toEqual([["cross-site", undefined]]);
+    await expect.poll(() => visits.length, { timeout: 1000 }).toBeGreaterThan(2);
   }).toPass();
+  expect(visits[2]).toEqual(["cross-site", undefined]);
 });

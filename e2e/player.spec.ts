@@ -57,6 +57,7 @@ test("the film of a page plays in the app, and goes on later where it was left",
   await expect(app.getByText(/^Resumed from 00:[2-5]\d/)).toBeVisible();
   await press(app, "Start over");
   const time = app.getByText(/^00:[01]\d \/ 01:30$/);
+  await expect.poll(() => middleOf(app)).not.toEqual([0, 0, 0]);
   // A tap brings the controls, and doesn't press the one that appears under the finger.
   await playerOf(app).locator("canvas").first().tap({ force: true });
   const tappedAt = (await time.textContent())!;

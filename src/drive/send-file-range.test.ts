@@ -108,7 +108,9 @@ test("whatever keeps a file from arriving has its name", async (t) => {
     Object.fromEntries(cases.map(([where, answer]) => [encodeURIComponent(where), answer])),
   );
   for (const [where, , reason] of cases) {
-    await assert.rejects(send(encodeURIComponent(where), { patienceMs: 300 }), (error) => {
+    // Whoever is to hear something else first isn't hurried.
+    const patienceMs = reason.endsWith("stalled") ? 300 : 60_000;
+    await assert.rejects(send(encodeURIComponent(where), { patienceMs }), (error) => {
       assert.ok(error instanceof UploadException, where);
       const { failure, code, message } = error;
       assert.equal(`${failure} ${code ?? ""} ${message}`.slice(0, reason.length), reason, where);

@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -50,8 +50,8 @@ export function openTestPlatform(
     messenger.close("the test has ended");
     native.close("the test has ended");
     await http.close();
-    await NodeFiles.settled();
-    await rm(folder, { recursive: true, force: true });
+    // In its turn, after the writes that the test has left behind.
+    await files.remove(folder);
   });
   return {
     messenger,
