@@ -224,13 +224,19 @@ test("pictures come in the size that is asked for, and no faster than they are t
   socket.binaryType = "arraybuffer";
   t.after(() => socket.close());
   const pictures: DataView[] = [];
-  const heard = () =>
-    new Promise<void>((resolve) => {
-      socket.addEventListener("message", ({ data }) => resolve(void pictures.push(new DataView(data))), { once: true });
-    });
+  let news = Promise.withResolvers<void>();
+  // Several may come at once.
+  socket.addEventListener("message", ({ data }) => {
+    pictures.push(new DataView(data));
+    news.resolve();
+    news = Promise.withResolvers();
+  });
+  const untilHeard = async (count: number) => {
+    while (pictures.length < count) await news.promise;
+  };
   await new Promise((resolve) => socket.addEventListener("open", resolve));
   socket.send(new Uint32Array([64, 36]));
-  for (let i = 0; i < 3; i++) await heard();
+  await untilHeard(3);
   const [first] = pictures;
   assert.deepEqual([first!.getUint16(4, true), first!.getUint16(6, true)], [64, 36]);
   assert.equal(first!.byteLength, PICTURE_HEAD + 64 * 36 * 4);
@@ -238,9 +244,8 @@ test("pictures come in the size that is asked for, and no faster than they are t
 
   const position = player.state.position;
   await until((snapshot) => snapshot.position > position + 500);
-  const next = heard();
   socket.send(first!.buffer.slice(0, 4));
-  await next;
+  await untilHeard(4);
   // The film went on without the page: it gets the newest picture, not the next one.
   assert.deepEqual(
     pictures.map((picture) => picture.getUint32(0, true)),
