@@ -9,8 +9,9 @@ import type { NodeBackgroundWorkers } from "../platform/background-workers.node.
 import { NodeFiles } from "../platform/files.node.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
-import { systemClock } from "../toolkit/clock.ts";
+import { type Clock, systemClock } from "../toolkit/clock.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
+import { FakeClock } from "../toolkit/fake-clock.ts";
 import { DriveUploadManager } from "./drive-upload-manager.ts";
 import type { DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
 import { InterruptedUploads } from "./interrupted-uploads.ts";
@@ -19,7 +20,7 @@ import { driveWorkers } from "./workers.node.ts";
 
 const MIB = 1024 * 1024;
 
-async function openDrive(t: TestContext) {
+async function openDrive(t: TestContext, clock: Clock = systemClock) {
   const cloud = await TestCloud.start(t);
   const accounts = openTestDevice(t, cloud.place);
   const platform = openTestPlatform(t, { http: { cloud: cloud.place }, workers: driveWorkers });
@@ -27,7 +28,7 @@ async function openDrive(t: TestContext) {
   const netWorker = new NetWorker(platform.workers, systemClock);
   const network = { onlineNotifier: new ValueNotifier(true), networkSwitches: new BroadcastStream<void>() };
   /** Each is the app after another start. */
-  const start = () => new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network });
+  const start = () => new DriveUploadManager({ platform, accounts, netWorker, clock, network });
   const drive = start();
   const cache = path.join(platform.directories.support, "upload-cache");
   /** A file as `pickFiles` leaves it. */
@@ -148,7 +149,8 @@ test("nothing of an account goes on under another one", async (t) => {
 });
 
 test("an app that is closed goes on with its uploads, for the same account only", async (t) => {
-  const { cloud, platform, drive, start, pick, files, copies } = await openDrive(t);
+  // However long the film takes, nothing is tried again before the app is closed.
+  const { cloud, platform, drive, start, pick, files, copies } = await openDrive(t, new FakeClock());
   cloud.fail(/uploads\/[\w-]+\/3$/, { cut: "request" }, 1);
   cloud.fail(/complete$/, { cut: "answer" }, 1);
   const { queue } = drive;
