@@ -19,6 +19,7 @@ import { StartUpFailed } from "./start-up-failed.tsx";
 import "./app.css";
 
 const MAX_ICON_PIXELS = 1024 * 1024;
+const LONGEST_DRAWING_MS = 2_000;
 
 showRememberedBrightness();
 installPageDevice();
@@ -32,6 +33,8 @@ const showEnd = (end: ConnectionEnd) => {
   root.render(<ConnectionEnded end={end} address={base} />);
 };
 
+const shown = Promise.withResolvers<void>();
+
 try {
   const connection = await timed("connection", () => connectToHost(base));
   connection.onEnding(() => appLifecycle.detach());
@@ -43,6 +46,7 @@ try {
     partnerAds: import.meta.env.NIMBREL_PARTNER_ADS ?? "",
     isIcon: (bytes) => isPictureWithin(MAX_ICON_PIXELS, bytes),
     device: pageDeviceFacilities,
+    shown: shown.promise,
   });
   if (!hasEnded) {
     root.render(
@@ -50,6 +54,7 @@ try {
         <RootApp parts={parts} />
       </AccountScope>,
     );
+    requestIdleCallback(() => shown.resolve(), { timeout: LONGEST_DRAWING_MS });
   }
 } catch (error) {
   console.error(error);

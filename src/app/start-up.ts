@@ -82,6 +82,8 @@ export interface StartUpOptions {
   /** Whether bytes from the web are a picture that the app may show as an icon. */
   readonly isIcon: (bytes: Uint8Array) => Promise<boolean>;
   readonly device: DeviceFacilities;
+  /** Settles when the first screen stands there: what it doesn't need begins only then. */
+  readonly shown: Promise<void>;
 }
 
 /** Without this part the app can't run. */
@@ -103,7 +105,7 @@ export class StartUpError extends Error {
  */
 export async function startUp(
   platform: Platform,
-  { apiEnvironment, partnerAds, isIcon, device }: StartUpOptions,
+  { apiEnvironment, partnerAds, isIcon, device, shown }: StartUpOptions,
 ): Promise<AppParts> {
   publishAppForeground(appLifecycle);
   connectAppShell(platform.messenger);
@@ -156,7 +158,7 @@ export async function startUp(
   const openingHome = startHome({ ...common, database, settings, accounts, member, feeds, partnerAds });
   const openingArmor = openArmorIfEnabled(BrandPack.current, platform, engine);
   const openingSniffer = openSniffer(platform, filesDir, engine, settings);
-  if (settings.onboardingDone) analytics.start();
+  if (settings.onboardingDone) void shown.then(() => analytics.start());
   logFailure(reportInstallOnce(database, settings.onboardingDone, analytics.ready), "install attribution: ");
   await timed("account", () => session);
   AgeGate.instance.followAccount(accounts.currentUser);
@@ -165,6 +167,7 @@ export async function startUp(
   const pageHosts = startExtensionsAtLaunch({
     ...{ platform, engine, table: database, clock: systemClock, filesDir },
     hasExtensions: capabilities.extensions,
+    begin: shown,
   });
   startDownloads(platform, filesDir, settings, engine);
   const sniffer = await timed("sniffer", () => openingSniffer);

@@ -68,6 +68,7 @@ test("the app's own pages call it and hear its answers, and no other page does",
   const pageHosts = startExtensionsAtLaunch({
     ...{ platform, engine: app, table: database, clock: systemClock, filesDir: null },
     hasExtensions: true,
+    begin: Promise.resolve(),
   });
   const signIn = Promise.withResolvers<boolean>();
   const navigator = { addObserver: () => () => {} };

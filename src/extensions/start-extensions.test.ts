@@ -46,7 +46,8 @@ async function openDevice() {
     activityHubUrl.value = aiSearchPageUrl.value = null;
     await restoreLocalPageOrigins(table);
     const platform = { readAsset: async () => archive, workers };
-    return startExtensionsAtLaunch({ platform, engine: fake.host, hasExtensions, table, clock, filesDir: "/data" });
+    const common = { platform, table, clock, filesDir: "/data", begin: Promise.resolve() };
+    return startExtensionsAtLaunch({ ...common, engine: fake.host, hasExtensions });
   };
   return { fake, clock, plugins, start };
 }

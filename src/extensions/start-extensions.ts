@@ -29,6 +29,8 @@ export interface ExtensionServices {
   readonly hasExtensions: boolean;
   readonly table: SettingsTable;
   readonly clock: Clock;
+  /** Settles when the app can spare the time. */
+  readonly begin: Promise<void>;
 }
 
 /** Before any tab is restored, the app must know which of them show its own pages: those of the last run. */
@@ -40,10 +42,12 @@ export async function restoreLocalPageOrigins(table: SettingsTable): Promise<voi
 /** Brings the pages that the app ships into the engine. Nothing waits for that but the tabs that show them. */
 export function startExtensionsAtLaunch(services: ExtensionServices): PageHosts {
   const hosts = new PageHosts(services.clock);
-  const installation = installLocalPagesAndAiSearch(services, hosts).finally(() => {
-    hosts.localPagesReady.complete();
-    hosts.extensionsReady.complete();
-  });
+  const installation = services.begin
+    .then(() => installLocalPagesAndAiSearch(services, hosts))
+    .finally(() => {
+      hosts.localPagesReady.complete();
+      hosts.extensionsReady.complete();
+    });
   logFailure(installation, "the app's own pages not read: ");
   return hosts;
 }
