@@ -36,11 +36,16 @@ function count(): void {
   Object.assign(globalThis, { counter });
   let [isNew, pressedAt] = [false, 0];
   const since = () => performance.now() - pressedAt;
-  const put = CanvasRenderingContext2D.prototype.putImageData as (...args: unknown[]) => void;
-  CanvasRenderingContext2D.prototype.putImageData = function (...args: unknown[]) {
-    put.apply(this, args);
-    isNew = true;
-    counter.picture ??= since();
+  // A thread of their own draws the pictures, and the player's page sees each one.
+  globalThis.Worker = class extends Worker {
+    constructor(...started: ConstructorParameters<typeof Worker>) {
+      super(...started);
+      this.addEventListener("message", ({ data }) => {
+        if (!data?.width) return;
+        isNew = true;
+        counter.picture ??= since();
+      });
+    }
   };
   const look = () => {
     if (isNew) counter.shown++;

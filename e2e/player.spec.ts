@@ -16,7 +16,9 @@ const middleOf = (app: Page) =>
     .locator("canvas")
     .first()
     .evaluate((canvas: HTMLCanvasElement) => {
-      const { data } = canvas.getContext("2d")!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1);
+      const copy = new OffscreenCanvas(1, 1).getContext("2d")!;
+      copy.drawImage(canvas, -canvas.width / 2, -canvas.height / 2);
+      const { data } = copy.getImageData(0, 0, 1, 1);
       return [...data.slice(0, 3)];
     });
 
