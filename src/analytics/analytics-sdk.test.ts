@@ -131,6 +131,21 @@ test("clearing the history takes back searches that haven't been sent", async (t
   assert.ok(names().includes("app_pageitem_click") && !names().includes("keyword_search"));
 });
 
+test("nobody looks whether the device moves while a private tab is in front", async (t) => {
+  const { run } = await open(t);
+  const { analytics, clock, sensors } = run();
+  analytics.start();
+  await analytics.ready;
+  analytics.receive({ type: "pageEnter", page: "tabs", extra: {} });
+  assert.equal(sensors.size, 1);
+  t.after(reportingSuppression.install(() => true));
+  await clock.advance(5_000);
+  for (let minute = 0; minute < 3; minute++) {
+    await clock.advance(MINUTE);
+    assert.equal(sensors.size, 0);
+  }
+});
+
 test("a session ends after more than half an hour without anybody, and its summary still belongs to it", async (t) => {
   const { cloud, run } = await open(t);
   const { analytics, clock, lifecycle, sensors } = run();

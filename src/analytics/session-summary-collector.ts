@@ -1,3 +1,4 @@
+import { isReportingSuppressed } from "../base/reporting-suppression.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import type { DeviceFacilities, SensorSampleType } from "./device-facilities.ts";
 import type { EventJson, EventObserver } from "./library-event.ts";
@@ -57,8 +58,9 @@ export class SessionSummaryCollector implements EventObserver {
     return sensorSignature(this.#statistics, { id: this.#sessionId, windows: this.#windows, brightness });
   }
 
+  /** Incognito tells nothing of what somebody does there, nor how they hold the device. */
   get #mayLook(): boolean {
-    return this.#inForeground && this.#pageViewed && this.#windows < MAX_WINDOWS;
+    return this.#inForeground && this.#pageViewed && this.#windows < MAX_WINDOWS && !isReportingSuppressed();
   }
 
   #startWindow(): void {
