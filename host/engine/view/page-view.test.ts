@@ -247,8 +247,8 @@ test("text reaches a field in a frame of another site, and corrects what was the
   };
   const focused = await until(
     async () => {
-      if (!lookAtField()?.text) await tap(send, 280, 50);
-      // Two quick taps would select the word.
+      // Two quick taps select the word, also when only a busy machine has brought them together: one more ends that.
+      if (lookAtField()?.start !== 3) await tap(send, 280, 50);
       await new Promise((resolve) => setTimeout(resolve, 600));
       return lookAtField();
     },
