@@ -5,6 +5,7 @@ import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
+import type { BrowserCookies } from "../../host/engine/media/gateway-calls.ts";
 import { MediaGateway } from "../../host/engine/media/media-gateway.node.ts";
 import type { BegunDownloads, BegunProgress } from "../platform/engine/begun-downloads.ts";
 import type { Files } from "../platform/files.ts";
@@ -51,7 +52,10 @@ class TestDownloads {
     this.platform = openTestPlatform(t, { workers: downloadWorkers });
     this.directory = path.join(this.platform.folder, "state");
     const http = new NodeHttpClient();
-    const gateway = new MediaGateway(http, { cookies: async () => [], rangeAsked: async () => {} });
+    const gateway = new MediaGateway(http, {
+      cookies: async (storage) => (storage === "" ? [] : [{ ...cookie, value: storage }]),
+      rangeAsked: async () => {},
+    });
     t.after(() => gateway.stop().then(() => http.close()));
     this.options = {
       directory: this.directory,
@@ -61,7 +65,7 @@ class TestDownloads {
       lifecycle: new AppLifecycle(),
       begun: { list: async () => [] } as Partial<BegunDownloads> as BegunDownloads,
       network: {
-        openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", storage: "" }),
+        openSource: ({ url, storage }) => gateway.open({ url, headers: {}, userAgent: "", storage }),
         closeSource: (address) => gateway.revoke(address),
         isMetered: async () => this.isMetered,
         isOnline: () => this.isOnline,
@@ -112,6 +116,8 @@ class TestDownloads {
     return names.filter((name) => !name.endsWith(".tmp")).sort();
   }
 }
+
+const cookie = { name: "id", domain: "127.0.0.1", path: "/" } as BrowserCookies[number];
 
 /** Waiting before another attempt takes a hundredth of its time. */
 const soon: Clock = { ...systemClock, after: (ms, callback) => systemClock.after(ms / 100, callback) };
@@ -367,6 +373,23 @@ test("an app that ends while a file gets its name has the file at the next start
   const manager = await downloads.start(t);
   await reached(manager, id, "completed");
   assert.deepEqual([await downloads.read("film.mp4"), downloads.asked.length], ["0123456789", 1]);
+});
+
+test("a download has the cookies with which it began, after a restart, too", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  const cookies: (string | undefined)[] = [];
+  downloads.answers[0] = (request, response) => {
+    cookies.push(request.headers.cookie);
+    sendFile(request, response);
+  };
+  downloads.isOnline = false;
+  const first = await downloads.start(t);
+  const ids = [await first.enqueue(downloads.spec({ storage: "work" })), await first.enqueue(downloads.spec())];
+  await first.shutdown();
+  downloads.isOnline = true;
+  const manager = await downloads.start(t);
+  for (const id of ids) await reached(manager, id, "completed");
+  assert.deepEqual(cookies.sort(), ["id=work", undefined]);
 });
 
 test("incognito downloads are in no file but their own, and a kill leaves no part of them", async (t) => {

@@ -5,7 +5,8 @@ import type { TabPage } from "../page/tab-page.node.ts";
  * Chromium's idea of which page can be seen.
  *
  * Only the page that the app shows may run at full speed, and none while the app itself is hidden. Within a window
- * Chromium shows one page; incognito pages and some of those that pages open have windows of their own.
+ * Chromium shows one page; incognito pages and some of those that pages open have windows of their own. Each Chromium
+ * counts its own windows.
  */
 export class VisiblePage {
   #wanted: PageTarget | null = null;
@@ -45,6 +46,7 @@ export class VisiblePage {
     this.#seen = { target, window };
     await target.setWindowState(window, "normal");
     await target.session.send("Page.bringToFront");
-    if (last && last.window !== window) await last.target.setWindowState(last.window, "minimized");
+    if (last && (last.window !== window || last.target.browser !== target.browser))
+      await last.target.setWindowState(last.window, "minimized");
   }
 }
