@@ -353,3 +353,28 @@ test("pages get what was copied elsewhere only when the person pastes it, and te
   );
   assert.deepEqual(copied?.content, { text: "secret", html: "" });
 });
+
+test("what was copied can be pasted with every identity", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  const paste = async () => {
+    await tab.run("field = document.querySelector('input'); field.value = ''; field.focus()");
+    send({ type: "edit", command: "paste" });
+    return until(
+      () => tab.run("field.value"),
+      (text) => text !== "",
+    );
+  };
+  send({ type: "clipboard", content: { text: "first", html: "" } });
+  for (const [storage, next] of [
+    ["0c".repeat(32), "second"],
+    ["", "third"],
+  ] as const) {
+    const copied = await paste();
+    tab.events.length = 0;
+    await app.storages.use(storage);
+    await tab.until(({ events }) => events.some(([name]) => name === "onPageLoaded"));
+    assert.equal(await paste(), copied);
+    send({ type: "clipboard", content: { text: next, html: "" } });
+    assert.equal(await paste(), next);
+  }
+});
