@@ -46,7 +46,7 @@ class PromptDialogs implements PromptScreen {
   }
 
   promptForText(label: string, title: string, initialText: string) {
-    return promptForText(this.context, label, title, { initialText });
+    return promptForText(this.context, label, title, { initialText, suggested: true });
   }
 
   choose<T>(options: readonly (readonly [value: T, label: string])[], current: T, title: string) {

@@ -51,7 +51,7 @@ export function ArmorIdentitiesTab({ armor }: { armor: ArmorController }) {
         "Give this identity a name, such as “Work” or “Account A”",
       ),
       texts.pick("新建固定身份", "新建固定身份", "New fixed identity"),
-      { initialText: texts.pick(`身份 ${number}`, `身份 ${number}`, `Identity ${number}`) },
+      { initialText: texts.pick(`身份 ${number}`, `身份 ${number}`, `Identity ${number}`), suggested: true },
     );
     if (!context.mounted || !name?.trim()) return;
     const id = armor.createFixedIdentity(name);

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { errorText } from "../../toolkit/error-reporter.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
@@ -14,17 +14,21 @@ export type PromptCheck<Answer> = (answer: Answer) => Promise<string | null> | s
 
 /**
  * Asks for one line of text and lets go of it only when `validator` finds nothing wrong. Answers it as typed, or
- * undefined when the question was dismissed.
+ * undefined when the question was dismissed. What is `suggested` gives way to the first letter that is typed.
  */
 export function promptForText(
   context: UiContext,
   label: string,
   title: string,
-  { initialText = "", validator }: { initialText?: string; validator?: PromptCheck<string> } = {},
+  {
+    initialText = "",
+    suggested = false,
+    validator,
+  }: { initialText?: string; suggested?: boolean; validator?: PromptCheck<string> } = {},
 ): Promise<string | undefined> {
   releaseKeyboard();
   return showDialog<string>(context, (close) => (
-    <TextPrompt label={label} title={title} initialText={initialText} validator={validator} close={close} />
+    <TextPrompt {...{ label, title, initialText, suggested, validator, close }} />
   ));
 }
 
@@ -32,13 +36,18 @@ function TextPrompt(props: {
   label: string;
   title: string;
   initialText: string;
+  suggested: boolean;
   validator: PromptCheck<string> | undefined;
   close: (text?: string) => void;
 }) {
-  const { label, title, initialText, validator, close } = props;
+  const { label, title, initialText, suggested, validator, close } = props;
   const labels = controlLabelsOf(useUiContext());
   const [controller] = useState(() => new ValueNotifier(initialText));
   const { busy, error, submit } = useSubmit(() => controller.value, validator, close);
+  const field = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    if (suggested) field.current?.select();
+  }, [suggested]);
   return (
     <Dialog
       isForm
@@ -53,6 +62,7 @@ function TextPrompt(props: {
       <div className={styles.fields}>
         <span aria-hidden="true">{label}</span>
         <NTextField
+          ref={field}
           controller={controller}
           semanticLabel={label}
           error={error}
