@@ -36,9 +36,10 @@ test("a result is there at once, while the route is still seen leaving", async (
   stack.pop("yes");
   assert.equal(await answer, "yes");
   assert.deepEqual([a!.transition.value, home!.covered.value, home!.isCurrent], ["leaving", false, true]);
+  assert.equal(home!.lively.value, false);
   assert.equal(namesOf(stack.drawn), "home a");
   await frames.draw(400);
-  assert.equal(a!.transition.value, "gone");
+  assert.deepEqual([a!.transition.value, home!.lively.value], ["gone", true]);
   assert.equal(namesOf(stack.drawn), "home");
   assert.equal(frames.wanted, false);
   assert.deepEqual(seen, ["push a home", "pop a home"]);
