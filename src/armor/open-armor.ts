@@ -30,8 +30,8 @@ export async function openArmorIfEnabled(
     const [, major] = /^(\d+)(?:\.|$)/.exec(engineVersion ?? "") ?? [];
     const watcher = new FingerprintWatcher(engine, systemClock.now);
     initFingerprintWatcher(watcher);
+    // It is made with the first file: where that isn't possible, people are protected all the same.
     const directory = fileInDir(platform.directories.support, "armor");
-    await platform.files.createDirectory(directory);
     return await loadArmorController(directory, watcher, major ? Number(major) : USUAL_VERSION, {
       files: platform.files,
       clock: systemClock,

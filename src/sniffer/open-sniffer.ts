@@ -24,7 +24,6 @@ export async function openSniffer(
     const { resourceSniffing, sniffBits } = await engine.capabilities();
     if (filesDir === null || !resourceSniffing || !((sniffBits ?? 0) & REQUESTS)) return null;
     const directory = fileInDir(filesDir, "sniffer/state");
-    await files.createDirectory(directory);
     const store = (what: string) => {
       const onError = (error: unknown) => debugPrint(`${what} write failed: ${errorText(error)}`);
       return { files, clock: systemClock, lifecycle: appLifecycle, onError };
