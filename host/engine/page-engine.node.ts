@@ -70,7 +70,7 @@ export class PageEngine implements HostPart {
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
     this.storages = new Storages(options.profile, (storage, folder) => this.#startBrowser(storage, folder));
-    this.extensions = new Extensions(options.extensions, options.profile, () => this.browser());
+    this.extensions = new Extensions(options.extensions, this.storages);
     this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
     this.downloads = new Downloads({
       folder: options.downloads,
@@ -204,6 +204,7 @@ export class PageEngine implements HostPart {
     });
     await this.downloads.receiveFrom(browser);
     if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
+    else await this.extensions.join(browser);
     return browser;
   }
 

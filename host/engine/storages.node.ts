@@ -17,12 +17,14 @@ const STORAGE = /^[0-9a-f]{32,}$/;
  */
 export class Storages {
   readonly main: BrowserHome;
+  readonly #profile: string;
   readonly #root: string;
   readonly #start: (storage: string, folder: string) => Promise<Browser>;
   readonly #others = new Map<string, BrowserHome>();
 
   /** `profile` is the folder of the ordinary storage; the others are in one beside it. */
   constructor(profile: string, start: (storage: string, folder: string) => Promise<Browser>) {
+    this.#profile = profile;
     this.#root = `${profile}-identities`;
     this.#start = start;
     this.main = new BrowserHome(() => start("", profile));
@@ -71,6 +73,11 @@ export class Storages {
 
   async stop(): Promise<void> {
     await Promise.all([this.main, ...this.#others.values()].map((home) => home.stop()));
+  }
+
+  /** Where Chromium keeps it. */
+  folderOf(storage: string): string {
+    return this.home(storage) === this.main ? this.#profile : this.#folderOf(storage);
   }
 
   async #names(): Promise<string[]> {

@@ -5,6 +5,7 @@ import path from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
 import { DownloadRequest } from "../../src/platform/engine/engine-messages.ts";
+import { packZip } from "../../src/platform/zip-archive.node.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
 
 const work = "0a".repeat(32);
@@ -145,4 +146,29 @@ test("the engine forgets where a person has been with every identity", async () 
   app = engine.openApp();
   const history = readFileSync(path.join(folderOf(work), "Default", "History"), "latin1");
   assert.equal(history.includes("?forgotten"), false);
+});
+
+test("extensions are the same with every identity, and keep their data apart until it is cleared", async () => {
+  const script = "localStorage.visits = Number(localStorage.visits ?? 0) + 1";
+  const manifest = JSON.stringify({ manifest_version: 3, name: "Notes", version: "1" });
+  const page = '<title>Notes</title><script src="main.js"></script>';
+  const archive = packZip({ "manifest.json": manifest, "index.html": page, "main.js": script });
+  const [{ id }] = JSON.parse(await app.api.installExtensionZip("notes", archive));
+  const tab = await app.openTab();
+  const visits = async () => {
+    await tab.load(`chrome-extension://${id}/index.html`);
+    return tab.run("localStorage.visits");
+  };
+  assert.equal(await visits(), "1");
+  await app.storages.use(work);
+  assert.deepEqual([await visits(), await visits()], ["1", "2"]);
+  await app.storages.use("");
+  assert.equal(await visits(), "2");
+  assert.equal(await app.api.clearExtensionStorage(id), true);
+  assert.equal(await visits(), "1");
+  await app.storages.use(work);
+  assert.equal(await visits(), "1");
+  await app.api.removeExtension("notes");
+  await tab.load(`chrome-extension://${id}/index.html`);
+  assert.notEqual(tab.state.title, "Notes");
 });

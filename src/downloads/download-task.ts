@@ -71,7 +71,7 @@ export class DownloadTask {
   readonly pageUrl: string | null;
   readonly tabId: number | null;
   readonly kind: string;
-  /** Whose cookies the server gets, as `EngineApi.createMediaUrlForPartition` names it. */
+  /** Whose cookies the server gets, as `EngineStorages` names them. */
   readonly storage: string;
   readonly sniffed: boolean;
   readonly createdAt: number | null;

@@ -4,6 +4,7 @@ import path from "node:path";
 import { readZip } from "../../../src/platform/zip-archive.node.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import type { Browser } from "../chromium/browser.node.ts";
+import type { Storages } from "../storages.node.ts";
 
 interface Loaded {
   readonly id: string;
@@ -18,26 +19,24 @@ const MARK = ".archive-sha256";
  * Keeps Chromium's extensions as they lie in one folder, each in a folder of its own.
  *
  * Chromium forgets them when it ends, but not what they have stored. Reloading one closes its pages, so only those are
- * reloaded that have changed.
+ * reloaded that have changed. Each storage has a Chromium of its own, and all that run have the same extensions.
  */
 export class Extensions {
   readonly #root: string;
-  readonly #profile: string;
-  readonly #browser: () => Promise<Browser>;
-  /** The extensions that this browser has, by their folders. */
-  readonly #loaded = new Map<string, Loaded>();
-  #loadedInto: Browser | null = null;
+  readonly #storages: Storages;
+  /** The extensions that each browser has, by their folders. */
+  readonly #loaded = new Map<Browser, Map<string, Loaded>>();
+  /** Since then the app has looked at the folder. */
+  #hasBegun = false;
   #turn: Promise<unknown> = Promise.resolve();
 
-  /** `profile` is the folder in which Chromium keeps what extensions store. */
-  constructor(root: string, profile: string, browser: () => Promise<Browser>) {
+  constructor(root: string, storages: Storages) {
     this.#root = root;
-    this.#profile = profile;
-    this.#browser = browser;
+    this.#storages = storages;
   }
 
   async areSupported(): Promise<boolean> {
-    const { session } = await this.#browser();
+    const { session } = await this.#storages.main.browser();
     return session.send("Extensions.getExtensions").then(
       () => true,
       () => false,
@@ -49,24 +48,34 @@ export class Extensions {
    * withdrawn extensions out of the folder before any of them runs.
    */
   async loadAgain(): Promise<void> {
-    if (this.#loadedInto) await this.scan();
+    if (this.#hasBegun) await this.scan();
+  }
+
+  /** Gives a browser that starts beside the first one what that has. */
+  join(browser: Browser): Promise<void> {
+    return this.#inTurn(async (main) => {
+      const loaded = this.#loadedIn(browser);
+      for (const [folder, { state }] of this.#loadedIn(main)) await this.#load(browser, loaded, folder, state);
+    });
   }
 
   /** Brings Chromium in line with the folder; answers all extensions that are there as JSON. */
   scan(): Promise<string> {
-    return this.#inTurn(async (browser) => {
+    return this.#inTurn(async (main) => {
       const folders = await this.#folders();
-      for (const [folder, { id }] of this.#loaded) {
-        if (!folders.includes(folder)) await this.#unload(browser, folder, id);
+      for (const [browser, loaded] of this.#loaded) {
+        for (const [folder, { id }] of loaded) {
+          if (!folders.includes(folder)) await this.#unload(browser, folder, id);
+        }
       }
-      for (const folder of folders) await this.#load(browser, folder);
-      return this.#describe(folders);
+      for (const folder of folders) await this.#loadEverywhere(folder);
+      return this.#describe(main, folders);
     });
   }
 
   /** Unpacks an extension into a folder of that name. Answers a list with this one as JSON. */
   install(key: string, archive: Uint8Array): Promise<string> {
-    return this.#inTurn(async (browser) => {
+    return this.#inTurn(async (main) => {
       const folder = this.#folderOf(key);
       const mark = createHash("sha256").update(archive).digest("hex");
       if ((await readFile(path.join(folder, MARK), "utf8").catch(() => "")) !== mark) {
@@ -75,42 +84,56 @@ export class Extensions {
         await rm(folder, { recursive: true, force: true });
         await rename(`${folder}.new`, folder);
       }
-      await this.#load(browser, folder);
-      return this.#describe([folder]);
+      await this.#loadEverywhere(folder);
+      return this.#describe(main, [folder]);
     });
   }
 
   remove(key: string): Promise<void> {
-    return this.#inTurn(async (browser) => {
+    return this.#inTurn(async () => {
       const folder = this.#folderOf(key);
-      const loaded = this.#loaded.get(folder);
-      if (loaded) await this.#unload(browser, folder, loaded.id);
+      for (const [browser, loaded] of this.#loaded) {
+        const id = loaded.get(folder)?.id;
+        if (id) await this.#unload(browser, folder, id);
+      }
       await rm(folder, { recursive: true, force: true });
     });
   }
 
   /** Forgets all that an extension has stored, whether it is still there or not. */
-  clearStorage(id: string): Promise<boolean> {
-    return this.#inTurn(async (browser) => {
-      if (!/^[a-p]{32}$/.test(id)) return false;
-      const folder = [...this.#loaded.keys()].find((key) => this.#loaded.get(key)!.id === id);
-      if (folder) await this.#unload(browser, folder, id);
-      // With an extension goes all that it has stored, but Chromium doesn't say when that is done.
-      await browser.withPage((session) =>
-        session.send("Storage.clearDataForOrigin", { origin: `chrome-extension://${id}`, storageTypes: "all" }),
-      );
-      // Nobody has these files open, and no command of Chromium's reaches them.
-      for (const name of ["Local Extension Settings", "Sync Extension Settings"]) {
-        await rm(path.join(this.#profile, "Default", name, id), { recursive: true, force: true });
-      }
-      if (folder) await this.#load(browser, folder);
-      return true;
-    });
+  async clearStorage(id: string): Promise<boolean> {
+    if (!/^[a-p]{32}$/.test(id)) return false;
+    for (const storage of await this.#storages.all()) {
+      const profile = this.#storages.folderOf(storage);
+      // It may have to start for this, and that takes a turn of its own.
+      await this.#storages.home(storage).use((browser) => this.#inTurn(() => this.#clear(browser, profile, id)));
+    }
+    return true;
   }
 
-  async #load(browser: Browser, folder: string): Promise<void> {
+  async #clear(browser: Browser, profile: string, id: string): Promise<void> {
+    const loaded = this.#loadedIn(browser);
+    const [folder, { state }] = [...loaded].find(([, one]) => one.id === id) ?? ["", { state: "" }];
+    if (folder) await this.#unload(browser, folder, id);
+    // With an extension goes all that it has stored, but Chromium doesn't say when that is done.
+    await browser.withPage((session) =>
+      session.send("Storage.clearDataForOrigin", { origin: `chrome-extension://${id}`, storageTypes: "all" }),
+    );
+    // Nobody has these files open, and no command of Chromium's reaches them.
+    for (const name of ["Local Extension Settings", "Sync Extension Settings"]) {
+      await rm(path.join(profile, "Default", name, id), { recursive: true, force: true });
+    }
+    if (folder) await this.#load(browser, loaded, folder, state);
+  }
+
+  async #loadEverywhere(folder: string): Promise<void> {
+    this.#hasBegun = true;
     const state = await stateOf(folder);
-    if (this.#loaded.get(folder)?.state === state) return;
+    for (const [browser, loaded] of this.#loaded) await this.#load(browser, loaded, folder, state);
+  }
+
+  async #load(browser: Browser, loaded: Map<string, Loaded>, folder: string, state: string): Promise<void> {
+    if (loaded.get(folder)?.state === state) return;
     try {
       const manifest = JSON.parse(await readFile(path.join(folder, "manifest.json"), "utf8")) as {
         incognito?: unknown;
@@ -120,24 +143,27 @@ export class Extensions {
         // Others share their data with their ordinary pages.
         enableInIncognito: manifest.incognito === "split",
       });
-      this.#loaded.set(folder, { id, state });
+      loaded.set(folder, { id, state });
     } catch (error) {
-      this.#loaded.delete(folder);
+      loaded.delete(folder);
       debugPrint(`extension ${path.basename(folder)} not loaded: ${errorText(error)}`);
     }
   }
 
   async #unload(browser: Browser, folder: string, id: string): Promise<void> {
-    this.#loaded.delete(folder);
-    await browser.session.send("Extensions.uninstall", { id });
+    this.#loadedIn(browser).delete(folder);
+    await browser.session.send("Extensions.uninstall", { id }).catch((error: unknown) => {
+      // One that has ended in the meantime has none any more.
+      if (!browser.session.ended) throw error;
+    });
   }
 
-  #describe(folders: readonly string[]): string {
-    const loaded = folders.flatMap((folder) => {
-      const id = this.#loaded.get(folder)?.id;
+  #describe(browser: Browser, folders: readonly string[]): string {
+    const described = folders.flatMap((folder) => {
+      const id = this.#loadedIn(browser).get(folder)?.id;
       return id ? [{ id, dir: folder, retired: false }] : [];
     });
-    return JSON.stringify(loaded);
+    return JSON.stringify(described);
   }
 
   /** What is being unpacked or hidden isn't meant. */
@@ -152,12 +178,22 @@ export class Extensions {
     return path.join(this.#root, key);
   }
 
-  #inTurn<T>(work: (browser: Browser) => Promise<T>): Promise<T> {
+  #loadedIn(browser: Browser): Map<string, Loaded> {
+    let loaded = this.#loaded.get(browser);
+    if (!loaded) {
+      loaded = new Map();
+      this.#loaded.set(browser, loaded);
+      browser.session.onEnd(() => this.#loaded.delete(browser));
+    }
+    return loaded;
+  }
+
+  /** `work` gets the browser that always runs. */
+  #inTurn<T>(work: (main: Browser) => Promise<T>): Promise<T> {
     const result = this.#turn.then(async () => {
-      const browser = await this.#browser();
-      if (browser !== this.#loadedInto) this.#loaded.clear();
-      this.#loadedInto = browser;
-      return work(browser);
+      const main = await this.#storages.main.browser();
+      this.#loadedIn(main);
+      return work(main);
     });
     this.#turn = result.catch(() => {});
     return result;

@@ -13,7 +13,7 @@ export interface BegunDownload {
   readonly wifiOnly: boolean;
   /** Whether it may be stopped now and go on later: what is missing then comes from its address. */
   readonly canWait: boolean;
-  /** Whose cookies it was begun with, as `EngineApi.createMediaUrlForPartition` names it. */
+  /** Whose cookies it was begun with, as `EngineStorages` names them. */
   readonly storage: string;
 }
 

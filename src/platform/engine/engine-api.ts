@@ -25,7 +25,7 @@ export interface EngineApi {
   isMeteredNetwork(): Promise<boolean>;
   /** An address of the local media gateway for media of this tab's page; null when there can't be one. */
   createMediaUrl(tabId: bigint, url: string, headers: ReadonlyMap<string, string> | null): Promise<string | null>;
-  /** The same for a storage partition: "incognito", or "" for the ordinary one. */
+  /** The same for all pages of a storage, as `EngineStorages` names it. */
   createMediaUrlForPartition(
     partition: string,
     url: string,
