@@ -54,7 +54,8 @@ export function useMotion(
   useLayoutEffect(() => value.subscribe(move), [value, move]);
 }
 
-const KEYFRAME_MS = 16;
+/** Between them it moves in a line, which nobody can tell from a curve. */
+const KEYFRAMES = 32;
 
 /**
  * Like `useMotion`, for opacity and transforms: on the way to a target the browser moves the element by itself, so
@@ -78,9 +79,8 @@ export function useSmoothMotion(
 
 function play(element: HTMLElement, movement: Movement, elapsed: number, motion: (value: number) => MotionStyle) {
   const { start, target, durationMs, curve } = movement;
-  const steps = Math.ceil(durationMs / KEYFRAME_MS);
-  const keyframes = Array.from({ length: steps + 1 }, (_, step) =>
-    motion(start + (target - start) * curve(step / steps)),
+  const keyframes = Array.from({ length: KEYFRAMES }, (_, i) =>
+    motion(start + (target - start) * curve(i / (KEYFRAMES - 1))),
   );
   const playing = element.animate(keyframes as Keyframe[], { duration: durationMs, fill: "both" });
   // Both clocks begin with the same frame, however long that takes to draw.

@@ -160,9 +160,9 @@ export class NHeroCarouselState extends ChangeNotifier {
   }
 
   /** A slide shrinks slowly while it is shown, and keeps its size while it fades out. */
-  slideScale(index: number): number {
+  slideScale(index: number, passed = this.clock.controller.value): number {
     if (this.#settings.slides.length <= 1) return 1;
-    if (index === this.#activeSlideIndex) return 1.08 - 0.08 * this.clock.controller.value;
+    if (index === this.#activeSlideIndex) return 1.08 - 0.08 * passed;
     return this.#leavingScales.get(index) ?? 1;
   }
 

@@ -13,7 +13,7 @@ import { systemClock } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
 import { useIsInFront } from "../../toolkit/ui-context.tsx";
-import { useMotion } from "../../toolkit/use-animation.tsx";
+import { useMotion, useSmoothMotion } from "../../toolkit/use-animation.tsx";
 import { useNotifier, useOwned, useSelected } from "../../toolkit/use-value.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
@@ -184,7 +184,9 @@ function SlideLayer(props: {
 }) {
   const { state, index, fadesIn, onShown, children } = props;
   const layer = useRef<HTMLDivElement>(null);
-  useMotion(layer, state.clock.controller, () => ({ transform: `scale(${state.slideScale(index)})` }));
+  useSmoothMotion(layer, state.clock.controller, (passed) => ({
+    transform: `scale(${state.slideScale(index, passed)})`,
+  }));
   const latest = useRef(onShown);
   useLayoutEffect(() => {
     latest.current = onShown;
