@@ -58,3 +58,40 @@ test("the shield tells what a site has read, and lets it through", async ({ app,
   await expect.poll(() => told().length).toBe(2);
   expect(told()[1]).not.toBe("/told?8,915");
 });
+
+test("one is signed in as oneself, and as somebody else with a fixed identity, over a restart, too", async ({
+  app,
+  host,
+  site,
+}) => {
+  /** Whom the site takes those for who aren't signed in. */
+  let newcomer = "me";
+  const page = site.page("/", ({ headers }, response) => {
+    const cookie = headers.cookie ? {} : { "set-cookie": `${newcomer}; Max-Age=9999` };
+    response.writeHead(200, { "content-type": "text/html", ...cookie });
+    response.end(`<title>Mail</title><script>fetch("/told?" + document.cookie)</script>`);
+  });
+  const told = () => site.requests.filter((request) => request.startsWith("/told")).at(-1);
+  const choose = async (identity: string) => {
+    await app.getByRole("button", { name: "This site is protected" }).click();
+    await app.getByRole("dialog").getByRole("button", { name: "Open overview" }).click();
+    await app.getByRole("radio", { name: identity }).click();
+    await app.getByRole("button", { name: "Back" }).click();
+  };
+  await searchFieldOf(app).fill(page);
+  await app.keyboard.press("Enter");
+  await expect.poll(told).toBe("/told?me");
+
+  newcomer = "colleague";
+  await choose("Fixed");
+  await expect.poll(told).toBe("/told?colleague");
+
+  newcomer = "stranger";
+  await host.stop();
+  site.requests.length = 0;
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect.poll(told).toBe("/told?colleague");
+  await choose("Auto");
+  await expect.poll(told).toBe("/told?me");
+});

@@ -83,6 +83,30 @@ test("the engine shows what is chosen, from the start and after every change", a
   assert.ok(armor.isUnprotected);
 });
 
+test("each fixed identity has cookies of its own, which go with it and with nothing else", async (t) => {
+  const { armor, engine, clock } = await openArmor(t);
+  const calls = async () => {
+    await clock.advance(0);
+    return engine.storages.splice(0).filter((call, index, all) => call !== all[index - 1]);
+  };
+  assert.deepEqual(await calls(), ["use "]);
+  const [first, second] = ["a", "b"].map((name) => armor.createFixedIdentity(name)!);
+  armor.selectIdentity(first!);
+  const [, own] = (await calls()) as [string, string];
+  assert.match(own, /^use [0-9a-f]{64}$/);
+  armor.setLevel("off");
+  armor.reforgeIdentity(first!);
+  assert.deepEqual(await calls(), [own]);
+  armor.selectIdentity(second!);
+  assert.notEqual((await calls()).at(-1), own);
+  armor.selectIdentity("real");
+  assert.deepEqual(await calls(), ["use "]);
+  armor.selectIdentity(first!);
+  armor.deleteIdentity(first!);
+  armor.deleteIdentity("real");
+  assert.deepEqual(await calls(), [own, "use ", own.replace("use", "remove")]);
+});
+
 test("a site's reads are counted by how they were handled, and kept", async (t) => {
   const { armor, open, report, lifecycle, clock } = await openArmor(t);
   let news = 0;

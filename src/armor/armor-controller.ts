@@ -187,6 +187,7 @@ export class ArmorController extends ChangeNotifier {
 
   deleteIdentity(id: string): boolean {
     if (!this.#settings.update((settings) => settings.removeIdentity(id))) return false;
+    this.#watcher.forgetIdentity(id);
     if (this.#changes.delete(id)) this.#saveChanges();
     return true;
   }

@@ -1,4 +1,5 @@
 import { formatIsoDate } from "../formats/dates.ts";
+import { sha256Hex } from "../formats/hashes.ts";
 import { parseUri } from "../formats/uri.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
@@ -74,6 +75,9 @@ export class FingerprintWatcher extends ChangeNotifier {
   }
 
   pushIdentity(settings: ArmorSettings): void {
+    const { kind, id } = settings.activeIdentity;
+    // First the cookies: no site shall see two devices with the same ones.
+    this.#push(this.#engine.moveTo(kind === "fixed" ? storageOf(id) : ""));
     this.#push(this.#engine.api.setIdentity(buildIdentityDocument(settings)));
   }
 
@@ -82,10 +86,20 @@ export class FingerprintWatcher extends ChangeNotifier {
     this.#push(this.#engine.api.setAllowedSites([...hosts], incognito));
   }
 
+  /** Deletes what sites have stored with a fixed identity. */
+  forgetIdentity(id: string): void {
+    this.#push(this.#engine.removeStorage(storageOf(id)));
+  }
+
   #push(call: Promise<void>): void {
     // The next change brings everything anew.
     call.catch((error: unknown) => debugPrint(`the page engine doesn't know the armor: ${errorText(error)}`));
   }
+}
+
+/** Where the sites of a fixed identity keep cookies and all else. Ids are read from a file, and can be any text. */
+function storageOf(id: string): string {
+  return sha256Hex(id);
 }
 
 /** Has the watcher hear the engine from now on. */

@@ -13,8 +13,10 @@ import {
   tabEventMethods,
 } from "../platform/engine/engine-events.ts";
 import { EngineCapabilities, NavigationState } from "../platform/engine/engine-messages.ts";
+import { ENGINE_STORAGES, type EngineStorages } from "../platform/engine/engine-storages.ts";
 import { type TabHostApi, tabHostApiMethods } from "../platform/engine/tab-host-api.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
+import { serveService } from "../platform/remote-service.ts";
 import { EngineHost } from "./engine-host.ts";
 
 export const testCapabilities = new EngineCapabilities({
@@ -38,6 +40,8 @@ export const testCapabilities = new EngineCapabilities({
 export class FakeEngine {
   /** "createTab(null, false)", "5.reload()" … in the order in which they came. */
   readonly calls: string[] = [];
+  /** The calls that concern cookies and what else sites keep. */
+  readonly storages: string[] = [];
   readonly events: EngineEventSender<EngineEvents>;
   readonly host: EngineHost;
   /** Answers that a test gives instead of the usual ones. */
@@ -60,6 +64,10 @@ export class FakeEngine {
       revokeMediaUrl: () => true,
     };
     serveEngineGroup(engine, "EngineApi", engineApiMethods, this.#recorded("", engineApiMethods, usual, this.answers));
+    serveService<EngineStorages>(engine, ENGINE_STORAGES, {
+      use: async (storage) => void this.storages.push(`use ${storage}`),
+      remove: async (storage) => void this.storages.push(`remove ${storage}`),
+    });
     this.host = EngineHost.start(app);
   }
 

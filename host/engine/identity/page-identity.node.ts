@@ -130,6 +130,8 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   });
 
   function update(): void {
+    // It would see that the next identity is the same person.
+    if (page.isLeft) return;
     showAt(destination);
     for (const session of target.sessions) dress(session, isUntouched);
     const value = JSON.stringify(costume());

@@ -44,6 +44,7 @@ export class TabPage {
   /** The window that was last opened from the page: its address, and when that was. */
   lastWindow = { url: "", at: 0 };
   readonly #tab = Promise.withResolvers<PageTab>();
+  #isLeft = false;
 
   constructor(target: PageTarget, opener: TabPage | null) {
     this.target = target;
@@ -119,8 +120,14 @@ export class TabPage {
     this.#tab.resolve(tab);
   }
 
+  /** Whether the page only lives until Chromium has ended it. */
+  get isLeft(): boolean {
+    return this.#isLeft;
+  }
+
   /** Ends the page without its tab, which goes on with another one. */
   leave(): void {
+    this.#isLeft = true;
     this.navigation.leaveTab();
     void this.target.close();
   }
