@@ -95,9 +95,9 @@ function decodeCanonicalBase64(text: string): Uint8Array {
 
 export function parseTicketPayload(payload: Uint8Array): TicketClaim {
   const refuse = (detail: string) => new PluginRejected("payloadMalformed", detail);
+  if (payload.subarray(0, 3).toHex() === "efbbbf") throw refuse("bom");
   const text = decodeUtf8(payload);
   if (text === null) throw refuse("utf-8");
-  if (text.startsWith("\uFEFF")) throw refuse("bom");
   if (text.includes("\r")) throw refuse("bom or cr");
   const lines = text.split("\n");
   if (lines[0] !== TICKET_SCHEMA) throw new PluginRejected("schemaUnsupported");

@@ -64,6 +64,7 @@ const tickets: [what: string, changes: object | string, expected: string, anchor
     "SIG_INVALID ",
   ],
   ["with a payload in Latin-1", ticketFor("\xe9"), "PAYLOAD_MALFORMED utf-8"],
+  ["with a payload behind a byte-order mark", ticketFor("\xef\xbb\xbf\xe9"), "PAYLOAD_MALFORMED bom"],
   ["with Windows lines", ticketFor(payload.replaceAll("\n", "\r\n")), "PAYLOAD_MALFORMED bom or cr"],
   ["with a payload of another schema", ticketFor("x"), "SCHEMA_UNSUPPORTED "],
   ["with a line more", ticketFor(`${payload}\n`), "PAYLOAD_MALFORMED fields"],

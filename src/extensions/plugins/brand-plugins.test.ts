@@ -206,6 +206,7 @@ test("a withdrawn plugin is gone before the engine looks, then all that it has s
   await device.start().install();
   device.assets.clear();
   device.ship("other", other);
+  device.write(`plugins/${plugin.crxId}.new/half.js`, "of an update that was being unpacked when the app ended");
   device.write("extensions-state.json", `{"disabled": ["${plugin.crxId}", "x", "${plugin.crxId}"], "more": 1}`);
   device.brand = { ...device.brand, pluginIds: [other.crxId], retiredIds: [plugin.crxId] };
   device.scans.length = 0;
@@ -398,5 +399,21 @@ test("closing the app breaks a download off, and the next start begins again", {
   closed.resolve();
   assert.deepEqual(await run(), ["json", "json", "crx"]);
   await device.start().install();
+  assert.equal(device.version(), "1.3");
+});
+
+test("a newer version that can't be written costs nothing that was fetched before", { timeout: 20_000 }, async (t) => {
+  const { cloud, device, publish, run } = await openUpdates(t);
+  device.stage(packTestPlugin(keys, "1.3"));
+  publish(packTestPlugin(keys, "1.4"));
+  const blocked = Promise.withResolvers<void>();
+  cloud.fail(/\.crx$/, { until: blocked.promise }, 1);
+  const running = run();
+  while (!cloud.requests.some((request) => request.endsWith(".crx"))) await new Promise(setImmediate);
+  mkdirSync(device.at("extensions-updates-tmp", `${plugin.crxId}.crx`));
+  blocked.resolve();
+  await running;
+  assert.match(lines.join("\n"), /move: EISDIR/);
+  assert.deepEqual((await device.start().install()).trustedIds, [plugin.crxId]);
   assert.equal(device.version(), "1.3");
 });

@@ -98,7 +98,7 @@ export function readManifestName(folder: string, { name, default_locale: own }: 
   const wanted = /^__MSG_(.+)__$/.exec(name)?.[1]?.toLowerCase();
   if (wanted === undefined) return name;
   for (const locale of ["zh_CN", "zh", own, "en", "en_US"]) {
-    if (typeof locale !== "string") continue;
+    if (typeof locale !== "string" || !/^\w+$/.test(locale)) continue;
     const messages = Object.entries(readObject(path.join(folder, "_locales", locale, "messages.json")) ?? {});
     const text = messages.findLast(([key, value]) => key.toLowerCase() === wanted && messageOf(value) !== null);
     if (text) return messageOf(text[1])!;

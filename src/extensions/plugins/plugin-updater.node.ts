@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { decodeUtf8 } from "../../formats/utf8.ts";
 import { type HttpClient, headerOf } from "../../platform/http.ts";
@@ -15,7 +15,13 @@ import {
 import { installedVersion } from "./install-package.node.ts";
 import type { PreinstalledExtensions } from "./preinstalled-extensions.node.ts";
 import { kindOf, readJsonOrNull, writeWhole } from "./small-files.node.ts";
-import { MAX_PACKAGE_BYTES, MAX_TICKET_BYTES, pairNames, readStagedPair } from "./staged-updates.node.ts";
+import {
+  deleteStagedPair,
+  MAX_PACKAGE_BYTES,
+  MAX_TICKET_BYTES,
+  pairNames,
+  readStagedPair,
+} from "./staged-updates.node.ts";
 import { type PluginUpdateEntry, parseUpdateManifest } from "./update-manifest.ts";
 
 /** "transient" may go better at the next start; what is "rejected" is only asked for again a day later. */
@@ -183,9 +189,16 @@ export class PluginUpdater {
   #stage(id: string, crx: Uint8Array, ticket: Uint8Array): void {
     const { updates, unfinishedUpdates } = this.#preinstalled.roots;
     const [crxName, ticketName] = pairNames(id);
-    rmSync(path.join(updates, crxName), { force: true });
-    writeWhole(path.join(updates, ticketName), ticket, path.join(unfinishedUpdates, ticketName));
-    writeWhole(path.join(updates, crxName), crx, path.join(unfinishedUpdates, crxName));
+    try {
+      // What waits already may be all that vouches for the installed version: a full disk mustn't cost it.
+      writeFileSync(path.join(unfinishedUpdates, ticketName), ticket, { flush: true });
+      writeFileSync(path.join(unfinishedUpdates, crxName), crx, { flush: true });
+      rmSync(path.join(updates, crxName), { force: true });
+      renameSync(path.join(unfinishedUpdates, ticketName), path.join(updates, ticketName));
+      renameSync(path.join(unfinishedUpdates, crxName), path.join(updates, crxName));
+    } finally {
+      deleteStagedPair(unfinishedUpdates, id);
+    }
   }
 
   /** Follows no redirect: the packages come from where the list says, or not at all. */

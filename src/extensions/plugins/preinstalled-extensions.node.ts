@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import type { PluginBrand } from "../packages/plugin-brand.ts";
@@ -112,7 +112,9 @@ export class PreinstalledExtensions {
       if (!entry.isDirectory() || keptIds.has(entry.name)) continue;
       const folder = this.roots.folderOf(entry.name);
       try {
-        releaseExtension(folder);
+        // It was being unpacked when the app ended, and its package hasn't come again.
+        if (entry.name.endsWith(".new")) rmSync(folder, { recursive: true });
+        else releaseExtension(folder);
       } catch (error) {
         debugPrint(`preinstalled extensions: release ${folder}: ${errorText(error)}`);
       }

@@ -30,8 +30,9 @@ export function readJsonOrNull(file: string): unknown {
   }
 }
 
-/** Writes a file as a whole or not at all, whatever happens meanwhile. `unfinished` lies on the same disk. */
-export function writeWhole(file: string, content: string | Uint8Array, unfinished = `${file}.tmp`): void {
+/** Writes a file as a whole or not at all, whatever happens meanwhile. */
+export function writeWhole(file: string, content: string | Uint8Array): void {
+  const unfinished = `${file}.tmp`;
   mkdirSync(path.dirname(unfinished), { recursive: true });
   writeFileSync(unfinished, content, { flush: true });
   renameSync(unfinished, file);

@@ -39,7 +39,14 @@ export function applyStagedUpdates(
 ): { hasFailed: boolean; applied: readonly PackageInstallResult[] } {
   const applied: PackageInstallResult[] = [];
   let hasFailed = false;
-  for (const id of listStagedIds(roots.updates)) {
+  let ids: readonly string[] = [];
+  try {
+    ids = listStagedIds(roots.updates);
+  } catch (error) {
+    hasFailed = true;
+    debugPrint(`preinstalled extensions: updates: ${errorText(error)}`);
+  }
+  for (const id of ids) {
     try {
       const result = applyUpdate(id, roots, known, verifier);
       if (result) applied.push(result);
