@@ -103,6 +103,8 @@ export class PageSurface {
     }
     target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
+    // A Chromium that has just started doesn't know the person's screen yet.
+    void this.#applyPixelRatio().catch(() => {});
     let origin = "";
     target.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
