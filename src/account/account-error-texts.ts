@@ -1,4 +1,4 @@
-import { ApiException } from "../backend/api-exception.ts";
+import { ApiException, UNEXPECTED_REPLY } from "../backend/api-exception.ts";
 import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 
@@ -103,7 +103,13 @@ export function authErrorMessage(texts: NimbrelPagesLocalizations, error: ApiExc
   if (retryable) return networkErrorText(texts);
   if (code === 40101) return attemptsText(texts, detailsOf(error).remainingAttempts);
   if (code === 42902) return lockedText(texts, detailsOf(error).retryAfterSeconds);
-  return byCode[code] ? texts.pick(...byCode[code]) : message || networkErrorText(texts);
+  if (byCode[code]) return texts.pick(...byCode[code]);
+  return isServersWord(error) && message !== "" ? message : networkErrorText(texts);
+}
+
+/** Whether the message is meant for people: a reply without one leaves its status or what is wrong with its bytes. */
+function isServersWord({ code, httpStatus, body }: ApiException): boolean {
+  return code !== UNEXPECTED_REPLY && (code !== httpStatus || body !== null);
 }
 
 /** For any failure of an action: what isn't the server's word is the network's fault. */

@@ -21,6 +21,7 @@ const errorTexts: [error: ApiException, text: string][] = [
   [new ApiException(42902, ""), "Sign-in locked. Try again in 15 min"],
   [new ApiException(418, "teapot", { errorCode: "toString" }), "teapot"],
   [new ApiException(418, ""), "Network error. Check your connection"],
+  [new ApiException(500, "bad json", { httpStatus: 500 }), "Network error. Check your connection"],
 ];
 for (const [error, text] of errorTexts) {
   test(`${error} is told as "${text}"`, () => assert.equal(authErrorMessage(english, error), text));
