@@ -378,3 +378,20 @@ test("what was copied can be pasted with every identity", async (t) => {
     assert.equal(await paste(), next);
   }
 });
+
+test("a page that loads unseen with another identity fits the view from its first picture", async (t) => {
+  const { app, tab, send } = await openView(t, "/fitting");
+  const view = { type: "view", ...VIEW, pixelRatio: 2 } as const;
+  send({ ...view, visible: true });
+  send({ ...view, visible: false });
+  tab.events.length = 0;
+  await app.storages.use("0d".repeat(32));
+  await tab.until(({ events }) => events.some(([name]) => name === "onPageLoaded"));
+  const before = app.frames.sent.length;
+  send({ ...view, visible: true });
+  const first = await until(
+    () => app.frames.sent.slice(before).map(readPicture).find(Boolean),
+    (picture) => picture !== undefined,
+  );
+  assert.deepEqual([first?.width, first?.height], [VIEW.width, VIEW.height]);
+});
