@@ -33,9 +33,9 @@ test("a page's questions come as dialogs with its name, but only while it is in 
   await expect(app.getByText("Sure?")).toBeVisible();
   await press(app, "OK");
   await expect(app.getByLabel("Your name?")).toHaveValue("Ada ");
-  await app.getByLabel("Your name?").pressSequentially("L");
+  await app.getByLabel("Your name?").pressSequentially("Bo L");
   await press(app, "OK");
-  await expect.poll(() => site.requests).toContain("/answers?true+Ada%20L");
+  await expect.poll(() => site.requests).toContain("/answers?true+Bo%20L");
   await expect(app.getByText("127.0.0.1 wants to know your location")).toBeVisible();
   await press(app, "Block");
   await expect.poll(() => site.requests).toContain("/answers?location+1");
