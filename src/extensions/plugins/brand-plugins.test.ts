@@ -45,6 +45,8 @@ class Device {
   readonly cleared: string[] = [];
   /** What the page engine fails to run. */
   refused: string | null = null;
+  /** Whether it ends at the next look. */
+  crashes = false;
   readonly http: NodeHttpClient;
 
   constructor(t: TestContext, cloud?: TestCloud) {
@@ -70,6 +72,10 @@ class Device {
         engine: {
           scanExtensions: async () => {
             this.scans.push(this.installed());
+            if (this.crashes) {
+              this.crashes = false;
+              throw new Error("the page engine has ended");
+            }
             const running = this.installed().filter((id) => id !== this.refused);
             return JSON.stringify(running.map((id) => ({ id, dir: this.at("plugins", id), retired: false })));
           },
@@ -247,9 +253,13 @@ test("an update that was fetched is there at the next start, unless something ne
   await device.start().install();
   assert.deepEqual([device.version(), readdirSync(device.at("extensions-updates"))], ["1.4", []]);
   const strangers = newPluginKeys();
-  device.stage({ ...packTestPlugin({ ...keys, tickets: strangers.tickets }, "9"), crxId: plugin.crxId });
-  assert.deepEqual((await device.start().install()).trustedIds, [plugin.crxId]);
-  assert.deepEqual([device.version(), readdirSync(device.at("extensions-updates"))], ["1.4", []]);
+  const other = packTestPlugin({ ...strangers, tickets: keys.tickets }, "9");
+  device.brand = { ...device.brand, pluginIds: [plugin.crxId, other.crxId] };
+  for (const lie of [packTestPlugin({ ...keys, tickets: strangers.tickets }, "9"), other]) {
+    device.stage({ ...lie, crxId: plugin.crxId });
+    assert.deepEqual((await device.start().install()).trustedIds, [plugin.crxId]);
+    assert.deepEqual([device.version(), readdirSync(device.at("extensions-updates"))], ["1.4", []]);
+  }
 });
 
 test("a plugin that the engine doesn't run holds the start up for 20 s, one without a page not at all", async (t) => {
@@ -268,6 +278,17 @@ test("a plugin that the engine doesn't run holds the start up for 20 s, one with
   assert.equal(isOver, false);
   await device.clock.advance(1000);
   await installing;
+});
+
+test("the AI search is found when the page engine has to start again meanwhile", async (t) => {
+  const device = new Device(t);
+  device.ship("search", packTestPlugin(keys, "1.2", searchPage));
+  device.crashes = true;
+  const installing = device.start().install();
+  while (device.clock.pendingTimers === 0) await new Promise(setImmediate);
+  await device.clock.advance(1000);
+  const { trustedIds, aiSearchPageUrl } = await installing;
+  assert.deepEqual([trustedIds, aiSearchPageUrl !== null], [[plugin.crxId], true]);
 });
 
 test("the page for the AI search can't lie outside of its plugin, and the plugin installed first has it", async (t) => {
@@ -342,6 +363,11 @@ test("what a server lies about is never staged, and what fails for now is asked 
     ...{ crx: address("crx"), ticket: address("ticket.json") },
   };
   const forged = packTestPlugin({ ...keys, tickets: newPluginKeys().tickets }, "1.3");
+  const other = packTestPlugin({ ...newPluginKeys(), tickets: keys.tickets }, "1.3");
+  device.brand = { ...device.brand, pluginIds: [plugin.crxId, other.crxId] };
+  publish(other);
+  const ofOther = (url: string) => url.replace(plugin.crxId, other.crxId);
+  const swapped = { ...good, sha256: sha256Of(other.crx), crx: ofOther(good.crx), ticket: ofOther(good.ticket) };
   const crxPath = `/media/plugins/${plugin.crxId}.crx`;
   const nothing = [] as const;
   const cases: [what: string, plugins: unknown, fault: Parameters<TestCloud["fail"]> | null, again: boolean][] = [
@@ -352,6 +378,7 @@ test("what a server lies about is never staged, and what fails for now is asked 
     ["a package without encryption", [{ ...good, crx: good.crx.replace("https", "http") }], null, false],
     ["another checksum", [{ ...good, sha256: "0".repeat(64) }], null, false],
     ["another version", [{ ...good, version: "1.3.0" }], null, false],
+    ["another plugin of the brand's", [swapped], null, false],
     ["a missing package", [good], [crxPath, { status: 404 }], false],
     ["a redirect", [good], [crxPath, { status: 301 }], true],
     ["a busy server", [good], [crxPath, { status: 503 }], true],
@@ -379,6 +406,7 @@ test("what a server lies about is never staged, and what fails for now is asked 
     if (fault) cloud.fail(fault[0], null);
   }
   cloud.fail("/media/plugins/updates.json", null);
+  device.brand = { ...device.brand, pluginIds: [plugin.crxId] };
   publish(forged);
   rmSync(device.at("extensions-updates-checked.json"), { force: true });
   await run();

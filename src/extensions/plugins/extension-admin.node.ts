@@ -50,8 +50,15 @@ export class ExtensionAdmin {
   }
 
   async reload(): Promise<void> {
-    const running = JSON.parse(await this.#scan()) as readonly { id: string; dir: string; retired: boolean }[];
-    this.#idsByDir = new Map(running.filter(({ retired }) => !retired).map(({ id, dir }) => [path.basename(dir), id]));
+    this.#idsByDir = new Map();
+    try {
+      const running = JSON.parse(await this.#scan()) as readonly { id: string; dir: string; retired: boolean }[];
+      const known = running.filter(({ retired }) => !retired).map(({ id, dir }) => [path.basename(dir), id] as const);
+      this.#idsByDir = new Map(known);
+    } catch (error) {
+      // The page engine may just be starting again: whoever misses an extension looks once more.
+      debugPrint(`extension admin list: ${errorText(error)}`);
+    }
     const disabled = readDisabled(this.#roots.state);
     const names = readdirSync(this.#roots.plugins).filter((name) => !/^\.|\.new$/.test(name));
     this.#entries = names
