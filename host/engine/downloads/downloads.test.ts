@@ -240,7 +240,8 @@ test("what was begun, for the app or by the engine alone, waits over a restart u
   sent = 4;
   await tab.run("plain.search = 5; plain.click()");
   const [, request] = await app.next("onDownloadRequested");
-  await app.begun.keep({ ...request } as DownloadRequest);
+  const kept = await app.begun.keep({ ...request } as DownloadRequest);
+  while ((await app.begun.follow(kept!.id))?.received !== 4);
   await app.api.startDownload(notes, false);
   await app.close();
   await engine.restart();
