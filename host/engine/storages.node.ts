@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Protocol } from "devtools-protocol";
+import { debugPrint, errorText } from "../../src/toolkit/error-reporter.ts";
 import type { Browser } from "./chromium/browser.node.ts";
 import { BrowserHome } from "./chromium/browser-home.node.ts";
 
@@ -61,14 +62,20 @@ export class Storages {
     const folder = this.#folderOf(storage);
     if (!this.#others.has(storage) && !existsSync(folder)) return;
     await mkdir(this.#root, { recursive: true });
-    await writeFile(folder + LEAVING, "");
+    // Where the disk is full, it has to be done in this run.
+    await writeFile(folder + LEAVING, "").catch(() => {});
     await this.home(storage).afterLast(() => removeFolder(folder));
   }
 
   /** Before the first Chromium: removes what the last run of the host had no time for. */
   async finishRemovals(): Promise<void> {
-    const left = (await this.#names()).filter((name) => name.endsWith(LEAVING));
-    await Promise.all(left.map((name) => removeFolder(path.join(this.#root, name.slice(0, -LEAVING.length)))));
+    for (const name of await this.#names()) {
+      const storage = name.slice(0, -LEAVING.length);
+      if (!name.endsWith(LEAVING) || !STORAGE.test(storage)) continue;
+      await removeFolder(this.#folderOf(storage)).catch((error: unknown) => {
+        debugPrint(`an identity's data not removed: ${errorText(error)}`);
+      });
+    }
   }
 
   async stop(): Promise<void> {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -108,12 +108,16 @@ test("what was begun with an identity goes on with its cookies, also after a res
   await untilAt(tab, "me");
   const other = new DownloadRequest({ ...film, fileName: "other.mp4" });
   assert.equal(await app.api.startDownload(other, false), false, "others don't get them");
+  // The last run had no time to remove this one.
+  await mkdir(folderOf(play), { recursive: true });
+  await writeFile(`${folderOf(play)}.leaving`, "");
   await app.close();
   await engine.restart();
   app = engine.openApp();
   let text = "";
   while (text === "") text = await readFile(path.join(engine.downloads, "film.mp4"), "utf8").catch(() => sleep(20, ""));
   assert.equal(text, "0123456789");
+  assert.deepEqual(await readdir(path.dirname(folderOf(work))), [work]);
 });
 
 test("a crash leaves the tabs of other storages alone", async () => {
