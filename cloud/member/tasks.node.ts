@@ -134,10 +134,7 @@ export class Tasks {
         list: "grow",
         feature: "invite",
         title: ["邀请一位好友", "Invite a friend"],
-        place: [
-          "邀请码在「我的」→「邀请好友」里; 好友填写后签到一次就算完成",
-          "Your code is under Account → Invite friends. It counts once your friend has entered it and checked in",
-        ],
+        place: ["「我的」→「邀请好友」; 好友签到后算完成", "Account → Invite friends. Counts once they check in"],
         points: 50,
         growth: 5,
         total: 1,
