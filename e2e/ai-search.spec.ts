@@ -5,8 +5,10 @@ test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
 const aiModeOf = (app: Page) => app.getByRole("tab", { name: "AI Search" });
 
-function openFirstTitle(app: Page, title: string): Promise<void> {
-  return tapPageUntil(app, app.getByRole("heading", { name: title }), { x: 200, y: 140 });
+async function openFirstTitle(app: Page, title: string): Promise<void> {
+  // The home page, which may show the same title, gives way to the search first.
+  await app.getByRole("button", { name: "Address bar: AI Search" }).waitFor();
+  await tapPageUntil(app, app.getByRole("heading", { name: title }), { x: 200, y: 140 });
 }
 
 test("a title is found by what one says of it, and opens in the app; incognito sends no question", async ({
