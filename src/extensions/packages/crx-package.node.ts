@@ -105,7 +105,7 @@ export function crxProofVerifierFor(
     const algorithm = info.sequence();
     const value = info.bitString();
     info.end();
-    publicKey = kind === "rsa" ? rsaKeyOf(algorithm, value) : ecKeyOf(algorithm, key);
+    publicKey = kind === "rsa" ? rsaKeyOf(algorithm, value) : ecKeyOf(algorithm, value, key);
   } catch (error) {
     throw error instanceof PluginRejected ? error : new PluginRejected("crxKeyInvalid", "spki");
   }
@@ -134,11 +134,13 @@ function rsaKeyOf(algorithm: DerReader, value: Uint8Array): KeyObject {
   return createPublicKey({ key: Buffer.from(value), format: "der", type: "pkcs1" });
 }
 
-function ecKeyOf(algorithm: DerReader, key: Uint8Array): KeyObject {
+function ecKeyOf(algorithm: DerReader, value: Uint8Array, key: Uint8Array): KeyObject {
   if (algorithm.objectIdentifier() !== ECDSA) throw new PluginRejected("crxKeyInvalid", "ecdsa slot");
   const curve = algorithm.objectIdentifier();
   algorithm.end();
   if (!curves.includes(curve)) throw new PluginRejected("crxKeyInvalid", "curve");
+  // The point at infinity, which Node takes: anybody could sign for it.
+  if (value.length === 1) throw new PluginRejected("crxKeyInvalid", "point");
   try {
     return createPublicKey({ key: Buffer.from(key), format: "der", type: "spki" });
   } catch {

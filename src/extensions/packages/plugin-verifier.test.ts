@@ -137,6 +137,7 @@ test("a package may have proofs of several keys, and only the first that gives i
 const own: Proof = { field: ecdsaProof, key: keys.package };
 const secp256k1 = generateKeyPairSync("ec", { namedCurve: "secp256k1" }).privateKey;
 const point = Buffer.from(publicBytesOf(keys.package));
+const infinity = Buffer.concat([Buffer.from([0x30, 25]), point.subarray(2, 23), Buffer.from([3, 2, 0, 0])]);
 const offCurve = Buffer.concat([point.subarray(0, -1), Buffer.from([point.at(-1)! ^ 1])]);
 /** "r" with a zero byte in front that it doesn't need. */
 function withLongR(made: Buffer): Uint8Array {
@@ -166,6 +167,7 @@ const packages: [what: string, crx: Uint8Array, expected: string][] = [
   ["with a curve among the RSA keys", crxOf([{ ...own, field: rsaProof }]), "CRX_KEY_INVALID rsa slot"],
   ["on another curve", crxOf([{ ...own, key: secp256k1 }]), "CRX_KEY_INVALID curve"],
   ["with a key beside its curve", crxOf([{ ...own, keyBytes: offCurve }]), "CRX_KEY_INVALID point"],
+  ["with everybody's key", crxOf([{ ...own, keyBytes: infinity }]), "CRX_KEY_INVALID point"],
   [
     "with bytes behind its key",
     crxOf([{ ...own, keyBytes: Buffer.concat([point, Buffer.alloc(1)]) }]),
