@@ -86,6 +86,22 @@ async function finished(name: string): Promise<string> {
   return text;
 }
 
+/** Waits until so many downloads have on the disk what the server has sent of them. */
+async function arrived(count: number): Promise<void> {
+  const folder = path.join(engine.downloads, ".arriving");
+  for (let found = new Set<string>(); found.size < count; await sleep(20)) {
+    found = new Set();
+    for (const name of await readdir(folder)) {
+      if (!/\.(crdownload|part)$/.test(name)) continue;
+      const size = await stat(path.join(folder, name)).then(
+        (file) => file.size,
+        () => 0,
+      );
+      if (size === sent) found.add(path.parse(name).name);
+    }
+  }
+}
+
 /** Waits for the page's menu, and answers the number of its question. */
 async function menuOpened(): Promise<number> {
   for (;;) {
@@ -156,6 +172,7 @@ test("a download waits for a network that costs nothing, with what came before t
   sent = 4;
   await tab.run("plain.search = 1; plain.click()");
   const [, request] = await app.next("onDownloadRequested");
+  await arrived(1);
   engine.engine.network.pretend({ online: true, metered: true });
   assert.equal(await app.api.startDownload(request, true), true);
   sent = content.length;
@@ -173,7 +190,7 @@ test("what a page or the app has begun to download goes on after a restart", asy
   await app.api.startDownload(request, false);
   assert.equal(await app.api.startDownload(notes, false), true);
   await app.close();
-  await sleep(500);
+  await arrived(2);
   assert.ok(!(await readdir(engine.downloads)).includes("_notes.bin"), "nothing looks finished before it is");
   sent = content.length;
   await engine.restart();
@@ -240,9 +257,9 @@ test("what was begun, for the app or by the engine alone, waits over a restart u
   sent = 4;
   await tab.run("plain.search = 5; plain.click()");
   const [, request] = await app.next("onDownloadRequested");
-  const kept = await app.begun.keep({ ...request } as DownloadRequest);
-  while ((await app.begun.follow(kept!.id))?.received !== 4);
+  await app.begun.keep({ ...request } as DownloadRequest);
   await app.api.startDownload(notes, false);
+  await arrived(2);
   await app.close();
   await engine.restart();
   app = engine.openApp();
