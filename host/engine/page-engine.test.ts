@@ -163,6 +163,8 @@ for (const features of ["", "width=300"]) {
     app.tap(50, 50);
     assert.deepEqual(await app.next("onTabCalledUp"), [other.id]);
     while (await tab.run("document.hidden"));
+    // Its news of that may come when the next test shows another tab, and would look like a call.
+    for (const { id } of [other, tab]) await app.api.closeTab(id);
   });
 }
 
@@ -189,13 +191,17 @@ test("people stay signed in after a restart, and no page opens by itself", async
 test("the engine forgets where a person has been, and goes on remembering", async () => {
   const tab = await app.openTab();
   await tab.load(`${site.origin}/next?forgotten`);
+  await app.api.showTab(tab.id);
+  await tab.api.loadUrl(`${site.origin}/file?forgotten`);
+  const [, file] = await app.next("onDownloadRequested");
+  await app.api.cancelDownload(file);
   await app.visits.forget();
   await tab.load(`${site.origin}/next?known`);
   await app.close();
   await engine.restart();
   app = engine.openApp();
   const history = readFileSync(path.join(engine.profile, "Default", "History"), "latin1");
-  assert.deepEqual([history.includes("next?forgotten"), history.includes("next?known")], [false, true]);
+  assert.deepEqual([history.includes("?forgotten"), history.includes("next?known")], [false, true]);
 });
 
 test("a reload doesn't send a form again", async () => {

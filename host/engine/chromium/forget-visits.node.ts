@@ -4,7 +4,10 @@ import type { Browser } from "./browser.node.ts";
 
 const manifest = { manifest_version: 3, name: "Visits", version: "1", permissions: ["browsingData"] };
 
-/** Empties Chromium's own history. Only extensions can have that done, so one comes for a moment. */
+/**
+ * Empties Chromium's own history, and its list of downloads: that names their pages, too. Files stay, and so do
+ * downloads that haven't ended. Only extensions can have that done, so one comes for a moment.
+ */
 export async function forgetVisits(browser: Browser, temporary: string): Promise<void> {
   const folder = await mkdtemp(path.join(temporary, "visits-"));
   try {
@@ -20,7 +23,7 @@ export async function forgetVisits(browser: Browser, temporary: string): Promise
         });
         await session.send("Page.navigate", { url: `chrome-extension://${id}/page.html` });
         await loaded;
-        const expression = "chrome.browsingData.remove({}, { history: true })";
+        const expression = "chrome.browsingData.remove({}, { downloads: true, history: true })";
         const { exceptionDetails } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
         if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       });
