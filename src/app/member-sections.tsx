@@ -6,7 +6,7 @@ import { FeatureFlags } from "../brand/feature-flags.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
-import { hasCheckinPage, memberHubTitle } from "../member/activity-sections.ts";
+import { activitySectionTitle, hasCheckinPage, memberHubTitle } from "../member/activity-sections.ts";
 import { CheckinTasksPage } from "../member/check-in-page.tsx";
 import type { AppSection, BrowserPageLink, SectionRequest } from "../tabs/browser-page-link.ts";
 import type { AppParts } from "./start-up.ts";
@@ -16,6 +16,7 @@ import type { AppParts } from "./start-up.ts";
  * for check-in and tasks.
  */
 export function memberSections({ pageHosts, member }: AppParts): readonly AppSection[] {
+  const isOnItsWay = () => !pageHosts.localPagesReady.isComplete;
   async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
     // Right after the start it is still on its way into the page engine.
     if (activityHubUrl.value === null) await pageHosts.localPagesReady.completion;
@@ -31,11 +32,15 @@ export function memberSections({ pageHosts, member }: AppParts): readonly AppSec
   }
   const section = {
     icon: glyphs.gift,
-    name: (context: BrowserPageLink["context"]) => memberHubTitle(pagesLocalizationsOf(context)),
+    name(context: BrowserPageLink["context"]) {
+      const texts = pagesLocalizationsOf(context);
+      return isOnItsWay() ? activitySectionTitle(texts, "hub") : memberHubTitle(texts);
+    },
     open,
   };
+  // A menu that is opened right after the start has it as well: it doesn't change while it is open.
   const isOffered = () =>
-    activityHubUrl.value !== null && BrandPack.current.isFeatureEnabled(FeatureFlags.activityCenter);
+    (activityHubUrl.value !== null || isOnItsWay()) && BrandPack.current.isFeatureEnabled(FeatureFlags.activityCenter);
   return [
     { ...section, id: "activity", isInMenu: isOffered },
     { ...section, id: "checkin" },

@@ -20,7 +20,8 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
     id: "ai-search",
     icon: glyphs.stars,
     name: (context) => aiSearchLabel(appLocalizationsOf(context), "ai-search"),
-    isInMenu: () => aiSearchPageUrl.value !== null,
+    // A menu that is opened right after the start has it as well: it doesn't change while it is open.
+    isInMenu: () => aiSearchPageUrl.value !== null || !pageHosts.extensionsReady.isComplete,
     async open(page, { query, report }) {
       // Right after the start it is still on its way into the page engine.
       if (aiSearchPageUrl.value === null) await pageHosts.extensionsReady.completion;
