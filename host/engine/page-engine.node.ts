@@ -149,21 +149,21 @@ export class PageEngine implements HostPart {
 
   /** Opens an empty page whose sites use that storage. */
   async openPage(storage: string): Promise<TabPage> {
-    if (storage === "incognito") return this.#openPage(storage);
     const taken = this.#spare;
+    if (taken?.storage !== storage) return this.#openPage(storage);
     this.#spare = null;
-    const spare = await taken?.page;
+    const spare = await taken.page;
     // The page that was asked for loads first.
     setTimeout(() => this.#keepSpare(), SPARE_DELAY_MS).unref();
-    const isUsable = taken?.storage === storage && !spare?.target.session.ended && !spare?.target.session.isCrashed;
-    if (spare && isUsable) return spare;
+    if (spare && !spare.target.session.ended && !spare.target.session.isCrashed) return spare;
     void spare?.target.close();
     return this.#openPage(storage);
   }
 
-  async #openPage(storage: string): Promise<TabPage> {
-    const browser = await this.storages.home(storage).browser();
-    return this.#pages.get(await browser.openPage(storage === "incognito"))!;
+  #openPage(storage: string): Promise<TabPage> {
+    return this.storages.home(storage).use(async (browser) => {
+      return this.#pages.get(await browser.openPage(storage === "incognito"))!;
+    });
   }
 
   /** Starting a page takes longer than loading most: one is always ready. */
@@ -202,9 +202,15 @@ export class PageEngine implements HostPart {
       page: (target) => this.#prepare(target),
       ownerOf: (worker) => this.#ownerOf(worker),
     });
-    await this.downloads.receiveFrom(browser);
-    if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
-    else await this.extensions.join(browser);
+    try {
+      await this.downloads.receiveFrom(browser);
+      if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
+      else await this.extensions.join(browser);
+    } catch (error) {
+      // Else it would keep the folder from the next one.
+      await browser.stop();
+      throw error;
+    }
     return browser;
   }
 

@@ -11,6 +11,7 @@ import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engin
 const work = "0a".repeat(32);
 const play = "0b".repeat(32);
 
+const windowClosed = Promise.withResolvers<void>();
 const site = await servePages({
   "/": ({ headers }, response) => {
     response.writeHead(200, { "content-type": "text/html" });
@@ -19,6 +20,8 @@ const site = await servePages({
   "/sign-in": ({ url }, response) => {
     response.writeHead(302, { "set-cookie": `${url!.split("?")[1]}; Max-Age=9999`, location: "/" }).end();
   },
+  "/opener": `<html style="height: 100%"><script>onclick = () => open("/window")</script>`,
+  "/window": (_, response) => void response.on("close", windowClosed.resolve),
   "/film": ({ headers }, response) => {
     if (headers.cookie !== "colleague") return response.writeHead(403).end();
     const start = headers.range ? 4 : 0;
@@ -118,6 +121,18 @@ test("what was begun with an identity goes on with its cookies, also after a res
   while (text === "") text = await readFile(path.join(engine.downloads, "film.mp4"), "utf8").catch(() => sleep(20, ""));
   assert.equal(text, "0123456789");
   assert.deepEqual(await readdir(path.dirname(folderOf(work))), [work]);
+});
+
+test("a window that was opened with one identity isn't loaded with the next one", async () => {
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(`${site.origin}/opener`);
+  app.tap(50, 50);
+  while (!site.requests.includes("/window")) await sleep(5);
+  await app.storages.use(work);
+  await windowClosed.promise;
+  assert.deepEqual(app.seen("onNewTabRequested"), []);
+  await app.api.closeTab(tab.id);
 });
 
 test("a crash leaves the tabs of other storages alone", async () => {

@@ -25,6 +25,8 @@ export class PopUps {
     }
     // Many links open a window for what is a download: such a window closes itself at once, and needs no tab.
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
+    // The opener's tab has gone on with another identity, and this page would tell sites that both are one person.
+    if (page.target.storage !== opener.run.storageOf(opener.incognito)) return page.target.close();
     // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it. Of everything
     // else it decides by the address.
     const name = /^(https?|blob|chrome-extension):/i.test(url) ? url : "about:blank";
