@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { existsSync, readFileSync } from "node:fs";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -97,6 +97,24 @@ test("each identity has sign-ins of its own, also after a restart, until it is r
   await untilAt(tab, "me");
   await app.storages.use(work);
   await untilAt(tab, "nobody");
+});
+
+test("an identity whose Chromium can't start is left again", async () => {
+  const broken = "0c".repeat(32);
+  const tab = await app.openTab(`${site.origin}/`);
+  await app.api.showTab(tab.id);
+  await app.storages.use("");
+  await untilAt(tab, "me");
+  await writeFile(folderOf(broken), "no folder");
+  await app.storages.use(broken);
+  await tab.until(() => tab.events.at(-1)?.[0] === "onLoadError");
+  await app.storages.use("");
+  await untilAt(tab, "me");
+  await rm(folderOf(broken));
+  await app.storages.use(broken);
+  await untilAt(tab, "nobody");
+  await app.storages.use("");
+  await app.storages.remove(broken);
 });
 
 test("what was begun with an identity goes on with its cookies, also after a restart and without it", async () => {

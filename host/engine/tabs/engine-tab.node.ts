@@ -99,15 +99,16 @@ export class EngineTab implements PageTab {
     }
   }
 
-  /** For a page that belongs to a storage which the tab has left. The tab keeps its address until it is shown. */
+  /** The tab has left the storage to which its page belongs. It keeps its address until it is shown. */
   leavePage(): void {
+    const { url, title, loading } = this.#state;
     const page = this.#page;
-    if (!page) return;
+    // It is empty, or about to get its page.
+    if (!page && (url === "" || loading)) return;
     this.#page = null;
-    page.leave();
-    this.#isAsleep = this.#state.url !== "";
+    page?.leave();
+    this.#isAsleep = url !== "";
     this.run.pageChanged(this);
-    const { url, title } = this.#state;
     this.showState(new NavigationState({ ...NavigationState.empty, url, title, progress: 1 }));
   }
 
