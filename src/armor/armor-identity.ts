@@ -58,7 +58,7 @@ export class ArmorIdentity extends recordOf<{
   /** Which tabs it is for, in free words. Kept as it was read. */
   readonly binding: string;
 }>() {
-  copyWith(changes: { readonly id?: string; readonly seed?: string }): ArmorIdentity {
+  copyWith(changes: { readonly id?: string; readonly seed?: string; readonly values?: IdentityValues }): ArmorIdentity {
     return new ArmorIdentity({ ...this, ...changes });
   }
 

@@ -6,6 +6,8 @@ import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
+import { IdentityValues } from "./armor-identity.ts";
+import { ArmorSettings } from "./armor-settings.ts";
 import { readArmorSettings } from "./armor-settings-store.ts";
 import { IdentityGenerator, valuesFromSeed } from "./identity-generator.ts";
 
@@ -95,6 +97,15 @@ for (const [what, changes, repaired, expected] of documents) {
     assert.equal(armor.read(), text);
   });
 }
+
+test("an identity that is made anew keeps its device, unless that doesn't fit together", () => {
+  const made = new IdentityGenerator().newFixedIdentity("phone");
+  const odd = made.copyWith({ id: "odd", values: new IdentityValues({ ...made.values!, cores: 1 }) });
+  const settings = ArmorSettings.fromJson({ identities: [made.toJson(), odd.toJson()] });
+  for (const id of [made.id, "odd"]) assert.ok(settings.reseedIdentity(id, "0BADCAFE"));
+  const [same, another] = [made.id, "odd"].map((id) => settings.identityById(id)!.values);
+  assert.deepEqual([same, another], [made.values, valuesFromSeed("0BADCAFE")]);
+});
 
 test("a broken file is put aside once for each content, and replaced by the next change", async (t) => {
   const armor = folderWith(t, "[1,2]");

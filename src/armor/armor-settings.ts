@@ -1,6 +1,7 @@
 import { ArmorIdentity, autoIdentity, realIdentity } from "./armor-identity.ts";
 import { armorHostKey } from "./armor-mode-resolver.ts";
 import { type ArmorLevel, armorLevels, type FpIdentityKind, fpIdentityKinds } from "./armor-vocabulary.ts";
+import { consistencyFindings } from "./identity-consistency.ts";
 import { valuesFromSeed } from "./identity-generator.ts";
 import { asJsonObject, IdentityFormatError, parseIdentityValues } from "./parse-identity-values.ts";
 
@@ -166,10 +167,13 @@ export class ArmorSettings {
     return true;
   }
 
+  /** The device stays what it is, unless its traits don't fit together: then it becomes another one. */
   reseedIdentity(id: string, seed: string): boolean {
     const old = this.identityById(id);
     if (this.frozen || old?.kind !== "fixed" || seed === "" || seed === old.seed) return false;
-    this.#identities = this.#identities.map((identity) => (identity === old ? old.copyWith({ seed }) : identity));
+    const isOdd = consistencyFindings(old.values).length > 0;
+    const reforged = old.copyWith(isOdd ? { seed, values: valuesFromSeed(seed) } : { seed });
+    this.#identities = this.#identities.map((identity) => (identity === old ? reforged : identity));
     return true;
   }
 }

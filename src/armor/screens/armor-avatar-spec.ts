@@ -1,7 +1,7 @@
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
 import type { ArmorIdentity } from "../armor-identity.ts";
 import { type FpIdentityKind, identityLabel } from "../armor-vocabulary.ts";
-import { consistencyFindings } from "./identity-consistency.ts";
+import { consistencyFindings } from "../identity-consistency.ts";
 
 /** What the marks and rows of an identity show. */
 export interface ArmorAvatarSpec {

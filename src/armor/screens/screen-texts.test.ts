@@ -6,8 +6,8 @@ import { ArmorIdentity, autoIdentity, defaultIdentityValues, IdentityValues, rea
 import { ArmorModeResolver } from "../armor-mode-resolver.ts";
 import { type ArmorLevel, type ArmorSiteKind, armorLabelsOf, type FpItem } from "../armor-vocabulary.ts";
 import { DetectionLog } from "../detection-log.ts";
+import { consistencyFindings } from "../identity-consistency.ts";
 import { badgeLookOf } from "./badge-look.ts";
-import { consistencyFindings } from "./identity-consistency.ts";
 import { changeTimeText, identityItemValue } from "./identity-texts.ts";
 import { armorStateTexts } from "./overview-texts.ts";
 import { sitePanelFooterOf, sitePanelTitleOf } from "./site-panel-texts.ts";

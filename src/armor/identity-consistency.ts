@@ -1,6 +1,6 @@
-import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
-import type { IdentityValues } from "../armor-identity.ts";
-import { profileForPlatform } from "../platform-profiles.ts";
+import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import type { IdentityValues } from "./armor-identity.ts";
+import { profileForPlatform } from "./platform-profiles.ts";
 
 /** Whether the traits of an identity fit together, as they would on a real device. */
 export const consistencyChecks = ["ua", "tz", "screen", "webgl", "hw"] as const;
