@@ -91,7 +91,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const isPage = !popup && entry !== stack.home;
   useHeadingAsName(content, isPage && current);
   useKeptFocus(content, current, entry === stack.home);
-  const secondTaps = useSecondTaps();
+  const secondTaps = useSecondTaps(entry !== stack.home);
   return (
     <div
       className={`${styles.route} ${popup ? styles.popup : ""} ${covered ? styles.covered : ""} ${isMoving ? styles.moving : ""}`}
@@ -139,12 +139,12 @@ const DOUBLE_TAP_MS = 300;
 const DOUBLE_TAP_DISTANCE = 40;
 let lastTap = { x: 0, y: 0 };
 
-/** Keeps the second tap of two from what the first one has opened: it means what was there before. */
-function useSecondTaps() {
+/** Keeps the second tap of two from what the first one has opened: it means what was there before. No tap opens a home. */
+function useSecondTaps(isOpenedByTap: boolean) {
   const openedAt = useRef(0);
   useLayoutEffect(() => {
-    openedAt.current = performance.now();
-  }, []);
+    if (isOpenedByTap) openedAt.current = performance.now();
+  }, [isOpenedByTap]);
   const onClickCapture = (event: MouseEvent) => {
     const { detail, clientX: x, clientY: y, timeStamp } = event;
     const isNear = Math.hypot(x - lastTap.x, y - lastTap.y) < DOUBLE_TAP_DISTANCE;
