@@ -69,6 +69,9 @@ test("who is signed out on another device hears of it and can sign in again", as
   await button(app, "Skip for now").tap();
   await button(app, "Back").tap();
 
+  // Whatever the app asks its servers next can be what tells it, and the words are there for some seconds only.
+  const told = app.getByText("Your session expired. Please sign in again").waitFor({ timeout: 80_000 });
+  told.catch(() => {});
   const otherHost = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
   const other = await browser.newPage({ hasTouch: true, reducedMotion: "reduce" });
   try {
@@ -91,6 +94,6 @@ test("who is signed out on another device hears of it and can sign in again", as
   }
 
   await openAccount(app);
-  await expect(app.getByText("Your session expired. Please sign in again")).toBeVisible();
+  await told;
   await expect(button(app, "Sign in")).toBeVisible();
 });
