@@ -19,7 +19,7 @@ export function memberSections({ pageHosts, member }: AppParts): readonly AppSec
   const isOnItsWay = () => !pageHosts.localPagesReady.isComplete;
   async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
     // Right after the start it is still on its way into the page engine.
-    if (activityHubUrl.value === null) await pageHosts.localPagesReady.completion;
+    if (activityHubUrl.value === null) await pageHosts.waitFor(pageHosts.localPagesReady);
     const { context } = page;
     if (activityHubUrl.value !== null) {
       await page.openPageUrl(memberHubUrl(activityHubUrl.value, part ? "home" : null, part), true);

@@ -79,10 +79,6 @@ const levelLabels: Readonly<Record<ArmorLevel, Label>> = {
   strict: ["严格", "嚴格", "Strict"],
 };
 
-export function itemLabel(texts: NimbrelPagesLocalizations, item: FpItem): string {
-  return texts.pick(...itemLabels[item]);
-}
-
 export function levelLabel(texts: NimbrelPagesLocalizations, level: ArmorLevel): string {
   return texts.pick(...levelLabels[level]);
 }

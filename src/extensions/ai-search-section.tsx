@@ -24,7 +24,7 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
     isInMenu: () => aiSearchPageUrl.value !== null || !pageHosts.extensionsReady.isComplete,
     async open(page, { query, report }) {
       // Right after the start it is still on its way into the page engine.
-      if (aiSearchPageUrl.value === null) await pageHosts.extensionsReady.completion;
+      if (aiSearchPageUrl.value === null) await pageHosts.waitFor(pageHosts.extensionsReady);
       const { context, tabs } = page;
       const [url, question] = [aiSearchPageUrl.value, query.trim()];
       if (url !== null) {

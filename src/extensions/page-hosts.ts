@@ -37,8 +37,12 @@ export class PageHosts {
   }
 
   /** Settles when the page can be served, or after 10 s. */
-  async awaitPageHostReady(url: string): Promise<void> {
-    const signal = this.#signalFor(url);
+  awaitPageHostReady(url: string): Promise<void> {
+    return this.waitFor(this.#signalFor(url));
+  }
+
+  /** Nobody waits longer than 10 s: the page engine may never answer. */
+  async waitFor(signal: OneShotSignal): Promise<void> {
     if (!signal.isComplete) await Promise.race([signal.completion, delay(this.#clock, LONGEST_WAIT_MS)]);
   }
 
