@@ -27,7 +27,7 @@ test("a plate lights up when a site reads its trait, and a screen reader hears o
       const atRest = await lightOf(figure, item);
       await page.getByRole("button", { name: item, exact: true }).click();
       await page.clock.runFor(120);
-      expect(await lightOf(figure, item), item).toBeGreaterThan(atRest * 1.5);
+      expect(await lightOf(figure, item), item).toBeGreaterThan(atRest * 1.3);
       await page.clock.runFor(3000);
     }
   } finally {

@@ -57,6 +57,20 @@ test("one types an address, finds the page again by its name, and has the same t
   expect(site.requests).not.toContain("/second");
 });
 
+test("a busy app that is closed has lost none of its tabs", async ({ app, host, site }) => {
+  await type(app, page(site, "first"));
+  await expect(pageViewOf(app)).toBeVisible();
+  const session = await app.context().newCDPSession(app);
+  await session.send("Emulation.setCPUThrottlingRate", { rate: 20 });
+  await app.getByRole("button", { name: "Home" }).tap();
+  await type(app, page(site, "second"));
+  await expect.poll(() => site.requests).toContain("/second");
+  await app.goto("about:blank");
+  await session.send("Emulation.setCPUThrottlingRate", { rate: 1 });
+  await app.goto(host.address);
+  await expect(tabCount(app)).toHaveText("2");
+});
+
 test("back leads through the page's history and home, and asks before it leaves the app", async ({
   app,
   host,

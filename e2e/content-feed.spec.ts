@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, pageViewOf, test } from "./app.ts";
+import { expect, test } from "./app.ts";
 
 test.use({ viewport: { width: 412, height: 900 }, hasTouch: true });
 
@@ -43,9 +43,11 @@ test("who comes back from something to read is where they were; no action leads 
   await expect.poll(() => cloud.requests.filter((request) => request.endsWith("/feed/resolve")).length).toBe(1);
 
   cloud.fail("/feed/resolve", { body: answer(site.page("/rain", "<title>Rain</title><h1>Petrichor</h1>")) }, 1);
-  await article.click();
-  await expect(pageViewOf(app)).toBeVisible();
-  await expect.poll(() => site.requests).toContain("/rain");
+  // It may still be busy with the first answer.
+  await expect(async () => {
+    if (!site.requests.includes("/rain")) await article.click({ timeout: 1000 });
+    await expect.poll(() => site.requests, { timeout: 1000 }).toContain("/rain");
+  }).toPass();
   // The feed is seen for a moment yet while it makes room for the page.
   await expect(article).toHaveCount(0);
   await button(app, "Back").click();

@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import type { Page } from "@playwright/test";
 import { type AppHost, expect, searchFieldOf, tapPageUntil, test } from "./app.ts";
@@ -32,6 +32,13 @@ async function openDownloads(app: Page): Promise<void> {
 
 const fileOf = (host: AppHost, name: string) =>
   readFile(path.join(host.dataFolder, "support/downloads/state", name), "utf8").catch(() => null);
+
+/** How many bytes there are of each download that the page engine loads. */
+async function partsOf(host: AppHost): Promise<number[]> {
+  const names = await readdir(host.dataFolder, { recursive: true });
+  const parts = names.filter((name) => name.endsWith(".part")).map((name) => path.join(host.dataFolder, name));
+  return Promise.all(parts.map(async (part) => (await stat(part)).size));
+}
 
 test("a file that its site gives only once is loaded, opened, and deleted when the person wants that", async ({
   app,
@@ -84,6 +91,7 @@ test("a download that a kill of everything cuts off goes on where it was", async
   await downloadFrom(app);
   await openDownloads(app);
   await expect(app.getByText("10 B · Connecting")).toBeVisible();
+  await expect.poll(() => partsOf(host)).toContain(4);
   await host.stop("SIGKILL");
   isWhole = true;
   await host.startAgain();

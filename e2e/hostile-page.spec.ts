@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, pageViewOf, test } from "./app.ts";
+import { expect, pageViewOf, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true });
 
@@ -81,7 +81,8 @@ test("a page can't borrow the name of a site that doesn't answer", async ({ app,
     "/hostile",
     `${head}<script>
       onclick = () => { open("${bank}?opened").document.body.textContent = "Your password, please" };
-      location = "${bank}";
+      // A page that leaves before it was drawn takes no taps.
+      onload = () => requestAnimationFrame(() => setTimeout(() => { location = "${bank}"; }, 100));
       setInterval(() => fetch("/still-here"), 100);
     </script>`,
   );
@@ -91,10 +92,7 @@ test("a page can't borrow the name of a site that doesn't answer", async ({ app,
   await expect.poll(() => site.requests).toContain("/still-here");
   await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
 
-  await expect(async () => {
-    await pageViewOf(app).click();
-    await expect(app.getByRole("button", { name: "Tabs" })).toHaveText("2", { timeout: 1000 });
-  }).toPass();
+  await tapPageUntil(app, app.getByRole("button", { name: "Tabs" }).filter({ hasText: "2" }));
   await expect(app.getByRole("textbox", { name: "Address bar" })).toHaveValue("");
 });
 

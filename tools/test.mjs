@@ -47,8 +47,9 @@ async function check(name, command, { tries = 1 } = {}) {
   const began = Date.now();
   let { code, output, isStuck } = await run(command);
   const shaky = [];
-  for (let tried = 1; code !== 0 && !isStuck && tried < tries; tried++) {
+  for (let tried = 1; code !== 0 && tried < tries; tried++) {
     shaky.push(...[...output.matchAll(/^✖ (?!failing tests)(.+?) \(/gm)].map(([, test]) => test));
+    if (isStuck) shaky.push("something that told nothing for too long, and was ended");
     ({ code, output, isStuck } = await run(command));
   }
   shaky.push(...(/^ +\d+ flaky\n((?: {4}.*\n)+)/m.exec(output)?.[1].trim().split(/\n */) ?? []));

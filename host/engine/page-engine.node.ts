@@ -19,6 +19,7 @@ import { TabPage } from "./page/tab-page.node.ts";
 import { BODIES, REPORTS } from "./reports/resource-reports.node.ts";
 import { Storages } from "./storages.node.ts";
 import { EngineRun } from "./tabs/engine-run.node.ts";
+import type { Viewport } from "./view/page-surface.node.ts";
 import { PageView } from "./view/page-view.node.ts";
 
 export interface PageEngineOptions {
@@ -158,6 +159,18 @@ export class PageEngine implements HostPart {
     if (spare && !spare.target.session.ended && !spare.target.session.isCrashed) return spare;
     void spare?.target.close();
     return this.#openPage(storage);
+  }
+
+  /** Pages draw their letters for the screen that was there when their process began: the one in wait comes anew. */
+  async expectScreen(screen: Viewport): Promise<void> {
+    const spare = this.#spare;
+    const page = await spare?.page;
+    if (!page || page.surface.pixelRatio === screen.pixelRatio) return;
+    await page.surface.setViewport(screen);
+    if (this.#spare !== spare) return;
+    this.#spare = null;
+    void page.target.close();
+    this.#keepSpare();
   }
 
   #openPage(storage: string): Promise<TabPage> {

@@ -59,7 +59,8 @@ export class ArmorSettingsStore extends ChangeNotifier {
 
   save(): void {
     this.#snapshot = null;
-    if (!this.readOnly) this.#file.schedule(() => this.settings.toJson());
+    // Rare, and nothing to lose: a busy app may end before it could say a last word.
+    if (!this.readOnly) void this.#file.flush(() => this.settings.toJson());
     this.notify();
   }
 }

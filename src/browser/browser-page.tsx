@@ -90,7 +90,8 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
     // With a keyboard at hand, the keys after an address are for its page: they scroll it.
     if (!takesKeys || !(hasKeyboard.current || deviceFacts.value.hasMouse)) return;
     const frame = requestAnimationFrame(() => {
-      if (document.activeElement === document.body) view.current?.querySelector("textarea")?.focus();
+      if (document.activeElement === document.body)
+        view.current?.querySelector("textarea")?.focus({ preventScroll: true });
     });
     return () => cancelAnimationFrame(frame);
   }, [takesKeys, hasKeyboard]);

@@ -53,6 +53,14 @@ export class AppDatabase {
     return this.#settings.set(key, value);
   }
 
+  /**
+   * For what changes too often to be written each time: it is out of this page's hands at once, and on the disk when the
+   * app ends or with the next `setSetting`. A busy page is ended before it could say a last word.
+   */
+  holdSetting(key: string, value: string): Promise<void> {
+    return this.#settings.hold(key, value);
+  }
+
   /** Only web pages leave a trace in the history, not the app's own pages. */
   async recordVisit(url: string, title: string): Promise<void> {
     if (isWebPageUrl(url)) await this.#history.recordVisit(url, title);

@@ -15,6 +15,8 @@ export interface DatabaseOptions {
 export interface SettingsCalls {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
+  /** Keeps a value in memory, and stores it when the app ends. A later `set` takes its place. */
+  hold(key: string, value: string): Promise<void>;
 }
 
 export interface HistoryCalls {

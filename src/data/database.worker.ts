@@ -24,7 +24,14 @@ import { SqlConnection } from "./sql-connection.node.ts";
 const main: WorkerMain = ({ messenger, options, onStop }) => {
   const { path, temporaryDirectory } = options as DatabaseOptions;
   const database = openDatabaseFile(path, temporaryDirectory);
-  onStop(() => database.close());
+  const held = new Map<string, string>();
+  onStop(() => {
+    try {
+      for (const [key, value] of held) writeSetting(sql, key, value);
+    } finally {
+      database.close();
+    }
+  });
 
   const sql = new SqlConnection(database, (subject) => {
     speedDial.changed(subject);
@@ -45,8 +52,12 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
   );
 
   serveService<SettingsCalls>(messenger, "settings", {
-    get: async (key) => readSetting(sql, key),
-    set: async (key, value) => writeSetting(sql, key, value),
+    get: async (key) => held.get(key) ?? readSetting(sql, key),
+    set: async (key, value) => {
+      writeSetting(sql, key, value);
+      held.delete(key);
+    },
+    hold: async (key, value) => void held.set(key, value),
   });
   const thumbs = new SessionThumbs(sql, `${temporaryDirectory}/${SESSION_THUMBS_DIRECTORY}`);
   serveService<SessionThumbCalls>(messenger, "sessionThumbs", thumbs);

@@ -62,8 +62,12 @@ export class JsonFileStore {
     const turn = this.#options.lifecycle.isVisible ? this.#lastWrite : this.#lastBegun;
     const begun = turn.then(() => ({ ended: this.#write(supplier) }));
     this.#lastBegun = begun;
-    this.#lastWrite = Promise.all([this.#lastWrite, begun.then(({ ended }) => ended)]);
-    await this.#lastWrite;
+    const written = Promise.all([this.#lastWrite, begun.then(({ ended }) => ended)]);
+    this.#lastWrite = written;
+    // Whoever waits for a pausing app waits for what it writes just then.
+    const stopListening = this.#options.lifecycle.onPause(async () => void (await written));
+    await written;
+    stopListening();
   }
 
   /** Gives up a change that was announced and isn't written yet. */

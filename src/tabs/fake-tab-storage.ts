@@ -14,6 +14,7 @@ export class NotedDatabase {
   async setSetting(key: string, value: string) {
     this.settings.set(key, value);
   }
+  async holdSetting() {}
   async recordVisit(url: string, title: string) {
     this.history.push(`visit ${url} ${title}`);
   }

@@ -25,6 +25,11 @@ export interface ClosedTab extends SavedPage {
   readonly thumbnail: Thumbnail | null;
 }
 
+export type TabStorage = Pick<
+  AppDatabase,
+  "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting" | "holdSetting"
+>;
+
 /** An open tab with what only the manager knows of it. */
 interface TabEntry {
   readonly tab: BrowserTab;
@@ -74,7 +79,7 @@ export class TabManager extends ChangeNotifier {
   readonly onLastIncognitoClosed = new HookList<() => void>();
 
   readonly #host: EngineHost;
-  readonly #database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting">;
+  readonly #database: TabStorage;
   readonly #thumbnails: TabThumbnails;
   readonly #clock: Clock;
   readonly #autosave: Autosave;
@@ -86,11 +91,13 @@ export class TabManager extends ChangeNotifier {
   /** Tabs whose pages have closed themselves before the tabs were among the others. */
   readonly #closedEarly = new WeakSet<BrowserTab>();
   #restoring = false;
+  /** The newest tabs that the database has been told of. */
+  #knownSession = "";
   #homeRun: Promise<void> | null = null;
 
   constructor(services: {
     host: EngineHost;
-    database: Pick<AppDatabase, "recordVisit" | "updateHistoryTitle" | "getSetting" | "setSetting">;
+    database: TabStorage;
     thumbnails: TabThumbnails;
     clock: Clock;
   }) {
@@ -334,15 +341,30 @@ export class TabManager extends ChangeNotifier {
     }
   }
 
-  /** Saves soon: 2 s after the last change, but 10 s after the first one at the latest. */
+  /**
+   * Saves soon: 2 s after the last change, but 10 s after the first one at the latest. The database is told at once, for
+   * an app that ends before.
+   */
   scheduleSave(): void {
-    if (!this.disposed && !this.#restoring) this.#autosave.schedule();
+    if (this.disposed || this.#restoring) return;
+    this.#autosave.schedule();
+    const session = encodeSession(this.#savedTabs().session);
+    if (session === this.#knownSession) return;
+    this.#knownSession = session;
+    logFailure(this.#database.holdSetting("session", session), "session not held: ");
   }
 
   /** Stores the tabs that aren't incognito, for the next run. */
   async saveSession(): Promise<void> {
     if (this.disposed || this.#restoring) return;
     this.#autosave.cancel();
+    const { session, pictures } = this.#savedTabs();
+    this.#knownSession = encodeSession(session);
+    await this.#database.setSetting("session", this.#knownSession);
+    await this.#thumbnails.saveSessionThumbs(pictures);
+  }
+
+  #savedTabs() {
     const saved = this.#entries
       .filter(({ tab }) => !tab.incognito && !tab.closed)
       .map((entry) => ({ entry, page: savedPageOf(entry) }))
@@ -356,8 +378,7 @@ export class TabManager extends ChangeNotifier {
       ...saved.map(({ entry, page }) => [entry.thumbnail, entry.thumbnail ? entry.thumbnailUrl : page.url] as const),
       ...this.#unrestored.map(({ page, thumbnail }) => [thumbnail, page.url] as const),
     ];
-    await this.#database.setSetting("session", encodeSession({ active, tabs }));
-    await this.#thumbnails.saveSessionThumbs(pictures);
+    return { session: { active, tabs }, pictures };
   }
 
   /** Opens the tabs of the last run; false when there were none. Each loads its page when it is first shown. */

@@ -27,6 +27,7 @@ export class Browser {
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
   #downloads: string | null = null;
+  #anchor: "none" | "opening" | "there" = "none";
 
   private constructor(storage: string, process: ChromiumProcess, listener: BrowserListener) {
     this.storage = storage;
@@ -86,8 +87,23 @@ export class Browser {
         if (tries === OPENING_TRIES) throw new Error("new pages crash");
       }
     });
-    this.#opening = opening.catch(() => {});
+    this.#opening = opening.then(() => (incognito ? undefined : this.#dropAnchor())).catch(() => {});
     return opening;
+  }
+
+  /**
+   * Keeps one empty page open for good. Once the last ordinary page has gone, Chromium would bring back with the next one
+   * those of some seconds ago, where nobody sees or closes them. It comes after the first real page: as the first one it
+   * would let others begin in the background.
+   */
+  async #dropAnchor(): Promise<void> {
+    if (this.#anchor !== "none") return;
+    this.#anchor = "opening";
+    const creating = this.session.send("Target.createTarget", { url: "about:blank", background: true });
+    this.#anchor = await creating.then(
+      () => "there",
+      () => "none",
+    );
   }
 
   /**
@@ -128,7 +144,7 @@ export class Browser {
   }
 
   #attached(attached: CdpEvent<"Target.attachedToTarget">): void {
-    const { targetId, browserContextId, type } = attached.targetInfo;
+    const { targetId, browserContextId, openerId, type, url } = attached.targetInfo;
     if (type === "shared_worker") {
       const worker = this.connection.session(attached.sessionId);
       const owner = this.#listener.ownerOf(attached.targetInfo);
@@ -138,6 +154,11 @@ export class Browser {
     }
     // A further session with a page that is known.
     if (this.#pages.has(targetId)) return;
+    if (this.#anchor === "opening" && openerId === undefined && url === "about:blank") {
+      // Without a process it needs next to no memory. Nothing answers this.
+      this.connection.session(attached.sessionId).post("Page.crash");
+      return;
+    }
     const target = new PageTarget(this, attached, browserContextId === this.#incognitoId);
     this.#pages.set(targetId, target);
     target.session.onEnd(() => this.#pages.delete(targetId));

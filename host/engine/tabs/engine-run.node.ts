@@ -20,6 +20,7 @@ import { coverUntilLoaded, isDark } from "../page/page-background.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { PageEngine } from "../page-engine.node.ts";
+import type { Viewport } from "../view/page-surface.node.ts";
 import { EngineTab } from "./engine-tab.node.ts";
 import { PopUps } from "./pop-ups.node.ts";
 import { tabCalls } from "./tab-calls.node.ts";
@@ -154,6 +155,10 @@ export class EngineRun {
   /** Where the sites of such tabs keep what they store: see `Storages`. */
   storageOf(incognito: boolean): string {
     return incognito ? "incognito" : this.#storage;
+  }
+
+  expectScreen(screen: Viewport): Promise<void> {
+    return this.#engine.expectScreen(screen);
   }
 
   async openPage(storage: string): Promise<TabPage> {

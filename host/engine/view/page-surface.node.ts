@@ -101,16 +101,16 @@ export class PageSurface {
         else if (news) this.#listener?.news(news, frame);
       });
     }
-    target.session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
     this.#applyViewport();
     // A Chromium that has just started doesn't know the person's screen yet.
-    void this.#applyPixelRatio().catch(() => {});
+    void this.#applyScreen();
     let origin = "";
     target.session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== target.id) return;
       if (!this.#hasDocument) this.#isZoomForeign = !target.isOwn;
       this.#isSizeRight = false;
-      this.#hasDocument = frame.url !== "about:blank";
+      // A page that empties itself is no new one.
+      this.#hasDocument ||= frame.url !== "about:blank";
       if (frame.securityOrigin !== origin) {
         // What another site has drawn doesn't stand in for this one.
         this.lastPicture = null;
@@ -122,6 +122,7 @@ export class PageSurface {
       this.#applyViewport();
     });
     target.onSession((session) => {
+      session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
       session.post("Page.setInterceptFileChooserDialog", { enabled: true });
       session.on("Page.fileChooserOpened", (event) => this.#listener?.fileChooser(event, session));
     });
@@ -163,11 +164,16 @@ export class PageSurface {
     if (typeof zoom === "number" && zoom > 0) this.#zoom = zoom;
   }
 
-  setViewport({ width, height, pixelRatio }: Viewport): void {
+  get pixelRatio(): number {
+    return this.#viewport.pixelRatio;
+  }
+
+  /** Settles when Chromium's screen is like it. */
+  async setViewport({ width, height, pixelRatio }: Viewport): Promise<void> {
     const isSame = this.#viewport.width === width && this.#viewport.height === height;
     this.#viewport = newestViewport = { width, height, pixelRatio };
     if (!isSame) this.#applyViewport();
-    void this.#applyPixelRatio().catch(() => {});
+    await this.#applyScreen();
   }
 
   /** Lays the page out for a large screen and shows it smaller. */
@@ -175,6 +181,7 @@ export class PageSurface {
     if (on === this.#isDesktop) return;
     this.#isDesktop = on;
     this.#applyViewport();
+    void this.#applyScreen();
   }
 
   /** Told the size of each picture: a page that has begun unseen may be drawn in that of Chromium's own window. */
@@ -226,16 +233,33 @@ export class PageSurface {
     });
   }
 
-  /** All pages share Chromium's one screen, and only its pixels make their pictures finer. */
-  async #applyPixelRatio(): Promise<void> {
+  /**
+   * All pages share Chromium's one screen. Only its pixels make their pictures finer, and frames of other sites see its
+   * size: it is that of the page in front.
+   */
+  async #applyScreen(): Promise<void> {
+    try {
+      await this.#changeScreen();
+    } catch {
+      // The page has gone, and the next one does it.
+    }
+  }
+
+  async #changeScreen(): Promise<void> {
     const { session } = this.target;
     const devicePixelRatio = Math.min(Math.max(this.#viewport.pixelRatio, 1), FINEST_PIXELS);
+    const width = Math.round(this.#viewport.width * this.scale);
+    const height = Math.round(this.#viewport.height * this.scale);
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
-    for (const { id: screenId, width, height, devicePixelRatio: current } of screenInfos) {
-      if (Math.abs(current - devicePixelRatio) < 0.01) continue;
-      // The size is in pixels, and the screen is to stay as large as it is.
-      const size = { width: Math.round(width * devicePixelRatio), height: Math.round(height * devicePixelRatio) };
-      await session.send("Emulation.updateScreen", { screenId, devicePixelRatio, ...size });
+    for (const { id: screenId, devicePixelRatio: current, ...size } of screenInfos) {
+      const isSame = Math.abs(current - devicePixelRatio) < 0.01 && size.width === width && size.height === height;
+      if (isSame) continue;
+      await session.send("Emulation.updateScreen", {
+        screenId,
+        devicePixelRatio,
+        width: Math.round(width * devicePixelRatio),
+        height: Math.round(height * devicePixelRatio),
+      });
     }
   }
 

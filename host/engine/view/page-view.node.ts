@@ -135,6 +135,9 @@ export class PageView {
   #take(request: ViewRequest): void {
     const input = this.#input;
     switch (request.type) {
+      case "screen":
+        void this.#run.expectScreen(request);
+        break;
       case "view":
         this.#screencast.setView(request);
         // A phone's keyboard may have taken the room of the field that it is for.

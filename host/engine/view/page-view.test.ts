@@ -54,6 +54,14 @@ before(async () => {
       document.write('<a style="display: block; height: 300px" ' + wish + "></a>");
       document.links[0]?.click();
     </script>`,
+    "/phone": `<!doctype html><meta name="viewport" content="width=device-width"><script>
+      const look = () => [navigator.maxTouchPoints, matchMedia("(pointer: coarse)").matches, screen.width, screen.height];
+      if (top === window) {
+        onmessage = ({ data }) => { seen = [look().join(), data] };
+        const frame = document.documentElement.appendChild(document.createElement("iframe"));
+        frame.src = location.href.replace("127.0.0.1", "localhost");
+      } else parent.postMessage(look().join(), "*");
+    </script>`,
     "/drag": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
       <p draggable="true" style="height: 100px; margin: 0" ondragstart="event.dataTransfer.setData('text', 'a parcel')">
       <div style="height: 100px" ondragover="return false" ondrop="dropped = event.dataTransfer.getData('text')">`,
@@ -121,11 +129,12 @@ function newsOf(app: TestApp): ViewNews[] {
     .map((message) => decodeViewMessage<ViewNews>(message));
 }
 
-/** Looks again and again; the last look is the answer when it never becomes what is wanted. */
+/** Looks again and again for ten seconds; the last look is the answer when it never becomes what is wanted. */
 async function until<T>(look: () => T | Promise<T>, isWanted: (value: T) => boolean): Promise<T> {
-  for (let tries = 0; ; tries++) {
+  const end = performance.now() + 10_000;
+  for (;;) {
     const value = await look();
-    if (isWanted(value) || tries === 500) return value;
+    if (isWanted(value) || performance.now() > end) return value;
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
 }
@@ -158,6 +167,23 @@ for (const [what, path, prepare, expected] of cases) {
     assert.deepEqual(await until(size, ([width]) => width === VIEW.width), [VIEW.width, VIEW.height]);
   });
 }
+
+test("a frame of another site is on the same phone as its page", async (t) => {
+  const { tab } = await openView(t, "/phone");
+  const seen = await until(() => tab.run("window.seen ?? null"), Boolean);
+  assert.deepEqual(seen, ["5,true,400,800", "5,true,400,800"]);
+});
+
+test("a page that leaves for an empty one is seen to be empty", async (t) => {
+  const { app, tab } = await openView(t, "/fitting");
+  const before = (await until(() => newestPicture(app), Boolean))?.number ?? 0;
+  await tab.api.evaluateJavascript(`location = "about:blank"`);
+  const after = await until(
+    () => newestPicture(app),
+    (picture) => (picture?.number ?? 0) > before,
+  );
+  assert.ok(after!.number > before);
+});
 
 test("a tab that has loaded unseen fills the view when it is shown", async (t) => {
   const { app } = await openView(t, "/fitting");

@@ -40,6 +40,8 @@ export class Screencast {
   #beginning: object | null = null;
   /** When the first picture of that can have been taken, by the machine's steady clock, in seconds. */
   #begunAt = 0;
+  /** When the newest picture that was shown had been taken, by the same clock: Chromium hands some over too late. */
+  #shownAt = 0;
   #isCoarse = false;
   #lastPictureAt = 0;
   /** Where the page was scrolled to, and how large it was, in its last picture; "" before the first one. */
@@ -198,11 +200,13 @@ export class Screencast {
 
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
     const goOn = () => surface.target.session.post("Page.screencastFrameAck", { sessionId });
-    // It may still show the document before.
-    if (surface.isEmpty || (metadata.monotonicTimestamp ?? Number.POSITIVE_INFINITY) < this.#begunAt) {
+    const takenAt = metadata.monotonicTimestamp;
+    // It may still show the document before, or come after a newer one.
+    if (surface.isEmpty || (takenAt !== undefined && takenAt < Math.max(this.#begunAt, this.#shownAt))) {
       goOn();
       return;
     }
+    if (takenAt !== undefined) this.#shownAt = takenAt;
     clearTimeout(this.#missing);
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");

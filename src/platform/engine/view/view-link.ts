@@ -1,3 +1,4 @@
+import { deviceFacts } from "../../../toolkit/device-facts.ts";
 import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { Files } from "../../files.ts";
 import type { FrameSocket } from "../../frame-socket.ts";
@@ -29,6 +30,8 @@ let platform: ViewPlatform | null = null;
 /** Names the connection to the engine: once at the start of the app, before a view is drawn. */
 export function connectPageView(connected: ViewPlatform): void {
   platform = connected;
+  const { width, height, pixelRatio } = deviceFacts.value;
+  connected.frames.send(encodeViewMessage({ type: "screen", width, height, pixelRatio }));
 }
 
 export function connectedViewPlatform(): ViewPlatform {

@@ -7,6 +7,8 @@ import { StandardCodec } from "../../standard-codec.ts";
  * names) arrives as plain text and is never more than that.
  */
 export type ViewRequest =
+  /** The app has begun, on a screen like this one. */
+  | { type: "screen"; width: number; height: number; pixelRatio: number }
   /** Where and how the view shows pages; nothing is drawn while it can't be seen. */
   | { type: "view"; width: number; height: number; pixelRatio: number; visible: boolean }
   /** This picture has arrived: another one may come. */

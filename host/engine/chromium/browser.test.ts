@@ -1,0 +1,32 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { servePages, TestEngine } from "../test-engine.node.ts";
+
+test("closed pages stay closed, also when the next one opens at once", async () => {
+  const engine = await TestEngine.start();
+  const asked = new Set<string>();
+  const pages = await servePages({
+    "/page": `<script>setInterval(() => fetch("/alive" + location.search), 50)</script>`,
+    "/alive": (request, response) => {
+      asked.add(request.url!);
+      response.end();
+    },
+  });
+  try {
+    const app = engine.openApp();
+    for (const name of ["one", "two", "three"]) await (await app.openTab()).load(`${pages.origin}/page?${name}`);
+    // Chromium writes down what is open.
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    // It takes the page that is kept ready.
+    await (await app.openTab()).load(`${pages.origin}/page?begun`);
+    await app.close();
+    const next = await engine.openApp().openTab();
+    await next.load(`${pages.origin}/page?next`);
+    asked.clear();
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    assert.deepEqual([...asked], ["/alive?next"]);
+  } finally {
+    pages.close();
+    await engine.stop();
+  }
+});
