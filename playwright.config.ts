@@ -8,9 +8,15 @@ const program = process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium";
  * the place of Playwright's own, of which the others are kept.
  */
 const withoutFeatures = [
-  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"],
-  ...["HttpsUpgrades", "PaintHolding", "AvoidUnnecessaryBeforeUnloadCheckSync", "DestroyProfileOnBrowserClose"],
-  ...["SuppressFullscreenFromUnfocusedView", "OptimizationHints", "NetworkTimeServiceQuerying"],
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  "HttpsUpgrades",
+  "PaintHolding",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "DestroyProfileOnBrowserClose",
+  "SuppressFullscreenFromUnfocusedView",
+  "OptimizationHints",
+  "NetworkTimeServiceQuerying",
 ];
 
 export default defineConfig({

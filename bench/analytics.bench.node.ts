@@ -46,7 +46,9 @@ export default async function bench(): Promise<Measure[]> {
 /** One that has events to send, and knows ads that were seen. */
 function openLibrary(queued: number, ads: number) {
   const sdk = new AnalyticsSdk({
-    ...{ clock: new FakeClock(), lifecycle: new AppLifecycle(), baseUri: "" },
+    clock: new FakeClock(),
+    lifecycle: new AppLifecycle(),
+    baseUri: "",
     // The host does the writing.
     platform: {
       messenger: linkedMessengers()[0],
@@ -66,8 +68,15 @@ function openLibrary(queued: number, ads: number) {
   const click = (i: number) => new NavigationEvent(identity, { navigationKey: `${i}`, navigationName: "" });
   const impression = (ids: readonly string[]) =>
     new AdImpressionEvent(identity, {
-      ...{ adId: ids.join(","), adSlotKey: "slot", adSlotName: "", adType: "", creativeId: "", materialSize: "" },
-      ...{ pageKey: "page", pageName: "", requestId: "" },
+      adId: ids.join(","),
+      adSlotKey: "slot",
+      adSlotName: "",
+      adType: "",
+      creativeId: "",
+      materialSize: "",
+      pageKey: "page",
+      pageName: "",
+      requestId: "",
     });
   for (let i = 0; i < ads; i += ADS_IN_EVENT) {
     sdk.track(impression(Array.from({ length: ADS_IN_EVENT }, (_, ad) => `known ${i + ad}`)));

@@ -19,7 +19,8 @@ const WARM_UP = 5;
 const identity = {
   id: "auto",
   fingerprint: {
-    ...{ canvas: { noiseEnabled: true, noiseSeed: 7 }, audio: { noiseEnabled: true, noiseSeed: 7 } },
+    canvas: { noiseEnabled: true, noiseSeed: 7 },
+    audio: { noiseEnabled: true, noiseSeed: 7 },
     screen: { width: 412, height: 915, colorDepth: 24, devicePixelRatio: 2.625 },
     hardware: { concurrency: 8, deviceMemoryGb: 4 },
     uach: { platform: "Android", platformVersion: "15" },
@@ -90,7 +91,9 @@ async function longestTask(): Promise<number> {
   const armor = await loadArmorController(folder, watcher, 156, options);
   const report = (count: number) => {
     const reads = Array.from({ length: count }, (_, site) => ({
-      ...{ surface: "canvas_readback", top_origin: `https://${site}.test`, last_ms: Date.now() },
+      surface: "canvas_readback",
+      top_origin: `https://${site}.test`,
+      last_ms: Date.now(),
     }));
     return engine.events.onFingerprintBatch(JSON.stringify(reads));
   };

@@ -21,8 +21,11 @@ export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const cloud = await TestCloud.start();
   const items = Array.from({ length: MESSAGES }, (_, i) => ({
-    ...{ id: String(i), title: `Message ${i}`, body: "Delivered, and yours for good. ".repeat(1 + (i % 4)) },
-    ...{ read: i % 3 > 0, created_at: "2027-01-14T20:12:00Z" },
+    id: String(i),
+    title: `Message ${i}`,
+    body: "Delivered, and yours for good. ".repeat(1 + (i % 4)),
+    read: i % 3 > 0,
+    created_at: "2027-01-14T20:12:00Z",
   }));
   cloud.fail("/api/v1/member/messages", { body: JSON.stringify({ items }) });
   cloud.fail("/feed/preview", { status: 404 });

@@ -22,7 +22,9 @@ export default async function bench(): Promise<Measure[]> {
   const frames = { isBehind: false, send() {}, listen: () => () => {} };
   engine.engine.attach({ messenger: host, languages: ["en"], frames, onEnd: (finish) => finishers.push(finish) });
   const tabs = new TabManager({
-    ...{ host: EngineHost.start(messenger), database: new NotedDatabase(), thumbnails: noPictures },
+    host: EngineHost.start(messenger),
+    database: new NotedDatabase(),
+    thumbnails: noPictures,
     clock: systemClock,
   });
   const openLink = async (url: string) => {

@@ -34,7 +34,13 @@ export default async function bench(): Promise<Measure[]> {
     for (let size = 0; size < SIZE; size += 2 ** 20) await film.writeFile(Buffer.alloc(2 ** 20, "film"));
     const curl = (url: string) =>
       promisify(execFile)("curl", [
-        ...["--silent", "--fail", "--cacert", path.join(folder, "certificate"), "--upload-file", file, url],
+        "--silent",
+        "--fail",
+        "--cacert",
+        path.join(folder, "certificate"),
+        "--upload-file",
+        file,
+        url,
       ]);
     await upload(plain);
     const memory = process.memoryUsage.rss();

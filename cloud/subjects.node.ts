@@ -15,7 +15,17 @@ import { webPages } from "./web-pages.node.ts";
 
 /** Everything that the cloud answers for. `subject.node.ts` tells how to add a subject. */
 export const subjects: readonly Subject[] = [
-  ...[accounts, bookmarks, openTabs, settings],
-  ...[homeConfig, feed, hotSearches, adPlacements, webPages, pluginUpdates],
-  ...[drive, member, reports],
+  accounts,
+  bookmarks,
+  openTabs,
+  settings,
+  homeConfig,
+  feed,
+  hotSearches,
+  adPlacements,
+  webPages,
+  pluginUpdates,
+  drive,
+  member,
+  reports,
 ];

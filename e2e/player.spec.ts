@@ -19,7 +19,7 @@ const middleOf = (app: Page) =>
       const copy = new OffscreenCanvas(1, 1).getContext("2d")!;
       copy.drawImage(canvas, -canvas.width / 2, -canvas.height / 2);
       const { data } = copy.getImageData(0, 0, 1, 1);
-      return [...data.slice(0, 3)];
+      return Array.from(data.subarray(0, 3));
     });
 
 test("the film of a page plays in the app, and goes on later where it was left", async ({ app, site }) => {

@@ -10,9 +10,22 @@ const DAY_MS = 86_400_000;
 
 /** The app leaves out every event that isn't named here. */
 const wantedEvents = [
-  ...["ad_click", "ad_impression", "video_event", "recommend_list_click", "recommend_list_view", "keyword_click"],
-  ...["keyword_search", "navigation", "app_pageitem_exposure", "app_pageitem_click", "app_page_view", "app_install"],
-  ...["sdk_init", "app_lifecycle", "network_state_change", "app_session_summary"],
+  "ad_click",
+  "ad_impression",
+  "video_event",
+  "recommend_list_click",
+  "recommend_list_view",
+  "keyword_click",
+  "keyword_search",
+  "navigation",
+  "app_pageitem_exposure",
+  "app_pageitem_click",
+  "app_page_view",
+  "app_install",
+  "sdk_init",
+  "app_lifecycle",
+  "network_state_change",
+  "app_session_summary",
 ];
 
 type ReportedEvent = Readonly<Record<string, unknown>>;

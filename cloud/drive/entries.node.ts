@@ -248,8 +248,15 @@ export class Entries {
     this.ensureRoomForOne(account);
     const entry: Entry = {
       ...fields,
-      ...{ id: newId(), parent: parent.id, private: parent.private, folder, added: this.#now() },
-      ...{ category: folder ? "" : categoryOf(type), starred: 0, trash: null, trashed: null },
+      id: newId(),
+      parent: parent.id,
+      private: parent.private,
+      folder,
+      added: this.#now(),
+      category: folder ? "" : categoryOf(type),
+      starred: 0,
+      trash: null,
+      trashed: null,
     };
     this.#database.run`
       INSERT INTO drive_entries

@@ -9,12 +9,27 @@ export interface FilmPicture {
 }
 
 const options: Readonly<Record<string, string>> = {
-  ...{ vo: "libmpv", ao: "null", aid: "no", sid: "no", config: "no", terminal: "no", "load-scripts": "no", ytdl: "no" },
+  vo: "libmpv",
+  ao: "null",
+  aid: "no",
+  sid: "no",
+  config: "no",
+  terminal: "no",
+  "load-scripts": "no",
+  ytdl: "no",
   // Whatever the file pretends to be, it may lead to no other one.
-  ...{ demuxer: "lavf", "demuxer-lavf-o": "protocol_whitelist=[data]", "autoload-files": "no" },
-  ...{ "video-rotate": "no", "osd-level": "0", "sub-visibility": "no", "demuxer-max-bytes": "32MiB" },
+  demuxer: "lavf",
+  "demuxer-lavf-o": "protocol_whitelist=[data]",
+  "autoload-files": "no",
+  "video-rotate": "no",
+  "osd-level": "0",
+  "sub-visibility": "no",
+  "demuxer-max-bytes": "32MiB",
   // Films begin in the dark.
-  ...{ pause: "yes", "keep-open": "yes", start: "10%", hwdec: "no" },
+  pause: "yes",
+  "keep-open": "yes",
+  start: "10%",
+  hwdec: "no",
 };
 
 /**

@@ -125,9 +125,17 @@ export class Uploads {
     if (running >= limits.uploads) throw new CloudError("too_many_uploads");
     const name = possibleName(fields.text("name", 4096));
     const upload: Upload = {
-      ...{ id: newId(), account: caller.account, device: caller.device, name, size },
-      ...{ type: typeOf(name, fields.optionalText("content_type")), entry: null, touched: now() },
-      ...{ parent: parent.id, private: parent.private, part_size: Math.max(Math.min(partBytes, size), 1) },
+      id: newId(),
+      account: caller.account,
+      device: caller.device,
+      name,
+      size,
+      type: typeOf(name, fields.optionalText("content_type")),
+      entry: null,
+      touched: now(),
+      parent: parent.id,
+      private: parent.private,
+      part_size: Math.max(Math.min(partBytes, size), 1),
     };
     database.run`
       INSERT INTO drive_uploads (id, account, device, name, size, type, parent, private, part_size, touched)

@@ -82,8 +82,15 @@ test("a month of check-ins: days, streak, milestone, and what was missed made up
   const { sign, ...summary } = await ask("GET member/hub");
   const { dayPoints, milestones, ...calendar } = sign;
   assert.deepEqual(calendar, {
-    ...{ year: 2030, month: 3, today: 15, daysInMonth: 31, firstWeekday: 4 },
-    ...{ signed: [1, 9, 10, 11, 12, 13, 14], makeupLeft: 0, makeupCost: 20, streak: 6 },
+    year: 2030,
+    month: 3,
+    today: 15,
+    daysInMonth: 31,
+    firstWeekday: 4,
+    signed: [1, 9, 10, 11, 12, 13, 14],
+    makeupLeft: 0,
+    makeupCost: 20,
+    streak: 6,
   });
   assert.equal(Object.keys(dayPoints).length, 31);
   assert.deepEqual(
@@ -132,7 +139,11 @@ test("however often and at once it is asked, points are spent once", async (t) =
 
 test("what was exchanged works at once, adds up, and ends; the drive has the same room", async (t) => {
   const { cloud, setDay, join, exchange } = await openCloud(t, {
-    ...{ dayPoints: 5000, storageBytes: 10, vipStorageBytes: 5, vipADay: 1, listItems: 2 },
+    dayPoints: 5000,
+    storageBytes: 10,
+    vipStorageBytes: 5,
+    vipADay: 1,
+    listItems: 2,
   });
   const { ask } = await join("mira");
   const otto = await join("otto");

@@ -88,7 +88,7 @@ export class NetworkState {
   }
 
   #tell(): void {
-    for (const listener of [...this.#listeners]) listener();
+    for (const listener of this.#listeners) listener();
   }
 }
 
@@ -102,7 +102,11 @@ async function readMetered(): Promise<number | null> {
   const name = "org.freedesktop.NetworkManager";
   try {
     const { stdout } = await promisify(execFile)("busctl", [
-      ...["get-property", name, `/${name.replaceAll(".", "/")}`, name, "Metered"],
+      "get-property",
+      name,
+      `/${name.replaceAll(".", "/")}`,
+      name,
+      "Metered",
     ]);
     const value = /^u (\d+)/.exec(stdout)?.[1];
     return value === undefined ? null : Number(value);

@@ -9,8 +9,22 @@ export interface InternalPage {
 }
 
 const pageIds = [
-  ...["home", "history", "bookmarks", "downloads", "settings", "armor", "licenses", "drive", "ai-search", "feed"],
-  ...["checkin", "activity", "watching", "watch-history", "channels", "collections"],
+  "home",
+  "history",
+  "bookmarks",
+  "downloads",
+  "settings",
+  "armor",
+  "licenses",
+  "drive",
+  "ai-search",
+  "feed",
+  "checkin",
+  "activity",
+  "watching",
+  "watch-history",
+  "channels",
+  "collections",
 ];
 const aliases: Readonly<Record<string, string>> = { newtab: "home" };
 const idPattern = /^[a-z][a-z0-9-]*$/;

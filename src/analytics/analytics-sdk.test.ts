@@ -61,9 +61,19 @@ test("an event is sent in its exact form, and signed", async (t) => {
       "system_version device_fingerprint fp_version sdk_version app_version event_id payload event_sig_version event_sig",
   );
   assert.deepEqual(fixed, {
-    ...{ event: "navigation", channel: "", uid: "", device: "Android", device_brand: "", device_model: "" },
-    ...{ user_agent: "", system_name: "Android", system_version: "", fp_version: "4.0.0", sdk_version: "1.5.3" },
-    ...{ app_version: "1.0.0", event_sig_version: "2.0.0" },
+    event: "navigation",
+    channel: "",
+    uid: "",
+    device: "Android",
+    device_brand: "",
+    device_model: "",
+    user_agent: "",
+    system_name: "Android",
+    system_version: "",
+    fp_version: "4.0.0",
+    sdk_version: "1.5.3",
+    app_version: "1.0.0",
+    event_sig_version: "2.0.0",
     payload: { navigation_key: "tab_switcher", navigation_name: "标签管理" },
   });
   assert.equal(device_id, await file("analytics_device_id.txt"));

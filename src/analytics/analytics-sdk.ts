@@ -77,11 +77,17 @@ export class AnalyticsSdk implements EventSink {
     this.#reporter = new EventReporter({ http, clock, identity, store: this.#store, filter: this.#filter, observers });
     const common = { clock, identity, sink: this };
     this.#runtime = new RuntimeObservations({
-      ...{ ...common, environment, device, network },
+      ...common,
+      environment,
+      device,
+      network,
       sessionId: () => sessions.id,
     });
     this.#lifecycle = new AnalyticsLifecycleObserver({
-      ...{ ...common, lifecycle, sessions, runtime: this.#runtime },
+      ...common,
+      lifecycle,
+      sessions,
+      runtime: this.#runtime,
       currentPageKey: () => this.pages.currentPageKey,
     });
 

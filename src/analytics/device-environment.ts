@@ -64,9 +64,25 @@ const reported: readonly Field[] = [
 
 /** Those that the native side may know better than the library. */
 const seeded = [
-  ...["timezone", "package_name", "carrier", "network_type", "screen_width", "screen_height", "screen_dpi"],
-  ...["device_pixel_ratio", "orientation", "screen_brightness", "volume", "is_screen_on", "battery_level"],
-  ...["is_charging", "battery_state", "cpu_cores", "device_memory_gb", "touch_support", "max_touch_points"],
+  "timezone",
+  "package_name",
+  "carrier",
+  "network_type",
+  "screen_width",
+  "screen_height",
+  "screen_dpi",
+  "device_pixel_ratio",
+  "orientation",
+  "screen_brightness",
+  "volume",
+  "is_screen_on",
+  "battery_level",
+  "is_charging",
+  "battery_state",
+  "cpu_cores",
+  "device_memory_gb",
+  "touch_support",
+  "max_touch_points",
 ];
 
 /** The device as it is now: its screen, network, battery. */

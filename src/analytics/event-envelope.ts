@@ -8,15 +8,33 @@ const APP_VERSION = "1.0.0";
 
 /** Events that the server takes without a signature. */
 const signatureExemptEvents = new Set([
-  ...["user_register", "user_login", "realtime_online", "order_created", "order_paid", "coin_consume"],
-  ...["video_status_change", "post_like", "post_comment", "post_collect", "post_unlock", "drama_like"],
-  ...["drama_comment", "drama_collect", "drama_purchase"],
+  "user_register",
+  "user_login",
+  "realtime_online",
+  "order_created",
+  "order_paid",
+  "coin_consume",
+  "video_status_change",
+  "post_like",
+  "post_comment",
+  "post_collect",
+  "post_unlock",
+  "drama_like",
+  "drama_comment",
+  "drama_collect",
+  "drama_purchase",
 ]);
 
 /** What only the library itself may say. */
 const reservedPayloadKeys = new Set([
-  ...["sdk_type", "client_type", "id_type", "event_sig", "event_sig_version", "security_key_version"],
-  ...["sign_algorithm", "sign_ts"],
+  "sdk_type",
+  "client_type",
+  "id_type",
+  "event_sig",
+  "event_sig_version",
+  "security_key_version",
+  "sign_algorithm",
+  "sign_ts",
 ]);
 
 /** Who reports: what every event says of its sender, and what signs it. */

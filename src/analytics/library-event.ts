@@ -38,7 +38,16 @@ export class LibraryEvent {
 }
 
 const idKeys = [
-  ...["event", "app_id", "channel", "uid", "device", "device_id", "device_brand", "device_model", "client_ts", "sid"],
+  "event",
+  "app_id",
+  "channel",
+  "uid",
+  "device",
+  "device_id",
+  "device_brand",
+  "device_model",
+  "client_ts",
+  "sid",
 ];
 
 export function computeEventId(base: EventJson, parts: readonly string[]): string {

@@ -8,8 +8,13 @@ const web = { pageKey: "web_page", pageName: "网页" };
 const item = { itemId: "x", itemType: "element", itemName: "x" };
 
 AdInfoRegistry.shared.put("newtab.sites", "7", {
-  ...{ code: "sites", page: "new_tab", name: "Sites", requestId: "r" },
-  ...{ materialSize: "2x1", creativeId: "c", adType: "t" },
+  code: "sites",
+  page: "new_tab",
+  name: "Sites",
+  requestId: "r",
+  materialSize: "2x1",
+  creativeId: "c",
+  adType: "t",
 });
 
 const cases: [what: string, event: Record<string, unknown>, name: string | null, parameters?: unknown][] = [
@@ -47,8 +52,15 @@ const cases: [what: string, event: Record<string, unknown>, name: string | null,
     { type: "adClick", element: "newtab.sites", contentId: "7" },
     "ad_click",
     {
-      ...{ pageKey: "main_page", pageName: "首页", adSlotKey: "sites", adSlotName: "Sites", adId: "7" },
-      ...{ creativeId: "c", adType: "t", requestId: "r", materialSize: "2x1" },
+      pageKey: "main_page",
+      pageName: "首页",
+      adSlotKey: "sites",
+      adSlotName: "Sites",
+      adId: "7",
+      creativeId: "c",
+      adType: "t",
+      requestId: "r",
+      materialSize: "2x1",
     },
   ],
   [
@@ -56,8 +68,11 @@ const cases: [what: string, event: Record<string, unknown>, name: string | null,
     { type: "feedClick", page: "new_tab", contentId: "9", contentType: " Drama" },
     "recommend_list_click",
     {
-      ...{ pageKey: "main_page", pageName: "首页", recommendContentType: "short_drama" },
-      ...{ recommendId: "9", recommendTraceId: "" },
+      pageKey: "main_page",
+      pageName: "首页",
+      recommendContentType: "short_drama",
+      recommendId: "9",
+      recommendTraceId: "",
     },
   ],
   ["a film whose id is an address", { type: "contentPlay", contentId: "http://a.example/film" }, null],
@@ -88,8 +103,10 @@ test("a page counts when it is another one than before", () => {
   assert.deepEqual(views[2], {
     name: "app_page_view",
     parameters: {
-      ...{ pageKey: "tab_switcher", pageName: "标签管理" },
-      ...{ referrerPageKey: "web_page", referrerPageName: "网页" },
+      pageKey: "tab_switcher",
+      pageName: "标签管理",
+      referrerPageKey: "web_page",
+      referrerPageName: "网页",
     },
   });
 });

@@ -5,7 +5,12 @@ const MAX_PATH = 200;
 
 /** Events that the library makes by itself, or that only follow the person around. */
 const ownEvents = new Set([
-  ...["sdk_init", "app_lifecycle", "network_state_change", "app_session_summary", "app_page_view", "navigation"],
+  "sdk_init",
+  "app_lifecycle",
+  "network_state_change",
+  "app_session_summary",
+  "app_page_view",
+  "navigation",
 ]);
 
 interface Stay {

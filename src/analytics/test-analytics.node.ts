@@ -33,7 +33,11 @@ export function runTestAnalytics(platform: TestPlatform, cloud: CloudPlace) {
     },
   };
   const analytics = new AnalyticsBridge({
-    ...{ platform, clock, lifecycle, device, baseUri: "https://api.nimbrel.example" },
+    platform,
+    clock,
+    lifecycle,
+    device,
+    baseUri: "https://api.nimbrel.example",
     network: {
       onlineNotifier: online,
       networkSwitches: new BroadcastStream<void>(),

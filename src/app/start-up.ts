@@ -114,7 +114,10 @@ export async function startUp(
   const connection = openAppDatabaseConnection(platform);
   const database = new AppDatabase(connection);
   const smallStores = [
-    ...[WatchProgressStore.instance, FeedCollections.shared, HomeChannels.shared, RecentSearchStore.instance],
+    WatchProgressStore.instance,
+    FeedCollections.shared,
+    HomeChannels.shared,
+    RecentSearchStore.instance,
   ];
   const storedSettings = SettingsStore.load(database, [
     loadAgeGate,
@@ -137,8 +140,12 @@ export async function startUp(
     clearAccountBookmarks: (accountId) => database.clearAccountBookmarks(accountId),
   });
   const analytics = startAnalyticsBridge({
-    ...{ platform, clock: systemClock, lifecycle: appLifecycle },
-    ...{ network: engine, device, baseUri: endpoint.baseUri },
+    platform,
+    clock: systemClock,
+    lifecycle: appLifecycle,
+    network: engine,
+    device,
+    baseUri: endpoint.baseUri,
   });
   const session = accounts.restoreSession();
   const filesDir = await optional("files directory", appFilesDir);
@@ -165,7 +172,11 @@ export async function startUp(
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network: engine });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const pageHosts = startExtensionsAtLaunch({
-    ...{ platform, engine, table: database, clock: systemClock, filesDir },
+    platform,
+    engine,
+    table: database,
+    clock: systemClock,
+    filesDir,
     hasExtensions: capabilities.extensions,
     begin: shown,
   });
@@ -179,8 +190,23 @@ export async function startUp(
   const routes = new RouteStack({ homeName: "main" });
   routes.addObserver(analytics.pages);
   return {
-    ...{ platform, database, settings, engine, capabilities, thumbnails, accounts, filesDir, sync, routes },
-    ...{ armor, sniffer, home, member, analytics, pageHosts, drive },
+    platform,
+    database,
+    settings,
+    engine,
+    capabilities,
+    thumbnails,
+    accounts,
+    filesDir,
+    sync,
+    routes,
+    armor,
+    sniffer,
+    home,
+    member,
+    analytics,
+    pageHosts,
+    drive,
   };
 }
 

@@ -205,7 +205,10 @@ test("a report is data: whatever is no read of a site is left out", () => {
     { surface: "webgpu_adapter", top_origin: "null", last_ms: 5 },
     { surface: "ua", top_origin: "https://a.test" },
     { surface: "fonts", top_origin: "https://b.test", last_ms: 1e300 },
-    ...[null, 5, "x", { surface: "fonts" }],
+    null,
+    5,
+    "x",
+    { surface: "fonts" },
   ];
   assert.deepEqual(
     decodeFingerprintBatch(JSON.stringify(batch), 7).map(({ host, item, time }) => [host, item, time]),

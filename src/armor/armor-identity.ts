@@ -86,11 +86,20 @@ export const defaultIdentityValues = new IdentityValues({
 
 /** In use until another one is chosen. */
 export const autoIdentity = new ArmorIdentity({
-  ...{ id: "auto", name: "auto", kind: "auto", seed: null, binding: "" },
+  id: "auto",
+  name: "auto",
+  kind: "auto",
+  seed: null,
+  binding: "",
   values: defaultIdentityValues,
 });
 
 /** With it nothing is hidden. */
 export const realIdentity = new ArmorIdentity({
-  ...{ id: "real", name: "real", kind: "real", seed: null, values: null, binding: "" },
+  id: "real",
+  name: "real",
+  kind: "real",
+  seed: null,
+  values: null,
+  binding: "",
 });

@@ -62,6 +62,8 @@ function unifiedValuesOf(values: IdentityValues) {
     media: { mics: values.mics, cams: values.cams },
     hints: platform,
     ua: platform,
-    ...{ canvas: null, audio: null, rtc: null },
+    canvas: null,
+    audio: null,
+    rtc: null,
   } satisfies Record<FpItem, unknown>;
 }

@@ -163,7 +163,7 @@ export class ArmorSettings {
   removeIdentity(id: string): boolean {
     if (this.frozen || this.identityById(id)?.kind !== "fixed") return false;
     this.#identities = this.#identities.filter((identity) => identity.id !== id);
-    for (const [purpose, active] of [...this.#active]) if (active === id) this.#active.delete(purpose);
+    for (const [purpose, active] of this.#active) if (active === id) this.#active.delete(purpose);
     return true;
   }
 

@@ -60,7 +60,7 @@ export class DetectionLog {
     if (key === "" || parseDayKey(day) === null) return;
     if (day !== this.#prunedFor) {
       const oldest = recentDayKeys(day, DAYS_KEPT).at(-1)!;
-      for (const old of [...this.#days.keys()]) if (old < oldest) this.#days.delete(old);
+      for (const old of this.#days.keys()) if (old < oldest) this.#days.delete(old);
       this.#prunedFor = day;
     }
     const entry = this.#entryOf(day, key);

@@ -18,8 +18,13 @@ const timeZonesByCountry: Readonly<Record<string, readonly string[]>> = {
   DE: ["Europe/Berlin"],
   FR: ["Europe/Paris"],
   US: [
-    ...["America/New_York", "America/Chicago", "America/Denver", "America/Los_Angeles", "America/Phoenix"],
-    ...["America/Anchorage", "Pacific/Honolulu"],
+    "America/New_York",
+    "America/Chicago",
+    "America/Denver",
+    "America/Los_Angeles",
+    "America/Phoenix",
+    "America/Anchorage",
+    "Pacific/Honolulu",
   ],
 };
 

@@ -27,9 +27,19 @@ export function valuesFromSeed(seed: string): IdentityValues {
   const osVersion = pick(pool.osVersions);
   const screen = pick(pool.screens);
   return new IdentityValues({
-    ...{ uaPlatform: pool.uaPlatform, osVersion, screen, fontSet: pool.fontSet, fontCount: pool.fontCount },
-    ...{ webglVendor: gpu.vendor, webglRenderer: gpu.renderer, cores: hardware.cores, memoryGb: hardware.memoryGb },
-    ...{ mics: media.mics, cams: media.cams, timezone: region.tz, languages: region.languages },
+    uaPlatform: pool.uaPlatform,
+    osVersion,
+    screen,
+    fontSet: pool.fontSet,
+    fontCount: pool.fontCount,
+    webglVendor: gpu.vendor,
+    webglRenderer: gpu.renderer,
+    cores: hardware.cores,
+    memoryGb: hardware.memoryGb,
+    mics: media.mics,
+    cams: media.cams,
+    timezone: region.tz,
+    languages: region.languages,
   });
 }
 

@@ -64,7 +64,11 @@ export async function loadArmorController(
   ]);
   const stats = ArmorDailyStats.fromJson(storedStats, () => clock.now());
   return new ArmorController({
-    ...{ settings, stats, watcher, clock, foreground: appForeground },
+    settings,
+    stats,
+    watcher,
+    clock,
+    foreground: appForeground,
     log: DetectionLog.fromJson(storedLog, stats.day),
     changes: parseChangeLog(storedChanges),
     files: {

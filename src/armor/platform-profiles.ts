@@ -38,8 +38,18 @@ export interface ProfilePools {
 export type ItemModes = Readonly<Record<FpItem, FpMode>>;
 
 const standardModes: ItemModes = {
-  ...{ canvas: "noise", webgl: "noise", audio: "noise", fonts: "unify", screen: "unify", hw: "unify" },
-  ...{ tz: "pass", lang: "pass", rtc: "noise", media: "noise", hints: "unify", ua: "unify" },
+  canvas: "noise",
+  webgl: "noise",
+  audio: "noise",
+  fonts: "unify",
+  screen: "unify",
+  hw: "unify",
+  tz: "pass",
+  lang: "pass",
+  rtc: "noise",
+  media: "noise",
+  hints: "unify",
+  ua: "unify",
 };
 const strictModes: ItemModes = { ...standardModes, tz: "unify", lang: "unify" };
 const openModes = Object.fromEntries(fpItems.map((item) => [item, "pass"])) as ItemModes;

@@ -56,8 +56,17 @@ const LARGEST_REPLY = 64 * 1024 * 1024;
 
 /** Older paths of the server answer with {code, data, msg}. They are relative and begin like this. */
 const envelopedPaths: ReadonlySet<string> = new Set([
-  ...["auth", "user", "activity-center", "checkin", "tasks", "points", "invite", "welfare", "netdisk"],
-  ...["app-authorizations", "media-search"],
+  "auth",
+  "user",
+  "activity-center",
+  "checkin",
+  "tasks",
+  "points",
+  "invite",
+  "welfare",
+  "netdisk",
+  "app-authorizations",
+  "media-search",
 ]);
 
 /**

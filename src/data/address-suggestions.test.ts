@@ -9,7 +9,9 @@ test("bookmarks come before visited pages, eight in all and none twice", () => {
   const bookmarks = [{ title: "", url: "https://untitled/" }, ...pages(2)];
   const suggestions = mergeSuggestions(bookmarks, pages(8)).map(({ kind, title }) => `${kind}: ${title}`);
   assert.deepEqual(suggestions, [
-    ...["bookmark: https://untitled/", "bookmark: News 0", "bookmark: News 1"],
+    "bookmark: https://untitled/",
+    "bookmark: News 0",
+    "bookmark: News 1",
     ...[2, 3, 4, 5, 6].map((i) => `history: News ${i}`),
   ]);
 });

@@ -148,7 +148,7 @@ const MAX_TITLE = 1024;
 
 /** What the server takes of a title: so many characters, of which each may be two units of the text. */
 export function cutTitle(title: string): string {
-  return title.length <= MAX_TITLE ? title : [...title.slice(0, 2 * MAX_TITLE)].slice(0, MAX_TITLE).join("");
+  return title.length <= MAX_TITLE ? title : [...title.substring(0, 2 * MAX_TITLE)].slice(0, MAX_TITLE).join("");
 }
 
 /** The id under which the server knows the row, or will know it. */

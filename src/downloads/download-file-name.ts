@@ -49,7 +49,7 @@ function splitName(name: string): { stem: string; ending: string } {
 function shorten(name: string): string {
   const { ending } = splitName(name);
   const kept = ending.length <= 20 ? ending : "";
-  let stem = [...name.slice(0, name.length - kept.length)];
+  let stem = [...name.substring(0, name.length - kept.length)];
   const room = MAX_BYTES - bytesIn(kept);
   while (bytesIn(stem.join("")) > room) stem = stem.slice(0, Math.min(room, stem.length - 1));
   return stem.join("") + kept;

@@ -458,7 +458,12 @@ export class DownloadManager extends ChangeNotifier {
       if (signal.aborted) throw new DownloadAborted();
       const end = await this.#transfers.run(
         {
-          ...{ id, url, kind, hints: task.hints, gateway: source, memo: task.memo },
+          id,
+          url,
+          kind,
+          hints: task.hints,
+          gateway: source,
+          memo: task.memo,
           outputFile: this.#pathOf(`${id}.part`),
           jobDirectory: this.#pathOf(`${id}.work`),
         },

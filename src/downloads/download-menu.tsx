@@ -99,7 +99,8 @@ export async function showDownloadMenu(handler: DownloadActionHandler, view: Dow
   ) as [Entry[], Entry[]];
   if (prefersFloatingSheets()) {
     const itemOf = ({ action, icon, label }: Entry): NSheetAction => ({
-      ...{ icon, label },
+      icon,
+      label,
       onSelected: () => handler.run(view, action),
     });
     return showAnchoredMenu(context, [...using.map(itemOf), menuSeparator, ...removing.map(itemOf)], menuAnchor());

@@ -144,8 +144,26 @@ export class DownloadTask {
     const { id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor } = this;
     const { canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving } = this;
     return {
-      ...{ id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor },
-      ...{ canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving },
+      id,
+      state,
+      url,
+      filePath,
+      received,
+      total,
+      speed,
+      error,
+      restarted,
+      kind,
+      wifiOnly,
+      waitsFor,
+      canPause,
+      pageUrl,
+      createdAt,
+      finishedAt,
+      incognito,
+      sniffed,
+      waitingForKey,
+      isMoving,
     };
   }
 
@@ -153,8 +171,25 @@ export class DownloadTask {
     const { id, serial, url, headers, pageUrl, tabId, filePath, state, error, received, total, kind, hints } = this;
     const { wifiOnly, memo, restarted, createdAt, finishedAt, sniffed, storage, needsKey, isMoving } = this;
     return {
-      ...{ id, serial, url, headers, pageUrl, tabId, filePath, state, error, received, total, kind, hints },
-      ...{ wifiOnly, memo, restarted, createdAt, finishedAt, sniffed },
+      id,
+      serial,
+      url,
+      headers,
+      pageUrl,
+      tabId,
+      filePath,
+      state,
+      error,
+      received,
+      total,
+      kind,
+      hints,
+      wifiOnly,
+      memo,
+      restarted,
+      createdAt,
+      finishedAt,
+      sniffed,
       ...(storage && { storage }),
       ...(needsKey && { needsKey }),
       ...(isMoving && { isMoving }),

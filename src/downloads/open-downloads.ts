@@ -33,7 +33,10 @@ async function open(
   engine: EngineHost,
 ): Promise<DownloadManager | null> {
   const manager = new DownloadManager({
-    ...{ files, workers, clock: systemClock, lifecycle: appLifecycle },
+    files,
+    workers,
+    clock: systemClock,
+    lifecycle: appLifecycle,
     directory: fileInDir(filesDir, "downloads/state"),
     begun: openBegunDownloads(messenger),
     network: networkOf(engine),

@@ -125,7 +125,9 @@ export class DriveUploadManager {
     const current: AccountQueue = {
       account: this.#accountId,
       queue: new DriveUploadQueue({
-        ...{ api, transport: shell.transport, clock: this.#clock },
+        api,
+        transport: shell.transport,
+        clock: this.#clock,
         deleteUpload: (uploadId) => this.#deleteUpload(uploadId, current.account),
         releaseCopy: (path) => shell.uploadCache.release(path),
         keepUpload: (item) => this.#keepUpload(item, current.account),
@@ -141,8 +143,16 @@ export class DriveUploadManager {
     const { id, source, added, targetFolderId, uploadId, partCount, allBytesSent } = item;
     const { path, name, size, contentType } = source;
     this.shell.uploadCache.keep(path, {
-      ...{ account: String(account), added, place: id, name, size, contentType },
-      ...{ targetFolderId, uploadId, partCount, allBytesSent },
+      account: String(account),
+      added,
+      place: id,
+      name,
+      size,
+      contentType,
+      targetFolderId,
+      uploadId,
+      partCount,
+      allBytesSent,
     });
   }
 

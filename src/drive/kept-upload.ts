@@ -37,7 +37,10 @@ export function parseKeptUpload(text: string): KeptUpload | null {
   const { account, added, place, name, size, allBytesSent } = json ?? {};
   if (typeof account !== "string" || typeof name !== "string" || typeof size !== "number") return null;
   return {
-    ...{ account, name, size, allBytesSent: allBytesSent === true },
+    account,
+    name,
+    size,
+    allBytesSent: allBytesSent === true,
     added: numberOf(added) ?? 0,
     place: numberOf(place) ?? 0,
     contentType: textOf(json?.contentType),

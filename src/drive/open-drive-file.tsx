@@ -154,8 +154,12 @@ async function showFile(context: UiContext, path: string): Promise<void> {
 
 async function startInEngine(url: string, { name, size, contentType }: DriveFile): Promise<boolean> {
   const request = new DownloadRequest({
-    ...{ url, fileName: name, mimeType: contentType, contentLength: size },
-    ...{ userAgent: "", contentDisposition: "" },
+    url,
+    fileName: name,
+    mimeType: contentType,
+    contentLength: size,
+    userAgent: "",
+    contentDisposition: "",
   });
   try {
     return await EngineHost.instance.startDownload(request);

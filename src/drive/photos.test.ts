@@ -44,8 +44,15 @@ function openTimeline() {
   const clock = new FakeClock();
   const file = (name: string) =>
     new DriveFile({
-      ...{ id: name, name, isFolder: false, parentId: null, size: 1, contentType: "image/jpeg", addedAt: 0 },
-      ...{ starred: false, thumbUrl: null },
+      id: name,
+      name,
+      isFolder: false,
+      parentId: null,
+      size: 1,
+      contentType: "image/jpeg",
+      addedAt: 0,
+      starred: false,
+      thumbUrl: null,
     });
   const api: ConstructorParameters<typeof PhotoTimeline>[0] = {
     async fetchPhotoTimeline() {
@@ -141,7 +148,7 @@ test("what one only flies past isn't looked at", async () => {
   // Photos come above: nothing moves.
   const more = new PhotoGridLayout(
     { width: 412, gap: 2, headerExtent: 40 },
-    [...[30], ...months.map(({ count }) => count)],
+    [30, ...months.map(({ count }) => count)],
     ["new", ...layout.names],
   );
   const rowsAbove = more.firstRow[1]!;

@@ -62,8 +62,15 @@ for (const [what, names, expected] of cases) {
 }
 
 const file = (name: string, parent: string | null) => ({
-  ...{ id: `${parent}-${name}`, kind: "file", parent_id: parent, name, size: 1, content_type: "video/mp4" },
-  ...{ added_at: "2024-03-07T12:00:00Z", starred: false, thumb_url: null },
+  id: `${parent}-${name}`,
+  kind: "file",
+  parent_id: parent,
+  name,
+  size: 1,
+  content_type: "video/mp4",
+  added_at: "2024-03-07T12:00:00Z",
+  starred: false,
+  thumb_url: null,
 });
 
 test("mere numbers are named by their folder, if only one is called so", async (t) => {

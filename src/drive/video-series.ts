@@ -191,7 +191,12 @@ function seriesOf<T>({ title, season, entries }: SeriesBucket, items: readonly T
     title,
     season,
     episodes: sorted.map(({ position, guess: { number, last, part, extra, isPart } }) => ({
-      ...{ file: items[position]!, number, last, part, extra, isPart },
+      file: items[position]!,
+      number,
+      last,
+      part,
+      extra,
+      isPart,
     })),
     unconfirmed: !entries.some(({ guess }) => guess.strong),
   };

@@ -127,7 +127,12 @@ class NameTexts {
     if (key === "") return null;
     const season = found.season ?? null;
     return {
-      ...{ title: shown, last: null, part: null, extra: null, isPart: false, strong: false },
+      title: shown,
+      last: null,
+      part: null,
+      extra: null,
+      isPart: false,
+      strong: false,
       ...found,
       season,
       seriesKey: `v1:${key}#${season ?? ""}`,
@@ -340,7 +345,9 @@ function guessBracketed(texts: NameTexts, text: string): NumberGuess {
     start: match.index,
     number: Number(from),
     last: to === undefined ? null : Number(to),
-    ...{ digits: from.length, isBracketed: true, titleStart: match.index + written.length },
+    digits: from.length,
+    isBracketed: true,
+    titleStart: match.index + written.length,
   });
 }
 

@@ -66,7 +66,11 @@ test("the app's own pages call it and hear its answers, and no other page does",
   const platform = { files: null!, workers: null!, readAsset: archivesOf(activityPage, searchPage) };
   const member = startMember({ platform, accounts, clock: systemClock, lifecycle: new AppLifecycle(), filesDir: null });
   const pageHosts = startExtensionsAtLaunch({
-    ...{ platform, engine: app, table: database, clock: systemClock, filesDir: null },
+    platform,
+    engine: app,
+    table: database,
+    clock: systemClock,
+    filesDir: null,
     hasExtensions: true,
     begin: Promise.resolve(),
   });
@@ -76,7 +80,9 @@ test("the app's own pages call it and hear its answers, and no other page does",
   const asked: unknown[] = [];
   t.after(BrandEventSink.install(({ type, extra }) => type === "click" && asked.push(extra)));
   const companion = extensionsCompanion({
-    ...{ accounts, member, pageHosts },
+    accounts,
+    member,
+    pageHosts,
     home: { feeds: { feed: {} } as HomeFeeds },
     openFeedDetail: async (_page, _feed, { id }, mode) => void asked.push([id, mode]),
   });

@@ -11,8 +11,20 @@ const MAX_GENRES = 6;
 
 /** What a page may say of a title. It decides neither what opening it does nor whether it is for adults. */
 const allowedKeys = [
-  ...["title", "kind", "subtitle", "summary", "image", "banner", "duration", "score", "badge", "tags"],
-  ...["episodes", "year", "region", "genres"],
+  "title",
+  "kind",
+  "subtitle",
+  "summary",
+  "image",
+  "banner",
+  "duration",
+  "score",
+  "badge",
+  "tags",
+  "episodes",
+  "year",
+  "region",
+  "genres",
 ];
 
 /** Reads a web page's request to open a title of the feed; null when it must be refused. */

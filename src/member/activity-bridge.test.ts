@@ -60,7 +60,16 @@ async function openPages(t: TestContext) {
   const offer = async (id: string) => (await call("getWelfare")).items.find((item: Json) => item.id === id);
   const records = path.join(directories.support, "activity_redeem_records.json");
   return {
-    ...{ cloud, accounts, clock, signIn, disk, call, join, offer, records, bridge: () => bridge },
+    cloud,
+    accounts,
+    clock,
+    signIn,
+    disk,
+    call,
+    join,
+    offer,
+    records,
+    bridge: () => bridge,
     restart: () => {
       bridge = start();
     },

@@ -26,7 +26,11 @@ export function hubPageJson(hub: MemberHubState, signedIn: boolean, rights: Acti
     rights: rights ?? noRights,
     meta: metaOf("hub"),
     sign: {
-      ...{ year, month, today, daysInMonth, firstWeekday },
+      year,
+      month,
+      today,
+      daysInMonth,
+      firstWeekday,
       signed: signedIn ? [...signed].sort((a, b) => a - b) : [],
       dayPoints: Object.fromEntries(dayPoints),
       makeupLeft: signedIn ? makeupLeft : null,
@@ -53,7 +57,10 @@ export function welfarePageJson(
     loggedIn: member !== null,
     points: member?.points ?? null,
     items: items.map(({ id, reward, price, soldOut, monthlyLeft }) => ({
-      ...{ id, reward, desc: "", cost: price },
+      id,
+      reward,
+      desc: "",
+      cost: price,
       stock: soldOut ? 0 : Math.max(monthlyLeft, 0),
       soldOut,
       ...(member && { pendingKey: member.pendingKeys.get(id) ?? null }),
@@ -68,7 +75,10 @@ export function claimResultPageJson({ reward, growth, milestone, levelUp }: Clai
 export function claimsPageJson({ items, nextCursor }: MemberPage<WelfareClaim>): object {
   return {
     items: items.map(({ id, itemId, reward, price, at }) => ({
-      ...{ id, itemId, reward, cost: price },
+      id,
+      itemId,
+      reward,
+      cost: price,
       at: at === null ? null : formatIsoDate(at, "utc"),
     })),
     nextCursor,

@@ -25,9 +25,26 @@ export class BridgeCallError extends Error {
 
 /** The server's words that the activity pages understand. */
 const passedCodes: ReadonlySet<string> = new Set([
-  ...["unauthenticated", "paused", "ended", "not_eligible", "minor_blocked", "insufficient_points", "no_attempts"],
-  ...["budget_exhausted", "risk_blocked", "rate_limited", "timeout", "network", "ai_paused", "sold_out"],
-  ...["demo_unavailable", "already_checked_in", "already_claimed", "price_changed", "limit_reached", "not_charged"],
+  "unauthenticated",
+  "paused",
+  "ended",
+  "not_eligible",
+  "minor_blocked",
+  "insufficient_points",
+  "no_attempts",
+  "budget_exhausted",
+  "risk_blocked",
+  "rate_limited",
+  "timeout",
+  "network",
+  "ai_paused",
+  "sold_out",
+  "demo_unavailable",
+  "already_checked_in",
+  "already_claimed",
+  "price_changed",
+  "limit_reached",
+  "not_charged",
   "gone",
 ]);
 

@@ -38,7 +38,10 @@ function openBrowser(t: { after(release: () => void): void }) {
   const page = { tabs, context: { navigator: { addObserver: () => () => {} } } } as unknown as BrowserPageLink;
   t.after(memberCompanion({ api, snapshot }, { currentUser }, new AppLifecycle())(page));
   return {
-    ...{ front, newTab, currentUser, answers },
+    front,
+    newTab,
+    currentUser,
+    answers,
     points: () => snapshot.value?.points ?? null,
     draw: () => {
       for (const frame of frames.splice(0)) frame();

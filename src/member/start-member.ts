@@ -43,13 +43,19 @@ export function startMember(options: {
   if (filesDir === null) return { ...common, exchange: null, events: Promise.resolve(null) };
   const records = new ActivityRedeemRecords(fileInDir(filesDir, "activity_redeem_records.json"), files);
   const exchange = new PointsExchange({
-    ...{ api, records, clock },
+    api,
+    records,
+    clock,
     currentUser: () => userKeyOf(accounts),
     onExchanged: () => entitlementChanges.add(),
   });
   const send = (event: string, id: string) => api.postEvent(event, id);
   const events = MemberEventQueue.open(fileInDir(filesDir, "member_events.json"), {
-    ...{ files, clock, lifecycle, currentUser, send },
+    files,
+    clock,
+    lifecycle,
+    currentUser,
+    send,
   }).then(
     (queue) => {
       queue.installInApp();

@@ -32,7 +32,13 @@ async function openPage(
   const screen = { width: 900, height: 400, setFullScreen: () => {} };
   const controller = new PlayerController({ processes: process, clock });
   const view = new PlayerViewState({
-    ...{ controller, source, episodes, online, screen, clock, progress },
+    controller,
+    source,
+    episodes,
+    online,
+    screen,
+    clock,
+    progress,
     close: () => {},
   });
   t.after(() => view.dispose());

@@ -150,7 +150,7 @@ function keyOf(engineId: string, locale: string): string {
 function readItem(json: unknown): HotSearchItem | null {
   const { title, query, tag } = objectOf(json) ?? {};
   if (typeof title !== "string" || title === "") return null;
-  const letters = [...title.slice(0, 2 * LONGEST_TITLE + 2)];
+  const letters = [...title.substring(0, 2 * LONGEST_TITLE + 2)];
   return {
     title: letters.length > LONGEST_TITLE ? `${letters.slice(0, LONGEST_TITLE).join("")}…` : title,
     query: typeof query === "string" && query.trim() !== "" ? query : title,

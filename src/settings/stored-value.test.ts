@@ -4,7 +4,10 @@ import { StoredValue } from "./stored-value.ts";
 
 test("a value that can't be stored goes back to what is stored, unless a newer one has come", async () => {
   const value = new StoredValue({
-    ...{ key: "name", empty: "", read: String, write: String },
+    key: "name",
+    empty: "",
+    read: String,
+    write: String,
     join: (kept, stored) => `${kept}+${stored}`,
   });
   let isFull = false;

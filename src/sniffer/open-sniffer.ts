@@ -35,7 +35,12 @@ export async function openSniffer(
     const reportMask = REQUESTS | (sniffBits! & BODIES);
     const host = new SnifferHost({ engine, settings: appSettings });
     const sniffer = new SnifferController({
-      ...{ engine, http, settings, recent, host, reportMask },
+      engine,
+      http,
+      settings,
+      recent,
+      host,
+      reportMask,
       clock: systemClock,
     });
     return sniffer;

@@ -12,10 +12,24 @@ let requests = 0;
 /** What the engine says of one request: by default of a film that the page's player loads. */
 function report(name: string, fields: Partial<ResourceReport> = {}): ResourceReport {
   return new ResourceReport({
-    ...{ url: new URL(name, site).href, method: "GET", statusCode: 200, mimeType: "video/mp4", contentLength: 0 },
-    ...{ requestHeaders: new Map([["referer", page.url]]), isMainFrame: false, failed: false, protectedMedia: false },
-    ...{ resourceType: "Media", requestId: `${++requests}`, initiator: null, frameId: null, documentId: "1" },
-    ...{ isTopFrame: true, fromServiceWorker: false, totalLength: 5 * MB, navigationId: null },
+    url: new URL(name, site).href,
+    method: "GET",
+    statusCode: 200,
+    mimeType: "video/mp4",
+    contentLength: 0,
+    requestHeaders: new Map([["referer", page.url]]),
+    isMainFrame: false,
+    failed: false,
+    protectedMedia: false,
+    resourceType: "Media",
+    requestId: `${++requests}`,
+    initiator: null,
+    frameId: null,
+    documentId: "1",
+    isTopFrame: true,
+    fromServiceWorker: false,
+    totalLength: 5 * MB,
+    navigationId: null,
     ...fields,
   });
 }
@@ -41,8 +55,13 @@ function pageWith(loads: readonly (readonly [name: string, load?: Load])[]): Pag
 }
 
 const player = (name: string, fields: Partial<ShownMedium> = {}): ShownMedium => ({
-  ...{ url: name.includes(":") ? name : site + name, seconds: 60, isPlaying: false, width: 1280, height: 720 },
-  ...{ box: { x: 0, y: 0, width: 1, height: 1 }, heading: "" },
+  url: name.includes(":") ? name : site + name,
+  seconds: 60,
+  isPlaying: false,
+  width: 1280,
+  height: 720,
+  box: { x: 0, y: 0, width: 1, height: 1 },
+  heading: "",
   ...fields,
 });
 const answerOf = (...players: ShownMedium[]): PageAnswer => ({ title: "", players });

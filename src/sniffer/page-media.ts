@@ -198,7 +198,11 @@ export class PageMedia {
     if (kind === "file" && this.#isPiece(id, place, isByScript)) return false;
     const known = this.#finds.get(id);
     const find: Find = {
-      ...{ id, url, place, kind, isByScript },
+      id,
+      url,
+      place,
+      kind,
+      isByScript,
       askedId: unitIdentity(first.url),
       askedUrl: first.url,
       mimeType: last.mimeType ?? "",
@@ -224,7 +228,7 @@ export class PageMedia {
   }
 
   #drop(isUnwanted: (find: Find) => boolean): void {
-    for (const find of [...this.#finds.values()]) if (isUnwanted(find)) this.#finds.delete(find.id);
+    for (const find of this.#finds.values()) if (isUnwanted(find)) this.#finds.delete(find.id);
   }
 
   #takeNew(playlists: readonly UnreadPlaylist[], now: number): UnreadPlaylist[] {
@@ -259,13 +263,26 @@ export class PageMedia {
     if (!live && seconds !== null && seconds < MIN_SECONDS) return null;
     const refusal = find.isProtected ? "protected" : (stream?.refusal ?? (live ? "live" : null));
     const alone: Quality = {
-      ...{ variant: null, bandwidth: null, size, refusal, isDefault: true },
+      variant: null,
+      bandwidth: null,
+      size,
+      refusal,
+      isDefault: true,
       lines: linesOf(shown?.width ?? null, shown?.height ?? null) ?? linesNamedBy(url),
       isAudioOnly: facts?.hasPictures === false,
     };
     const offered = facts?.master ? qualitiesOf(facts.master, seconds) : [];
     const item = new SniffedItem({
-      ...{ id: find.id, url, kind, mimeType, title: "", pageUrl: page.url, referer, userAgent, live, seconds },
+      id: find.id,
+      url,
+      kind,
+      mimeType,
+      title: "",
+      pageUrl: page.url,
+      referer,
+      userAgent,
+      live,
+      seconds,
       qualities: offered.length > 0 ? offered.map((one) => ({ ...one, refusal: refusal ?? one.refusal })) : [alone],
     });
     if (kind === "file" && seconds === null && size !== null && size < MIN_BYTES[sniffClassOf(item)]) return null;

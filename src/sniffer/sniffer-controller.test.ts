@@ -33,7 +33,13 @@ async function openSniffer(t: TestContext, platform: TestPlatform = openTestPlat
   const recent = await RecentMedia.open(fileOf("recent.json"), store);
   const host = new SnifferHost({ engine: engine.host, settings: { meteredDownloadPrompt: true } });
   const sniffer = new SnifferController({
-    ...{ engine: engine.host, http, clock, settings, recent, host, reportMask: 3 },
+    engine: engine.host,
+    http,
+    clock,
+    settings,
+    recent,
+    host,
+    reportMask: 3,
   });
   const tabs = new TabManager({ host: engine.host, database: new NotedDatabase(), thumbnails: noPictures, clock });
   sniffer.bindTabs(tabs);
@@ -58,10 +64,24 @@ async function openSniffer(t: TestContext, platform: TestPlatform = openTestPlat
     engine.events.onResourceReport(
       id,
       new ResourceReport({
-        ...{ url: film.includes(":") ? film : `${site}/${film}`, method: "GET", statusCode: 200, mimeType },
-        ...{ contentLength: 0, requestHeaders: new Map(), isMainFrame: false, failed: false, protectedMedia: false },
-        ...{ resourceType: "Media", requestId: film, initiator: null, frameId: null, documentId, isTopFrame: true },
-        ...{ fromServiceWorker: false, totalLength: 10 ** 7, navigationId: null },
+        url: film.includes(":") ? film : `${site}/${film}`,
+        method: "GET",
+        statusCode: 200,
+        mimeType,
+        contentLength: 0,
+        requestHeaders: new Map(),
+        isMainFrame: false,
+        failed: false,
+        protectedMedia: false,
+        resourceType: "Media",
+        requestId: film,
+        initiator: null,
+        frameId: null,
+        documentId,
+        isTopFrame: true,
+        fromServiceWorker: false,
+        totalLength: 10 ** 7,
+        navigationId: null,
       }),
     );
   const found = (tab = tabs.current) => sniffer.mediaOf(tab).map(({ item }) => item.url.replace(`${site}/`, ""));

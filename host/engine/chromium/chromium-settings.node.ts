@@ -36,23 +36,36 @@ export const chromiumFlags: readonly string[] = [
   "--enable-features=WebContentsDiscard",
   `--disable-features=${[
     // Two hidden pages for an address bar that nobody sees, and pages that run before they are opened.
-    ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "Prerender2"],
+    "WebUIOmniboxPopup",
+    "WebUIOmniboxAimPopup",
+    "Prerender2",
     // More that is told without a page.
-    ...["OptimizationHints", "OptimizationGuideModelDownloading", "NetworkTimeServiceQuerying"],
+    "OptimizationHints",
+    "OptimizationGuideModelDownloading",
+    "NetworkTimeServiceQuerying",
     // Chromium asks for a payment in a window that nobody sees.
     "WebPayments",
     // Sandboxed frames would begin before anybody could tell them which device they see.
     "IsolateSandboxedIframes",
     // What sites ask for in an old way, and Chromium answers with this machine's own.
-    ...["ClientHintsDeviceMemory_DEPRECATED", "ClientHintsDPR_DEPRECATED"],
-    ...["ClientHintsResourceWidth_DEPRECATED", "ClientHintsViewportWidth_DEPRECATED"],
+    "ClientHintsDeviceMemory_DEPRECATED",
+    "ClientHintsDPR_DEPRECATED",
+    "ClientHintsResourceWidth_DEPRECATED",
+    "ClientHintsViewportWidth_DEPRECATED",
   ].join()}`,
   `--disable-blink-features=${[
     // Else pages see that they are driven, and some refuse to work.
     "AutomationControlled",
     // For these as well Chromium would open a window, and some of them keep all touches from the page.
-    ...["WebAuth", "FedCm", "GetDisplayMedia", "DocumentPictureInPictureAPI", "EyeDropperAPI"],
-    ...["WebUSB", "WebHID", "Serial", "FileSystemAccessLocal"],
+    "WebAuth",
+    "FedCm",
+    "GetDisplayMedia",
+    "DocumentPictureInPictureAPI",
+    "EyeDropperAPI",
+    "WebUSB",
+    "WebHID",
+    "Serial",
+    "FileSystemAccessLocal",
   ].join()}`,
 ];
 

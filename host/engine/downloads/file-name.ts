@@ -22,7 +22,7 @@ export function downloadFileName(wanted: string, contentType: string): string {
 
 function cutTo(text: string, bytes: number): string {
   // No character takes less than a byte.
-  const characters = [...text.slice(0, bytes)];
+  const characters = [...text.substring(0, bytes)];
   while (Buffer.byteLength(characters.join("")) > bytes) characters.pop();
   return characters.join("");
 }

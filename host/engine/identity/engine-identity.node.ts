@@ -6,8 +6,20 @@ const BATCH_MS = 1000;
 
 /** What is told of reads. Whatever else comes from a page is its own invention. */
 const surfaces = new Set([
-  ...["canvas_readback", "webgl_vendor", "webgl_params", "webgpu_adapter", "audio", "fonts", "hardware_concurrency"],
-  ...["device_memory", "ua_high_entropy", "screen", "timezone", "languages", "webrtc", "media_devices"],
+  "canvas_readback",
+  "webgl_vendor",
+  "webgl_params",
+  "webgpu_adapter",
+  "audio",
+  "fonts",
+  "hardware_concurrency",
+  "device_memory",
+  "ua_high_entropy",
+  "screen",
+  "timezone",
+  "languages",
+  "webrtc",
+  "media_devices",
 ]);
 
 interface Read {
@@ -116,7 +128,7 @@ export class EngineIdentity {
   }
 
   #changed(): void {
-    for (const listener of [...this.#listeners]) listener();
+    for (const listener of this.#listeners) listener();
   }
 }
 

@@ -46,8 +46,17 @@ interface Grant {
 const passedUp = ["range", "if-range", "if-none-match", "if-modified-since"];
 /** What the upstream's answer keeps on its way. */
 const passedDown = [
-  ...["content-type", "content-length", "content-encoding", "content-range", "content-disposition", "accept-ranges"],
-  ...["etag", "last-modified", "cache-control", "expires", "retry-after"],
+  "content-type",
+  "content-length",
+  "content-encoding",
+  "content-range",
+  "content-disposition",
+  "accept-ranges",
+  "etag",
+  "last-modified",
+  "cache-control",
+  "expires",
+  "retry-after",
 ];
 const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
 /** Short names become longer addresses. */

@@ -49,12 +49,21 @@ const shapes: Record<AgentNews["type"], object> = {
   touched: {},
   field: {
     field: new OrNull({
-      ...{ kind: "", inputMode: "", enterKeyHint: "", autocapitalize: "", autocorrect: false, label: "" },
-      ...{ text: "", start: 0, end: 0 },
+      kind: "",
+      inputMode: "",
+      enterKeyHint: "",
+      autocapitalize: "",
+      autocorrect: false,
+      label: "",
+      text: "",
+      start: 0,
+      end: 0,
     }),
   },
   options: {
-    ...{ native: false, label: "", multiple: false },
+    native: false,
+    label: "",
+    multiple: false,
     options: [{ text: "", isGroup: false, inGroup: false, disabled: false, selected: false }],
   },
   date: {

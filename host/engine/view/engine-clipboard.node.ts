@@ -72,7 +72,10 @@ async function openDocument(page: TabPage): Promise<TabPage> {
 
 async function run(session: CdpSession, expression: string): Promise<unknown> {
   const { result } = await session.send("Runtime.evaluate", {
-    ...{ expression, returnByValue: true, awaitPromise: true, userGesture: true },
+    expression,
+    returnByValue: true,
+    awaitPromise: true,
+    userGesture: true,
   });
   return result.value;
 }

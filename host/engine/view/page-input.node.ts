@@ -80,7 +80,10 @@ export class PageInput {
       .send("Input.dispatchMouseEvent", {
         type: ({ move: "mouseMoved", down: "mousePressed", up: "mouseReleased" } as const)[phase],
         ...place,
-        ...{ button, buttons, clickCount, modifiers },
+        button,
+        buttons,
+        clickCount,
+        modifiers,
       })
       .catch(ignore);
   }
@@ -89,7 +92,11 @@ export class PageInput {
     this.#surface.movedAt = performance.now();
     this.#session
       .send("Input.dispatchMouseEvent", {
-        ...{ type: "mouseWheel", ...this.#placeOf({ x, y }), deltaX, deltaY, modifiers },
+        type: "mouseWheel",
+        ...this.#placeOf({ x, y }),
+        deltaX,
+        deltaY,
+        modifiers,
       })
       .catch(ignore);
   }
@@ -104,8 +111,14 @@ export class PageInput {
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
-        ...{ key, code, location, modifiers, autoRepeat: repeat, isKeypad: location === 3 },
-        ...{ windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode },
+        key,
+        code,
+        location,
+        modifiers,
+        autoRepeat: repeat,
+        isKeypad: location === 3,
+        windowsVirtualKeyCode: keyCode,
+        nativeVirtualKeyCode: keyCode,
         ...(text && { text, unmodifiedText: text }),
       })
       .catch(ignore);

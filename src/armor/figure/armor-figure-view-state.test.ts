@@ -16,7 +16,12 @@ function openFigure(context: TestContext, options: Partial<FigureSettings> & { p
   const { playIntro = false, ...changes } = options;
   const layout = computeFigureLayout(false, false, 292, 380);
   let settings: FigureSettings = {
-    ...{ modes, stance: "std", motionLevel: 2, idles: false, accent: 0xff3e89fc, layout },
+    modes,
+    stance: "std",
+    motionLevel: 2,
+    idles: false,
+    accent: 0xff3e89fc,
+    layout,
     ...changes,
   };
   const tickersEnabled = new ValueNotifier(true);

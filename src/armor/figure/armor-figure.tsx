@@ -58,7 +58,9 @@ export function ArmorFigure(props: ArmorFigureProps) {
     [framing, hasChips, maxHeight, maxWidth],
   );
   const settings = {
-    ...{ modes, stance, layout },
+    modes,
+    stance,
+    layout,
     motionLevel: props.motionLevel ?? figureMotionLevelOf(context),
     idles: mascotAnimates(context),
     accent: colors.primary,

@@ -18,13 +18,22 @@ export interface ArmorStageStyle {
 }
 
 const dark: ArmorStageStyle = {
-  ...{ centre: 0xff17203a, middle: 0xff0b1122, edge: 0xff060912 },
-  ...{ vignette: 0, floorGlow: 0, radius: 14, shadows: [] },
+  centre: 0xff17203a,
+  middle: 0xff0b1122,
+  edge: 0xff060912,
+  vignette: 0,
+  floorGlow: 0,
+  radius: 14,
+  shadows: [],
 };
 
 const light: ArmorStageStyle = {
-  ...{ centre: 0xff33406a, middle: 0xff262f50, edge: 0xff1a2036 },
-  ...{ vignette: 0.38, floorGlow: 1, radius: 18 },
+  centre: 0xff33406a,
+  middle: 0xff262f50,
+  edge: 0xff1a2036,
+  vignette: 0.38,
+  floorGlow: 1,
+  radius: 18,
   shadows: [{ x: 0, y: 18, blur: 34, spread: -22, color: 0x8c1a2036 }],
 };
 

@@ -7,10 +7,21 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import styles from "./armor-colors.module.css";
 
 const skinColors = {
-  ...{ text: "text", text2: "text-2", text3: "text-3", accent: "accent", accentText: "accent-text" },
-  ...{ accentSoft: "accent-soft", onAccent: "on-accent", glass: "glass", glassBorder: "glass-border" },
-  ...{ segmentBackground: "segment", segmentOn: "segment-on", segmentOnText: "segment-on-text" },
-  ...{ inputBorder: "input-border", sideBorder: "line", ok: "ok" },
+  text: "text",
+  text2: "text-2",
+  text3: "text-3",
+  accent: "accent",
+  accentText: "accent-text",
+  accentSoft: "accent-soft",
+  onAccent: "on-accent",
+  glass: "glass",
+  glassBorder: "glass-border",
+  segmentBackground: "segment",
+  segmentOn: "segment-on",
+  segmentOnText: "segment-on-text",
+  inputBorder: "input-border",
+  sideBorder: "line",
+  ok: "ok",
 } as const satisfies Partial<Record<keyof NSkinTokens, string>>;
 
 /** Gives the colours of skin and armor to the style sheets below, as `--skin-text-2` and `--armor-violet-ink`, and the text size. */

@@ -20,8 +20,12 @@ export function FpModeBadge({ mode, label }: { mode: FpMode; label: string }) {
 }
 
 const fixedGradients = [
-  ...["#0f766e, #22d3ee", "#b45309, #f59e0b", "#9d174d, #f472b6"],
-  ...["#3730a3, #818cf8", "#166534, #4ade80", "#9f1239, #fb7185"],
+  "#0f766e, #22d3ee",
+  "#b45309, #f59e0b",
+  "#9d174d, #f472b6",
+  "#3730a3, #818cf8",
+  "#166534, #4ade80",
+  "#9f1239, #fb7185",
 ];
 
 /** The first letter on a colour of its own, the same one on every device. Sites have such marks as well. */

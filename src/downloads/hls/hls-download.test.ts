@@ -75,7 +75,9 @@ class TestStream {
     const [here, there] = linkedMessengers();
     const finish: (() => void | Promise<void>)[] = [];
     serveDownloadEngine(new HlsEngine(limits))({
-      ...{ messenger: there, options: null, http: {} },
+      messenger: there,
+      options: null,
+      http: {},
       onStop: (work) => finish.push(work),
     });
     serveService<TransferNews>(here, "downloads", {

@@ -14,8 +14,16 @@ const film = order.map((unit) => contents[unit]).join("");
 
 function makePlan(name = "film"): HlsPlan {
   const units = contents.map((_, unit) => ({
-    ...{ url: "", fingerprint: `"${name} ${unit}"`, byteRange: null, keyUrl: null, iv: null, isInit: unit === 0 },
-    ...{ duration: 4, discontinuity: unit === 3, done: false, size: 0 },
+    url: "",
+    fingerprint: `"${name} ${unit}"`,
+    byteRange: null,
+    keyUrl: null,
+    iv: null,
+    isInit: unit === 0,
+    duration: 4,
+    discontinuity: unit === 3,
+    done: false,
+    size: 0,
   }));
   return { units, order };
 }

@@ -115,15 +115,13 @@ function planHlsUnits({ playlist, named }: Found<MediaPlaylist>, policy: UrlPoli
     const place = key && keys.get(key)!;
     const iv = key && (key.iv ?? ivOf(segment.mediaSequence));
     const unitOf = (url: string, name: string, range: ByteRange | null, isInit: boolean) => ({
-      ...{
-        url: policy.checkUnitUrl(url),
-        byteRange: range,
-        keyUrl: place?.url ?? null,
-        iv,
-        isInit,
-        done: false,
-        size: 0,
-      },
+      url: policy.checkUnitUrl(url),
+      byteRange: range,
+      keyUrl: place?.url ?? null,
+      iv,
+      isInit,
+      done: false,
+      size: 0,
       fingerprint: unitFingerprint(unitIdentity(name), range, place?.identity ?? null, iv, isInit),
     });
     const before = playlist.segments[index - 1]?.initSection;

@@ -177,7 +177,11 @@ test("the playlists of another parser's tests mean the same here", () => {
       discontinuity ?? false,
     ]);
     const found = playlist.segments.map(({ uri, byteRange, key, initSection, discontinuity }) => [
-      ...[uri, String(byteRange), key?.uri ?? null, initSection?.uri ?? null, discontinuity],
+      uri,
+      String(byteRange),
+      key?.uri ?? null,
+      initSection?.uri ?? null,
+      discontinuity,
     ]);
     assert.deepEqual(found, expected, file);
     assert.equal(playlist.endList, endList ?? false, file);

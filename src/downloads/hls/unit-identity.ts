@@ -8,9 +8,34 @@ export function unitIdentity(url: string): string {
 }
 
 const signingParams = new Set([
-  ...["token", "sign", "sig", "signature", "expires", "expire", "exp", "e", "t", "ts", "time", "timestamp", "auth"],
-  ...["auth_key", "key", "hmac", "policy", "st", "hash", "md5", "wssecret", "wstime", "hdnts", "hdnea", "verify"],
-  ...["nonce", "sid", "session"],
+  "token",
+  "sign",
+  "sig",
+  "signature",
+  "expires",
+  "expire",
+  "exp",
+  "e",
+  "t",
+  "ts",
+  "time",
+  "timestamp",
+  "auth",
+  "auth_key",
+  "key",
+  "hmac",
+  "policy",
+  "st",
+  "hash",
+  "md5",
+  "wssecret",
+  "wstime",
+  "hdnts",
+  "hdnea",
+  "verify",
+  "nonce",
+  "sid",
+  "session",
 ]);
 
 export function isSigningParam(name: string): boolean {

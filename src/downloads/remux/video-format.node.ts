@@ -141,8 +141,18 @@ function hevcFormat(vps: readonly Buffer[], sps: readonly Buffer[], pps: readonl
   const { cropX, cropY } = readCrop(bits, chroma);
   const depth = [bits.number(), bits.number()] as const;
   const head = [
-    ...[1, ...profile, 0xf0, 0, 0xfc, 0xfc | chroma, 0xf8 | depth[0], 0xf8 | depth[1], 0, 0],
-    ...[((layers + 1) << 3) | (Number(isNested) << 2) | 3, 3],
+    1,
+    ...profile,
+    0xf0,
+    0,
+    0xfc,
+    0xfc | chroma,
+    0xf8 | depth[0],
+    0xf8 | depth[1],
+    0,
+    0,
+    ((layers + 1) << 3) | (Number(isNested) << 2) | 3,
+    3,
   ];
   const sets = (
     [

@@ -84,7 +84,9 @@ class Device {
             return true;
           },
         },
-        ...{ http: this.http, clock: this.clock, signal },
+        http: this.http,
+        clock: this.clock,
+        signal,
       },
     );
   }
@@ -359,8 +361,11 @@ test("what a server lies about is never staged, and what fails for now is asked 
   publish(newer);
   const address = (ending: string) => `https://media.nimbrel.example/media/plugins/${plugin.crxId}.${ending}`;
   const good = {
-    ...{ id: plugin.crxId, version: "1.3", sha256: sha256Of(newer.crx) },
-    ...{ crx: address("crx"), ticket: address("ticket.json") },
+    id: plugin.crxId,
+    version: "1.3",
+    sha256: sha256Of(newer.crx),
+    crx: address("crx"),
+    ticket: address("ticket.json"),
   };
   const forged = packTestPlugin({ ...keys, tickets: newPluginKeys().tickets }, "1.3");
   const other = packTestPlugin({ ...newPluginKeys(), tickets: keys.tickets }, "1.3");

@@ -13,7 +13,15 @@ const TIMEOUT_MS = 2_500;
 const MAX_BYTES = 256 * 1024;
 const MAX_KNOWN = 2_000;
 const itemKeys = [
-  ...["title", "description", "imageUrl", "width", "height", "actionKind", "actionTarget", "mediaType", "extra"],
+  "title",
+  "description",
+  "imageUrl",
+  "width",
+  "height",
+  "actionKind",
+  "actionTarget",
+  "mediaType",
+  "extra",
 ];
 
 /** What the partner wants to hear again with the reports on an ad. */

@@ -116,7 +116,7 @@ export class DriveFileList<T> extends ChangeNotifier {
   resume(): void {
     this.paused = false;
     const visible = new Set(this.#visiblePages());
-    for (const page of [...this.#failures.keys()]) if (!visible.has(page)) this.#failures.delete(page);
+    for (const page of this.#failures.keys()) if (!visible.has(page)) this.#failures.delete(page);
     this.#evictFarPages();
     this.fetchVisiblePages();
     this.notify();

@@ -5,8 +5,7 @@ import type { MotionStyle } from "../../toolkit/ui-context.ts";
 import type { NEntryArt } from "../kit-enumerations.ts";
 
 const seedColors: readonly Color[] = [
-  ...[0xffff5c93, 0xff8f6bff, 0xffff7a45, 0xffff4d6a],
-  ...[0xffe8337a, 0xff5a6cff, 0xffff6a3d, 0xff13b28a],
+  0xffff5c93, 0xff8f6bff, 0xffff7a45, 0xffff4d6a, 0xffe8337a, 0xff5a6cff, 0xffff6a3d, 0xff13b28a,
 ];
 
 /** The two colours of a launcher tile. Tiles without an art of their own take turns by their place. */

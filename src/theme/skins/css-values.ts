@@ -189,8 +189,11 @@ export function parseFontStack(text: string): string[] {
 
 const genericFamilies = ["serif", "sans-serif", "monospace", "system-ui"];
 const systemFamilies = [
-  ...["Segoe UI Variable Display", "Segoe UI Variable Text", "Segoe UI"],
-  ...["PingFang SC", "Microsoft YaHei"],
+  "Segoe UI Variable Display",
+  "Segoe UI Variable Text",
+  "Segoe UI",
+  "PingFang SC",
+  "Microsoft YaHei",
 ];
 
 function parseNumber(text: string): number | null {

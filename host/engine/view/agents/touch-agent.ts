@@ -55,8 +55,14 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     isAsking = true;
     const isFree = target.dispatchEvent(
       new PointerEvent("contextmenu", {
-        ...{ bubbles: true, cancelable: true, composed: true, view: window },
-        ...{ clientX: touch.x, clientY: touch.y, pointerType: "touch", isPrimary: true },
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        view: window,
+        clientX: touch.x,
+        clientY: touch.y,
+        pointerType: "touch",
+        isPrimary: true,
       }),
     );
     isAsking = false;

@@ -195,7 +195,14 @@ function keyOf(event: KeyboardEvent, phase: KeyInput["phase"]): KeyInput {
   const isTyped = [...key].length === 1 && (event.getModifierState("AltGraph") || !(event.ctrlKey || event.metaKey));
   const text = phase === "down" && event.keyCode !== TAKEN && !event.isComposing ? (isTyped ? key : "") : "";
   return {
-    ...{ type: "key", phase, key, code, keyCode: event.keyCode, location, repeat, modifiers: modifiersOf(event) },
+    type: "key",
+    phase,
+    key,
+    code,
+    keyCode: event.keyCode,
+    location,
+    repeat,
+    modifiers: modifiersOf(event),
     text: key === "Enter" && phase === "down" && !event.isComposing ? "\r" : text,
   };
 }

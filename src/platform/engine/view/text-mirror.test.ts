@@ -42,10 +42,18 @@ for (const [what, from, to, expected] of changes) {
 test("a composition that takes up a word replaces it once, then only itself", () => {
   const mirror = mirrorOf("say hallo| now");
   assert.deepEqual(mirror.composing("say hallo! now", 10, "hallo!"), {
-    ...{ type: "text", before: 5, after: 0, text: "hallo!", composing: 6 },
+    type: "text",
+    before: 5,
+    after: 0,
+    text: "hallo!",
+    composing: 6,
   });
   assert.deepEqual(mirror.composing("say hello now", 9, "hello"), {
-    ...{ type: "text", before: 0, after: 0, text: "hello", composing: 5 },
+    type: "text",
+    before: 0,
+    after: 0,
+    text: "hello",
+    composing: 5,
   });
   assert.deepEqual(mirror.composed("hello"), { type: "text", before: 0, after: 0, text: "hello", composing: null });
 });
@@ -53,7 +61,11 @@ test("a composition that takes up a word replaces it once, then only itself", ()
 test("a composition over a selection, and one that is given up", () => {
   const mirror = mirrorOf("a|bc|d");
   assert.deepEqual(mirror.composing("anid", 3, "ni"), {
-    ...{ type: "text", before: 0, after: 0, text: "ni", composing: 2 },
+    type: "text",
+    before: 0,
+    after: 0,
+    text: "ni",
+    composing: 2,
   });
   assert.equal(mirror.composed("").composing, 0);
   assert.equal(mirror.isComposing, false);

@@ -6,8 +6,20 @@ import type { Finish } from "./open-picker.tsx";
 import styles from "./pickers.module.css";
 
 const common = [
-  ...["#000000", "#5f6368", "#bdc1c6", "#ffffff", "#d93025", "#e8710a", "#f9ab00"],
-  ...["#188038", "#12b5cb", "#1a73e8", "#1b3a8f", "#9334e6", "#d01884", "#795548"],
+  "#000000",
+  "#5f6368",
+  "#bdc1c6",
+  "#ffffff",
+  "#d93025",
+  "#e8710a",
+  "#f9ab00",
+  "#188038",
+  "#12b5cb",
+  "#1a73e8",
+  "#1b3a8f",
+  "#9334e6",
+  "#d01884",
+  "#795548",
 ];
 
 export function ColorPicker({ picker, finish }: { picker: Extract<Picker, { kind: "color" }>; finish: Finish }) {

@@ -78,7 +78,8 @@ function Calendar({ picker: { kind, min, max }, value, today, choose }: Calendar
   const limits = kind === "datetime-local" ? [min.slice(0, 10), max.slice(0, 10)] : [min, max];
   const isFree = (candidate: string) => isWithin(candidate, limits[0]!, limits[1]!);
   const title = new Intl.DateTimeFormat(language, {
-    ...{ year: "numeric", timeZone: "UTC" },
+    year: "numeric",
+    timeZone: "UTC",
     ...(!isMonths && { month: "long" }),
   }).format(dateOf({ ...shown, day: 1 }));
   const turn = (count: number) => setShown(addMonths(shown, isMonths ? count * 12 : count));
