@@ -4,8 +4,9 @@
  *     NIMBREL_PLUGIN_KEYS=FOLDER node_modules/.bin/node tools/pack-plugins.node.ts
  *
  * The folder holds the private keys, which never come into the project; by default it is ~/.config/nimbrel/plugin-keys.
- * Whoever has none gets new ones. What they sign is another plugin in the eyes of installed apps, so the brand pack then
- * trusts the new keys and withdraws the old plugin.
+ * Without them nothing is packed, unless `--new-keys` has it make those that are missing. What new keys sign is another
+ * plugin in the eyes of installed apps: the brand pack then trusts the new keys and withdraws the old plugin, and
+ * installed apps delete that with its data.
  */
 import { createPrivateKey, generateKeyPairSync, type KeyObject } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -27,6 +28,18 @@ const keyFolder = path.resolve(
 );
 const brandFolder = path.resolve(import.meta.dirname, "..", "assets", "brand");
 
+const makesKeys = process.argv.includes("--new-keys");
+const missing = ["tickets", ...Object.keys(pluginSources)].filter((name) => !existsSync(keyFile(name)));
+if (missing.length > 0 && !makesKeys) {
+  console.error(`Nothing was packed: these private keys are missing.
+
+${missing.map((name) => `    ${keyFile(name)}`).join("\n")}
+
+The setting NIMBREL_PLUGIN_KEYS names the folder where they are. If nobody has them any more, --new-keys makes others;
+installed apps then delete the old plugin with its data.`);
+  process.exit(1);
+}
+
 const tickets = keyNamed("tickets", () => generateKeyPairSync("ed25519").privateKey);
 const packed: { id: string; crx_id: string }[] = [];
 mkdirSync(packedPlugins, { recursive: true });
@@ -41,13 +54,17 @@ for (const [name, folder] of Object.entries(pluginSources)) {
 nameInBrand();
 
 function keyNamed(name: string, create: () => KeyObject): KeyObject {
-  const file = path.join(keyFolder, `${name}.pem`);
+  const file = keyFile(name);
   if (!existsSync(file)) {
     mkdirSync(keyFolder, { recursive: true, mode: 0o700 });
     writeFileSync(file, create().export({ format: "pem", type: "pkcs8" }), { mode: 0o600 });
     console.log(`${file} is new: keep it, since only its owner can make newer versions`);
   }
   return createPrivateKey(readFileSync(file));
+}
+
+function keyFile(name: string): string {
+  return path.join(keyFolder, `${name}.pem`);
 }
 
 /** Both the brand pack and what it is made of. */

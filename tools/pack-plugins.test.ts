@@ -9,7 +9,9 @@ import { BrandPluginVerifier } from "../src/extensions/plugins/brand-plugin-veri
 import { readZip } from "../src/platform/zip-archive.node.ts";
 import { packedPlugins, pluginSources, readSources } from "./plugin-sources.ts";
 
-const advice = "pack it again: node_modules/.bin/node tools/pack-plugins.node.ts";
+const advice =
+  "pack it again, with the private keys of the last time: " +
+  "NIMBREL_PLUGIN_KEYS=FOLDER node_modules/.bin/node tools/pack-plugins.node.ts";
 
 for (const [name, folder] of Object.entries(pluginSources)) {
   test(`the package of ${name} has the files of its sources, and the brand trusts it`, async () => {

@@ -33,12 +33,13 @@ function originText({ scheme, host, port }: Uri): string {
 
 /** The pages of the app that may use a bridge, each with the label that says what it may ask. One page has a label. */
 export class BridgeOriginRegistry {
-  readonly #allowedLabels: ReadonlySet<string>;
+  readonly #allowedLabels: ReadonlySet<string> | null;
   readonly #onRemoved: (origin: string) => void;
   readonly #labels = new Map<string, string>();
 
-  constructor(allowedLabels: readonly string[], onRemoved: (origin: string) => void = () => {}) {
-    this.#allowedLabels = new Set(allowedLabels);
+  /** Without a list each label may be used. */
+  constructor(allowedLabels: readonly string[] | null, onRemoved: (origin: string) => void = () => {}) {
+    this.#allowedLabels = allowedLabels && new Set(allowedLabels);
     this.#onRemoved = onRemoved;
   }
 
@@ -63,7 +64,7 @@ export class BridgeOriginRegistry {
     const originsByLabel = new Map<string, string>();
     for (const [address, label] of labelsByAddress) {
       const origin = bridgeOriginOf(address);
-      if (origin !== "" && this.#allowedLabels.has(label)) originsByLabel.set(label, origin);
+      if (origin !== "" && (this.#allowedLabels?.has(label) ?? true)) originsByLabel.set(label, origin);
     }
     const kept = new Set(originsByLabel.values());
     for (const origin of this.#labels.keys()) {

@@ -47,6 +47,11 @@ export class InternalPageRegistry {
     for (const id of [...pageIds, ...Object.keys(aliases)]) this.#register({ id });
   }
 
+  /** The app opens its sections by these ids, too. */
+  addSections(ids: readonly string[]): void {
+    for (const id of ids) if (!this.page(id)) this.#register({ id });
+  }
+
   page(id: string): InternalPage | null {
     return this.#pages.get(id) ?? null;
   }

@@ -1,6 +1,6 @@
 import type { AnalyticsSettings } from "../platform/analytics-settings.ts";
 import { remoteService } from "../platform/remote-service.ts";
-import { type BrandEventMap, BrandEventSink } from "../reporting/brand-events.ts";
+import { type BrandEvent, BrandEventSink } from "../reporting/brand-events.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 import { type AnalyticsOptions, AnalyticsSdk } from "./analytics-sdk.ts";
 import type { LibraryEvent } from "./library-event.ts";
@@ -47,7 +47,7 @@ export class AnalyticsBridge {
     void this.#start();
   }
 
-  receive(event: BrandEventMap): void {
+  receive(event: BrandEvent): void {
     if (this.#state === "disabled") return;
     this.#guard(() => {
       const request = mapBrandEvent(event, this.#context);

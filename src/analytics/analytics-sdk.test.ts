@@ -19,7 +19,7 @@ async function open(t: TestContext) {
   return { cloud, platform, file, cached, names, run: () => runTestAnalytics(platform, cloud.place) };
 }
 
-const click = (element: string) => ({ type: "click", page: "tabs", element, extra: {} });
+const click = (element: string) => ({ type: "click", page: "tabs", element, extra: {} }) as const;
 
 test("nothing is asked, written or sent before the person agrees; what waited then follows who is signed in", async (t) => {
   const { cloud, platform, run } = await open(t);

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { AdInfoRegistry } from "../feed/ads/partner-ads.ts";
+import type { BrandEvent } from "../reporting/brand-events.ts";
 import { AnalyticsPageContext, mapBrandEvent } from "./map-brand-event.ts";
 
 const unknown = { pageKey: "unknown", pageName: "" };
@@ -17,7 +18,7 @@ AdInfoRegistry.shared.put("newtab.sites", "7", {
   adType: "t",
 });
 
-const cases: [what: string, event: Record<string, unknown>, name: string | null, parameters?: unknown][] = [
+const cases: [what: string, event: BrandEvent, name: string | null, parameters?: unknown][] = [
   ["a click", { type: "click", element: "x", position: 0 }, "app_pageitem_click", { ...unknown, ...item, position: 1 }],
   [
     "an address anywhere",
@@ -114,7 +115,7 @@ test("a page counts when it is another one than before", () => {
 test("the time that a film has really played leaves out what was skipped", () => {
   const context = new AnalyticsPageContext();
   const film = { contentId: "f", duration: 120_000 };
-  const events = [
+  const events: BrandEvent[] = [
     { type: "contentPlay", ...film, progress: 0 },
     { type: "contentSeek", ...film, extra: { from_ms: 10_000, to_ms: 60_000 } },
     { type: "contentPause", ...film, progress: 70_000 },

@@ -1,5 +1,5 @@
 import { AdInfoRegistry } from "../feed/ads/partner-ads.ts";
-import type { BrandEventMap } from "../reporting/brand-events.ts";
+import type { BrandEvent, BrandEventType } from "../reporting/brand-events.ts";
 import { isObject } from "./event-envelope.ts";
 import {
   AdClickEvent,
@@ -68,113 +68,90 @@ export class AnalyticsPageContext {
 }
 
 /** Null for what the server doesn't want to know. */
-export function mapBrandEvent(event: BrandEventMap, context: AnalyticsPageContext): LibraryEventRequest | null {
-  const extra = isObject(event.extra) ? event.extra : {};
-  const map = mappers.get(String(event.type));
-  if (extra.incognito === true && !accountEvents.has(String(event.type))) return null;
+export function mapBrandEvent(event: BrandEvent, context: AnalyticsPageContext): LibraryEventRequest | null {
+  const { extra = {} } = event;
+  if (extra.incognito === true && !accountEvents.includes(event.type)) return null;
   if (typeof extra.event === "string" && extra.event !== "") {
     return mapWebPageEvent(extra.event, isObject(extra.payload) ? extra.payload : {}, context);
   }
-  return map?.(event, extra, context) ?? null;
+  return mappers[event.type]?.(event, extra, context) ?? null;
 }
 
 /** Accounts come and go outside of any tab. */
-const accountEvents = new Set(["login", "register", "logout", "appInstall"]);
+const accountEvents: readonly BrandEventType[] = ["login", "register", "logout", "appInstall"];
 
 type Fields = Readonly<Record<string, unknown>>;
-type Mapper = (event: Fields, extra: Fields, context: AnalyticsPageContext) => LibraryEventRequest | null;
+type Mapper = (event: BrandEvent, extra: Fields, context: AnalyticsPageContext) => LibraryEventRequest | null;
 
-const mappers = new Map<string, Mapper>([
-  ["pageEnter", ({ page }, _, context) => context.enter(pageIdentityOf(textOf(page)))],
-  [
-    "click",
-    (event, extra) => {
-      const position = "position" in event ? intOf(event.position) + 1 : 0;
-      return { name: "app_pageitem_click", parameters: { ...itemOf(event, extra), position } };
+const mappers: Readonly<Record<BrandEventType, Mapper | null>> = {
+  pageEnter: ({ page }, _, context) => context.enter(pageIdentityOf(textOf(page))),
+  click: (event, extra) => {
+    const position = "position" in event ? intOf(event.position) + 1 : 0;
+    return { name: "app_pageitem_click", parameters: { ...itemOf(event, extra), position } };
+  },
+  impression: (event, extra, { previous }) => {
+    const referrer = { referrerPageKey: previous.key || "direct", referrerPageName: previous.name };
+    return { name: "app_pageitem_exposure", parameters: { ...itemOf(event, extra), ...referrer } };
+  },
+  navigate: ({ element }) => {
+    const { key, name } = pageIdentityOf(textOf(element));
+    return { name: "navigation", parameters: { navigationKey: key, navigationName: name } };
+  },
+  search: ({ query, contentType }, extra) => ({
+    name: "keyword_search",
+    parameters: {
+      keyword: scrubbedText(query),
+      searchResultCount: 0,
+      searchContentType: normalizedContentType(contentType),
+      searchTraceId: textOf(extra.trace_id),
     },
-  ],
-  [
-    "impression",
-    (event, extra, { previous }) => {
-      const referrer = { referrerPageKey: previous.key || "direct", referrerPageName: previous.name };
-      return { name: "app_pageitem_exposure", parameters: { ...itemOf(event, extra), ...referrer } };
+  }),
+  searchResultClick: (event, extra) => ({
+    name: "keyword_click",
+    parameters: {
+      keyword: scrubbedText(event.query),
+      clickItemId: scrubbedText(event.contentId),
+      clickItemType: normalizedContentType(event.contentType),
+      clickPosition: intOf(event.position) + 1,
+      searchTraceId: textOf(extra.trace_id),
     },
-  ],
-  [
-    "navigate",
-    ({ element }) => {
-      const { key, name } = pageIdentityOf(textOf(element));
-      return { name: "navigation", parameters: { navigationKey: key, navigationName: name } };
-    },
-  ],
-  [
-    "search",
-    ({ query, contentType }, extra) => ({
-      name: "keyword_search",
-      parameters: {
-        keyword: scrubbedText(query),
-        searchResultCount: 0,
-        searchContentType: normalizedContentType(contentType),
-        searchTraceId: textOf(extra.trace_id),
-      },
-    }),
-  ],
-  [
-    "searchResultClick",
-    (event, extra) => ({
-      name: "keyword_click",
-      parameters: {
-        keyword: scrubbedText(event.query),
-        clickItemId: scrubbedText(event.contentId),
-        clickItemType: normalizedContentType(event.contentType),
-        clickPosition: intOf(event.position) + 1,
-        searchTraceId: textOf(extra.trace_id),
-      },
-    }),
-  ],
-  ["feedImpression", (event, extra) => ({ name: "recommend_list_view", parameters: recommendationOf(event, extra) })],
-  ["feedClick", (event, extra) => ({ name: "recommend_list_click", parameters: recommendationOf(event, extra) })],
-  [
-    "adImpression",
-    (event) => {
-      const ad = adOf(event);
-      return ad && { name: "ad_impression", parameters: ad };
-    },
-  ],
-  [
-    "adClick",
-    (event) => {
-      const ad = adOf(event);
-      return ad && { name: "ad_click", parameters: ad };
-    },
-  ],
-  ["login", mapSignIn],
-  ["register", mapSignIn],
-  ["logout", () => logout],
-  [
-    "appInstall",
-    (_, extra) => {
-      const traceId = textOf(extra.traceId).trim().toLowerCase();
-      return { name: "app_install", parameters: { traceId: /^[0-9a-f]{32}$/.test(traceId) ? traceId : "" } };
-    },
-  ],
-  ["contentPlay", mapContentEvent],
-  ["contentPause", mapContentEvent],
-  ["contentComplete", mapContentEvent],
-  ["contentSeek", mapContentEvent],
-]);
+  }),
+  feedImpression: (event, extra) => ({ name: "recommend_list_view", parameters: recommendationOf(event, extra) }),
+  feedClick: (event, extra) => ({ name: "recommend_list_click", parameters: recommendationOf(event, extra) }),
+  adImpression: (event) => {
+    const ad = adOf(event);
+    return ad && { name: "ad_impression", parameters: ad };
+  },
+  adClick: (event) => {
+    const ad = adOf(event);
+    return ad && { name: "ad_click", parameters: ad };
+  },
+  login: mapSignIn,
+  register: mapSignIn,
+  logout: () => logout,
+  appInstall: (_, extra) => {
+    const traceId = textOf(extra.traceId).trim().toLowerCase();
+    return { name: "app_install", parameters: { traceId: /^[0-9a-f]{32}$/.test(traceId) ? traceId : "" } };
+  },
+  contentPlay: mapContentEvent,
+  contentPause: mapContentEvent,
+  contentComplete: mapContentEvent,
+  contentSeek: mapContentEvent,
+  pageLeave: null,
+  contentError: null,
+};
 
 /** Accounts of those who test the servers. */
 const idsWithoutUser = ["u_1001", "stress_user", "u_lab"];
 
-function mapSignIn({ accountId }: Fields, { vip }: Fields): LibraryEventRequest {
+function mapSignIn({ accountId }: BrandEvent, { vip }: Fields): LibraryEventRequest {
   const uid = textOf(accountId).trim();
   if (!/^[A-Za-z0-9_]{4,32}$/.test(uid) || idsWithoutUser.includes(uid)) return logout;
   return { name: "@login", parameters: { uid, vip: vip === true } };
 }
 
 /** Only the partner's own ads are reported, in the partner's words. */
-function adOf({ element, contentId, page }: Fields) {
+function adOf({ element, contentId, page }: BrandEvent) {
   const adId = textOf(contentId).trim();
   const ad = adId === "" ? null : AdInfoRegistry.shared.get(textOf(element), adId);
   if (!ad || ad.code === "") return null;
@@ -183,7 +160,11 @@ function adOf({ element, contentId, page }: Fields) {
   return { ...shownOn, adSlotKey, adSlotName, adId, creativeId, adType, requestId, materialSize };
 }
 
-function mapContentEvent(event: Fields, extra: Fields, { playing }: AnalyticsPageContext): LibraryEventRequest | null {
+function mapContentEvent(
+  event: BrandEvent,
+  extra: Fields,
+  { playing }: AnalyticsPageContext,
+): LibraryEventRequest | null {
   const videoId = scrubbedText(event.contentId).trim();
   if (videoId === "") return null;
   const duration = intOf(event.duration);
@@ -272,7 +253,7 @@ function pageOf({ key, name }: PageIdentity) {
   return { pageKey: key, pageName: name };
 }
 
-function itemOf({ page, element, contentId, contentType, title }: Fields, extra: Fields) {
+function itemOf({ page, element, contentId, contentType, title }: BrandEvent, extra: Fields) {
   return {
     ...pageOf(pageIdentityOf(textOf(page))),
     itemId: scrubbedText(element ?? contentId),
@@ -281,7 +262,7 @@ function itemOf({ page, element, contentId, contentType, title }: Fields, extra:
   };
 }
 
-function recommendationOf({ page, contentId, contentType }: Fields, extra: Fields) {
+function recommendationOf({ page, contentId, contentType }: BrandEvent, extra: Fields) {
   return {
     ...pageOf(pageIdentityOf(textOf(page))),
     recommendContentType: normalizedContentType(contentType),

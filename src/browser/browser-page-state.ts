@@ -151,7 +151,8 @@ export class BrowserPageState implements BrowserPageLink {
 
   /** Called when the page is first shown. */
   start(): void {
-    const { engine, settings, lifecycle, companions } = this.services;
+    const { engine, settings, lifecycle, companions, sections } = this.services;
+    InternalPageRegistry.shared.addSections(sections.map(({ id }) => id));
     for (const join of companions) this.#releases.push(join(this));
     this.#releases.push(
       deviceFacts.subscribe(() => this.#onDeviceChanged()),

@@ -1,12 +1,13 @@
-import { encodeUtf8 } from "../formats/utf8.ts";
-import { type PageCall, parseBridgeArgument } from "../member/member-page-bridge.ts";
-import { trackWebPageEvent, type WebEventRateLimiter } from "../reporting/brand-events.ts";
+import { trackWebPageEvent } from "../reporting/brand-events.ts";
+import { argumentOf, PageBridge, type PageCall } from "../tabs/page-bridge.ts";
+import type { Clock } from "../toolkit/clock.ts";
 
-const MAX_BYTES = 16_384;
+/** The bridge by which pages of the app's own report their use. */
+export function openReportBridge(clock: Clock): PageBridge {
+  return new PageBridge("hostAnalytics", { clock, longest: { bytes: 16_384 }, methods: { report: { perSecond: 20 } } });
+}
 
-/** Reports what a page of the app's own says of its use; false when it may not, or when that isn't well formed. */
-export function handleBridgeReport(limiter: WebEventRateLimiter, { method, origin, payload }: PageCall): boolean {
-  if (method !== "report" || origin === null || !limiter.origins.has(origin)) return false;
-  if (encodeUtf8(payload).length > MAX_BYTES || !limiter.allow(origin)) return false;
-  return trackWebPageEvent(parseBridgeArgument(payload));
+/** Reports what a page says of its use; false when it may not, or when that isn't well formed. */
+export function handleBridgeReport(bridge: PageBridge, call: PageCall): boolean {
+  return bridge.takes(call) && !bridge.isTooSoon(call) && trackWebPageEvent(argumentOf(call));
 }

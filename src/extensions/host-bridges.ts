@@ -13,14 +13,14 @@ import type { HomeParts } from "../home/start-home.ts";
 import { ActivityBridge, buildActivityReplyScript, type HostThemeInfo } from "../member/activity-bridge.ts";
 import { MemberPageBridge } from "../member/member-page-bridge.ts";
 import { type Member, userKeyOf } from "../member/start-member.ts";
-import { WebEventRateLimiter } from "../reporting/brand-events.ts";
 import type { BrowserPageLink, PageCompanion } from "../tabs/browser-page-link.ts";
-import type { BrowserTab, HostBridgeHandler } from "../tabs/browser-tab.ts";
+import type { BrowserTab } from "../tabs/browser-tab.ts";
+import type { PageCall } from "../tabs/page-bridge.ts";
 import { themeOf } from "../theme/app-theme.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
-import { debugPrint, logFailure } from "../toolkit/error-reporter.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { handleBridgeReport } from "./bridge-report.ts";
+import { handleBridgeReport, openReportBridge } from "./bridge-report.ts";
 import { FeedPageBridge } from "./feed-page-bridge.ts";
 import type { PageHosts } from "./page-hosts.ts";
 
@@ -45,42 +45,33 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
     });
     const memberPages = new MemberPageBridge(AgeGate.instance, member.clock);
     const feedPages = new FeedPageBridge(member.clock);
-    const reporters = new WebEventRateLimiter(() => Math.floor(member.clock.now() / 1000));
+    const reports = openReportBridge(member.clock);
 
     /** Runs for every tab before its first page. What is installed later can be called from the next tab on. */
     async function attachHostBridges(tab: BrowserTab): Promise<void> {
       const activityOrigin = originTextOf(activityHubUrl.value);
-      if (activityOrigin !== null) {
-        activity.setAllowedOrigins([activityOrigin]);
-        await attachHostBridge(tab, "hostActivity", [activityOrigin], (method, origin, payload) => {
-          if (method === "call") void answerActivityCall(activity, page, tab, origin, payload);
-        });
+      if (activityOrigin !== null) activity.setAllowedOrigins([activityOrigin]);
+      memberPages.gate.origins.update(aiSearchOrigins());
+      feedPages.gate.origins.update(aiSearchOrigins());
+      reports.origins.update(analyticsBridgeOrigins(pageHosts.trustedPluginIds));
+
+      await activity.gate.offerTo(tab, (call) => {
+        if (call.method === "call") void answerActivityCall(activity, page, tab, call);
+      });
+      if (!tab.incognito) {
+        const reply = (script: string) => runScript(tab, script);
+        const { incognito } = tab;
+        await memberPages.gate.offerTo(tab, (call) => void memberPages.handle({ ...call, incognito, reply }));
       }
-      memberPages.origins.update(aiSearchOrigins());
-      if (!tab.incognito && !memberPages.origins.isEmpty) {
-        await attachHostBridge(tab, "hostMember", [...memberPages.origins.origins], (method, origin, payload) => {
-          const reply = (script: string) => runScript(tab, script);
-          memberPages.handle({ method, origin, payload, incognito: tab.incognito, reply });
+      await feedPages.gate.offerTo(tab, (call) => {
+        feedPages.handleFeedOpen(call, (item, mode) => {
+          const feed = home.feeds?.feed;
+          // Over what another tab shows, it would belong to that.
+          if (!feed || tab !== tabs.current || !page.context.mounted) return;
+          logFailure(services.openFeedDetail(page, feed, item, mode), "title of a page not opened: ");
         });
-      }
-      feedPages.origins.update(aiSearchOrigins());
-      if (!feedPages.origins.isEmpty) {
-        await attachHostBridge(tab, "hostFeed", [...feedPages.origins.origins], (method, origin, payload) => {
-          feedPages.handleFeedOpen({ method, origin, payload }, (item, mode) => {
-            const feed = home.feeds?.feed;
-            // Over what another tab shows, it would belong to that.
-            if (!feed || tab !== tabs.current || !page.context.mounted) return;
-            logFailure(services.openFeedDetail(page, feed, item, mode), "title of a page not opened: ");
-          });
-        });
-      }
-      const reporting = analyticsBridgeOrigins(pageHosts.trustedPluginIds);
-      if (reporting.length > 0) {
-        reporters.origins = new Set(reporting);
-        await attachHostBridge(tab, "hostAnalytics", reporting, (method, origin, payload) => {
-          handleBridgeReport(reporters, { method, origin, payload });
-        });
-      }
+      });
+      await reports.offerTo(tab, (call) => void handleBridgeReport(reports, call));
     }
 
     /** Other screens lie over a page without its noticing, and may have changed who is signed in or how the app looks. */
@@ -104,28 +95,17 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
 }
 
 /** Who may report what is done on its pages: the trusted plugins and the AI search, which may be one of them. */
-function analyticsBridgeOrigins(trustedPluginIds: ReadonlySet<string>): readonly string[] {
+function analyticsBridgeOrigins(trustedPluginIds: ReadonlySet<string>): ReadonlyMap<string, string> {
   const plugins = [...trustedPluginIds].map((id) => `chrome-extension://${id}`);
   const aiSearch = originTextOf(aiSearchPageUrl.value);
-  return [...new Set(aiSearch === null ? plugins : [...plugins, aiSearch])];
-}
-
-async function attachHostBridge(
-  tab: BrowserTab,
-  name: string,
-  origins: readonly string[],
-  handler: HostBridgeHandler,
-): Promise<void> {
-  if (await tab.setHostBridge(name, origins, handler)) return;
-  debugPrint(`host bridge ${name} not attached: tab ${tab.id}, incognito ${tab.incognito}`);
+  return new Map([...plugins, ...(aiSearch === null ? [] : [aiSearch])].map((origin) => [origin, origin]));
 }
 
 async function answerActivityCall(
   bridge: ActivityBridge,
   { tabs }: BrowserPageLink,
   tab: BrowserTab,
-  origin: string | null,
-  payload: string,
+  { origin, payload }: PageCall,
 ): Promise<void> {
   // The page that asks: by now another tab may be in front.
   const close = () => (tab.state.value.canGoBack ? tab.goBack() : tabs.closeTab(tab));

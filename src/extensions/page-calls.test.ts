@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
-import { BrandEventSink, WebEventRateLimiter } from "../reporting/brand-events.ts";
+import { BrandEventSink } from "../reporting/brand-events.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
-import { handleBridgeReport } from "./bridge-report.ts";
+import { handleBridgeReport, openReportBridge } from "./bridge-report.ts";
 import { FeedPageBridge } from "./feed-page-bridge.ts";
 import { handOffImageToAiSearch } from "./hand-off-image.ts";
 
@@ -17,7 +17,7 @@ const OTHER = "chrome-extension://ponmlkjihgfedcbaponmlkjihgfedcba";
 test("the AI search opens a title a second, and nobody else opens any", async () => {
   const clock = new FakeClock();
   const bridge = new FeedPageBridge(clock);
-  bridge.origins.update(new Map([[`${PAGE}/index.html`, "ai-search"]]));
+  bridge.gate.origins.update(new Map([[`${PAGE}/index.html`, "ai-search"]]));
   const opened: string[] = [];
   const open = (payload: string, { method = "open", origin = PAGE as string | null } = {}) =>
     bridge.handleFeedOpen({ method, origin, payload }, ({ id }, mode) => opened.push(`${mode} ${id}`));
@@ -38,10 +38,10 @@ test("the AI search opens a title a second, and nobody else opens any", async ()
 test("only pages that may report are heard, and nothing that is too long", (t) => {
   const events: unknown[] = [];
   t.after(BrandEventSink.install(({ type }) => events.push(type)));
-  const limiter = new WebEventRateLimiter(() => 1);
-  limiter.origins = new Set([PAGE]);
+  const bridge = openReportBridge(new FakeClock());
+  bridge.origins.update(new Map([[PAGE, PAGE]]));
   const report = (payload: string, { method = "report", origin = PAGE as string | null } = {}) =>
-    handleBridgeReport(limiter, { method, origin, payload });
+    handleBridgeReport(bridge, { method, origin, payload });
   const good = JSON.stringify([JSON.stringify({ event: "keyword_click" })]);
   assert.equal(report(good, { origin: OTHER }), false);
   assert.equal(report(good, { origin: null }), false);

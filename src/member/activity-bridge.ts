@@ -2,10 +2,11 @@ import { parseAllowedOrigins } from "../addresses/bridge-origins.ts";
 import { ApiException } from "../backend/api-exception.ts";
 import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { stringifyJson } from "../formats/json.ts";
-import { encodeUtf8 } from "../formats/utf8.ts";
+import { argumentOf, PageBridge, type PageCall } from "../tabs/page-bridge.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 import { claimResultPageJson, claimsPageJson, hubPageJson, welfarePageJson } from "./activity-page-json.ts";
+import type { AppLook, Hub, Welfare } from "./activity-pages/bridge-methods.ts";
 import type { BenefitApi } from "./benefit-api.ts";
 import { BridgeCallError, bridgeErrorCode, outcomeUnknown } from "./bridge-errors.ts";
 import type { MemberApi } from "./member-api.ts";
@@ -39,11 +40,7 @@ export interface ActivityServices {
   readonly clock: Clock;
 }
 
-/** One call, as the page engine hands it over. */
-export interface ActivityCall {
-  /** Of the calling page; null when the engine can't tell. */
-  readonly origin: string | null;
-  readonly payload: string;
+export interface ActivityCall extends Pick<PageCall, "origin" | "payload"> {
   /** Takes the calling page away. */
   close(): Promise<unknown>;
 }
@@ -60,9 +57,7 @@ const methods = [
 ];
 const bookingMethods = ["checkin", "makeup", "claimTask", "redeem"];
 
-const MAX_LENGTH = 16_384;
 const MAX_RUNNING = 4;
-const MAX_PER_SECOND = 10;
 
 /**
  * Answers the calls of the activity pages: `hostActivity.call({ id, method, args })`.
@@ -71,27 +66,27 @@ const MAX_PER_SECOND = 10;
  * answered gets no answer. Each failure says whether something may have been booked all the same.
  */
 export class ActivityBridge {
+  readonly gate: PageBridge;
   readonly #services: ActivityServices;
   readonly #host: ActivityHost;
-  #allowedOrigins: ReadonlySet<string> = new Set();
   #running = 0;
-  #second = -1;
-  #callsThisSecond = 0;
   #signIn: Promise<unknown> | null = null;
 
   constructor(services: ActivityServices, host: ActivityHost) {
     this.#services = services;
     this.#host = host;
-    this.warnIfNoAllowedOrigins();
+    const { clock } = services;
+    const methods = { call: { perSecond: 10 } };
+    this.gate = new PageBridge("hostActivity", { clock, longest: { bytes: 16_384 }, methods });
   }
 
   setAllowedOrigins(origins: readonly string[]): void {
-    this.#allowedOrigins = parseAllowedOrigins(origins);
+    this.gate.origins.update(new Map([...parseAllowedOrigins(origins)].map((origin) => [origin, origin])));
     this.warnIfNoAllowedOrigins();
   }
 
   warnIfNoAllowedOrigins(): void {
-    if (this.#allowedOrigins.size > 0) return;
+    if (!this.gate.origins.isEmpty) return;
     debugPrint(
       "!!! ActivityBridge: allowedOrigins is EMPTY — every call from activity pages will be ignored. Pass the activity page origin (e.g. the local-pages origin) when creating the bridge.",
     );
@@ -99,13 +94,15 @@ export class ActivityBridge {
 
   /** The reply as JSON; null when there is none. */
   async handleCall({ origin, payload, close }: ActivityCall): Promise<string | null> {
-    if (origin === null || !this.#allowedOrigins.has(origin)) return null;
-    if (payload.length > MAX_LENGTH || encodeUtf8(payload).length > MAX_LENGTH) return tooLargeReply(payload);
-    const request = parseRequest(payload);
+    if (this.gate.labelOf(origin) === null) return null;
+    if (this.gate.isTooLong(payload)) return tooLargeReply(payload);
+    const call = { method: "call", origin, payload };
+    const request = parseRequest(call);
     if (request === null) return null;
     const { id, method, args } = request;
     const isRetry = method === "redeem" && args[2] === true;
-    if (!this.#admitCall()) return errorReply(request, new BridgeCallError("rate_limited", "too many calls"), isRetry);
+    if (this.#running >= MAX_RUNNING || this.gate.isTooSoon(call))
+      return errorReply(request, new BridgeCallError("rate_limited", "too many calls"), isRetry);
     // Whoever is signing in may take as long as they like.
     const takesPlace = method !== "login";
     if (takesPlace) this.#running++;
@@ -116,17 +113,6 @@ export class ActivityBridge {
     } finally {
       if (takesPlace) this.#running--;
     }
-  }
-
-  #admitCall(): boolean {
-    if (this.#running >= MAX_RUNNING) return false;
-    const second = Math.floor(this.#services.clock.now() / 1000);
-    if (second !== this.#second) {
-      this.#second = second;
-      this.#callsThisSecond = 0;
-    }
-    this.#callsThisSecond++;
-    return this.#callsThisSecond <= MAX_PER_SECOND;
   }
 
   async #dispatch({ method, args }: Request, close: ActivityCall["close"]): Promise<unknown> {
@@ -183,7 +169,7 @@ export class ActivityBridge {
     await this.#signIn;
   }
 
-  async #hub(isSignedIn: boolean): Promise<object> {
+  async #hub(isSignedIn: boolean): Promise<Hub> {
     const { api, benefits, clock } = this.#services;
     const rules = this.#rules();
     const entitlements = isSignedIn ? benefits.entitlements().catch(() => null) : null;
@@ -192,7 +178,7 @@ export class ActivityBridge {
     return { ...hubPageJson(hub, isSignedIn, rights), ...(await rules) };
   }
 
-  async #welfare(user: string | null): Promise<object> {
+  async #welfare(user: string | null): Promise<Welfare> {
     const { api, exchange } = this.#services;
     const rules = this.#rules();
     if (user === null) return { ...welfarePageJson(await api.publicWelfare(), null), ...(await rules) };
@@ -227,26 +213,15 @@ export function buildActivityReplyScript(reply: string, origin: string): string 
   return `(function(){if(location.origin===${JSON.stringify(origin)})${deliver}})()`;
 }
 
-function themeJson({ dark, reducedMotion, brandName, locale, skin }: HostThemeInfo): object {
+function themeJson({ dark, reducedMotion, brandName, locale, skin }: HostThemeInfo): AppLook {
   return { theme: dark ? "dark" : "light", reducedMotion, deviceTier: "standard", brandName, locale, skin };
 }
 
 /** Null for what can't be answered. */
-function parseRequest(payload: string): Request | null {
-  const { id, method, args } = membersOf(firstOf(payload)) ?? {};
+function parseRequest(call: PageCall): Request | null {
+  const { id, method, args } = membersOf(argumentOf(call)) ?? {};
   if (typeof id !== "string" || !/^[\w-]{8,64}$/.test(id)) return null;
   return { id, method: typeof method === "string" ? method : "", args: Array.isArray(args) ? args : [] };
-}
-
-/** The first argument of a bridge's call. Some pages write it as JSON themselves. */
-function firstOf(payload: string): unknown {
-  try {
-    const json: unknown = JSON.parse(payload);
-    const first: unknown = Array.isArray(json) ? json[0] : json;
-    return typeof first === "string" ? JSON.parse(first) : first;
-  } catch {
-    return null;
-  }
 }
 
 /** Whoever waits for the answer finds it by the id, if that stands near the beginning. */

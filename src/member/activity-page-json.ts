@@ -1,4 +1,5 @@
 import { formatIsoDate } from "../formats/dates.ts";
+import type { Booking, ClaimsPage, Hub, PageMeta, Task, Welfare } from "./activity-pages/bridge-methods.ts";
 import type { ActivityRights } from "./entitlements.ts";
 import type {
   ClaimResult,
@@ -14,7 +15,7 @@ import type {
 const noRights: ActivityRights = { ai: null, diskGb: null, accelDays: null, vipDays: null };
 
 /** Without an account it shows what everybody can earn. */
-export function hubPageJson(hub: MemberHubState, signedIn: boolean, rights: ActivityRights | null): object {
+export function hubPageJson(hub: MemberHubState, signedIn: boolean, rights: ActivityRights | null): Hub {
   const { points, level, tier } = hub.level;
   const { year, month, today, daysInMonth, firstWeekday, signed, dayPoints, makeupLeft, makeupCost } = hub.calendar;
   const tasks = (list: readonly MemberTask[]) => list.map((task) => taskPageJson(task, signedIn));
@@ -42,7 +43,7 @@ export function hubPageJson(hub: MemberHubState, signedIn: boolean, rights: Acti
   };
 }
 
-function taskPageJson({ state, progress, ...task }: MemberTask, signedIn: boolean): object {
+function taskPageJson({ state, progress, ...task }: MemberTask, signedIn: boolean): Task {
   return { ...task, state: signedIn ? state : "todo", ...(signedIn && progress && { progress }) };
 }
 
@@ -50,7 +51,7 @@ function taskPageJson({ state, progress, ...task }: MemberTask, signedIn: boolea
 export function welfarePageJson(
   items: readonly WelfareItem[],
   member: { readonly points: number; readonly pendingKeys: ReadonlyMap<string, string> } | null,
-): object {
+): Welfare {
   return {
     page: { title: "", note: "" },
     meta: metaOf("welfare"),
@@ -68,11 +69,11 @@ export function welfarePageJson(
   };
 }
 
-export function claimResultPageJson({ reward, growth, milestone, levelUp }: ClaimResult): object {
+export function claimResultPageJson({ reward, growth, milestone, levelUp }: ClaimResult): Booking {
   return { reward, growth, ...(milestone && { milestone }), ...(levelUp !== null && { levelUp }) };
 }
 
-export function claimsPageJson({ items, nextCursor }: MemberPage<WelfareClaim>): object {
+export function claimsPageJson({ items, nextCursor }: MemberPage<WelfareClaim>): ClaimsPage {
   return {
     items: items.map(({ id, itemId, reward, price, at }) => ({
       id,
@@ -85,6 +86,6 @@ export function claimsPageJson({ items, nextCursor }: MemberPage<WelfareClaim>):
   };
 }
 
-function metaOf(activityId: string): object {
+function metaOf(activityId: string): PageMeta {
   return { activityId, activityVersion: "", period: 0, group: "excluded" };
 }

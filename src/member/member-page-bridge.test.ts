@@ -10,7 +10,7 @@ const PAGE = "chrome-extension://abcdefghijklmnopabcdefghijklmnop";
 function openBridge() {
   const clock = new FakeClock();
   const bridge = new MemberPageBridge(new AgeGate(clock), clock);
-  bridge.origins.update(new Map([[`${PAGE}/index.html`, "ai-search"]]));
+  bridge.gate.origins.update(new Map([[`${PAGE}/index.html`, "ai-search"]]));
   /** What a page at `place` hears: undefined when the call wasn't taken. */
   async function call(method: string, request: unknown, options: { origin?: string | null; place?: string } = {}) {
     const { origin = PAGE, place = PAGE } = options;
@@ -82,6 +82,6 @@ test("nobody else may call, and nothing else", async (t) => {
     await call("event", asked);
   }
   assert.deepEqual(events, ["ai_asked", "ai_asked"]);
-  bridge.origins.update(new Map());
+  bridge.gate.origins.update(new Map());
   assert.equal(await call("profile", { requestId: "1" }), undefined);
 });

@@ -1,26 +1,17 @@
 import { parseBirthday } from "../account/age-attestation.ts";
 import { AdultAttestException, type AgeGate } from "../account/age-gate.ts";
-import { BridgeOriginRegistry, bridgeOriginOf } from "../addresses/bridge-origins.ts";
+import { bridgeOriginOf } from "../addresses/bridge-origins.ts";
 import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { recordMemberEvent } from "../base/member-events.ts";
 import { stringifyJson } from "../formats/json.ts";
+import { argumentOf, PageBridge, type PageCall } from "../tabs/page-bridge.ts";
 import type { Clock } from "../toolkit/clock.ts";
 
 /** What the pages of each label may do. */
 const allowedMethods: Readonly<Record<string, readonly string[]>> = { "ai-search": ["profile", "attestAdult"] };
 const allowedEvents: Readonly<Record<string, readonly string[]>> = { "ai-search": ["ai_asked"] };
 
-const MAX_LENGTH = 1024;
-/** Between two calls of one origin. */
-const pauses: Readonly<Record<string, number>> = { profile: 1_000, attestAdult: 3_000, event: 3_000 };
-
-/** One call, as the page engine hands it over. */
-export interface PageCall {
-  readonly method: string;
-  /** Of the calling page; null when the engine can't tell. */
-  readonly origin: string | null;
-  readonly payload: string;
-}
+const methods = { profile: { pauseMs: 1_000 }, attestAdult: { pauseMs: 3_000 }, event: { pauseMs: 3_000 } };
 
 export interface MemberPageCall extends PageCall {
   readonly incognito: boolean;
@@ -33,31 +24,27 @@ export interface MemberPageCall extends PageCall {
  * asked something. What it may not do gets no answer.
  */
 export class MemberPageBridge {
-  /** The pages that may call. */
-  readonly origins = new BridgeOriginRegistry(Object.keys(allowedMethods), (origin) => this.#forget(origin));
+  readonly gate: PageBridge;
   readonly #ageGate: AgeGate;
-  readonly #clock: Clock;
-  /** By origin and method. */
-  readonly #lastCallAt = new Map<string, number>();
 
   constructor(ageGate: AgeGate, clock: Clock) {
+    const labels = Object.keys(allowedMethods);
+    this.gate = new PageBridge("hostMember", { clock, labels, longest: { characters: 1024 }, methods });
     this.#ageGate = ageGate;
-    this.#clock = clock;
   }
 
   /** Whether the call was taken. */
   handle(call: MemberPageCall): boolean {
-    const { method, origin, payload, incognito } = call;
+    const { method, origin, incognito } = call;
     // Nobody without an origin may tell how old somebody is.
-    const label = origin === null ? null : this.origins.labelForOrigin(origin);
-    if (incognito || origin === null || label === null || payload.length > MAX_LENGTH) return false;
-    const request = parseBridgeArgument(payload);
+    const label = this.gate.labelOf(origin);
+    if (incognito || origin === null || label === null || !this.gate.takes(call)) return false;
+    const request = membersOf(argumentOf(call));
     if (request === null) return false;
-    const page = bridgeOriginOf(origin);
     if (method === "event") {
       const { event } = request;
       const isAllowed = typeof event === "string" && allowedEvents[label]?.includes(event);
-      if (!isAllowed || this.#isTooSoon(page, method)) return false;
+      if (!isAllowed || this.gate.isTooSoon(call)) return false;
       handleBridgeEvent(event);
       return true;
     }
@@ -65,8 +52,8 @@ export class MemberPageBridge {
     if (!allowedMethods[label]?.includes(method)) return false;
     if (typeof requestId !== "string" || requestId === "" || requestId.length > 64) return false;
     const answer = (result: JsonMembers) =>
-      call.reply(buildHostMemberReplyScript(page, stringifyJson({ requestId, ...result })));
-    if (this.#isTooSoon(page, method)) answer({ ok: false, error: "rate_limited" });
+      call.reply(buildHostMemberReplyScript(bridgeOriginOf(origin), stringifyJson({ requestId, ...result })));
+    if (this.gate.isTooSoon(call)) answer({ ok: false, error: "rate_limited" });
     else if (method === "profile") answer({ ok: true, data: this.#ageGate.toBridgeJson() });
     else void this.#attest(request).then(answer);
     return true;
@@ -83,20 +70,6 @@ export class MemberPageBridge {
       return { ok: false, error: error.kind === "underage" ? "underage" : "bad_args" };
     }
   }
-
-  /** Only calls that come late enough begin a new pause. */
-  #isTooSoon(origin: string, method: string): boolean {
-    const key = `${origin}|${method}`;
-    const now = this.#clock.elapsed();
-    const last = this.#lastCallAt.get(key);
-    if (last !== undefined && now - last < pauses[method]!) return true;
-    this.#lastCallAt.set(key, now);
-    return false;
-  }
-
-  #forget(origin: string): void {
-    for (const key of this.#lastCallAt.keys()) if (key.startsWith(`${origin}|`)) this.#lastCallAt.delete(key);
-  }
 }
 
 /** An unknown event is nothing that a member is rewarded for. */
@@ -111,15 +84,4 @@ export function handleBridgeEvent(event: string): void {
 export function buildHostMemberReplyScript(origin: string, reply: string): string {
   const event = `new CustomEvent("hostmemberreply",{detail:${JSON.stringify(reply)}})`;
   return `(function(){if(location.origin===${JSON.stringify(origin)})window.dispatchEvent(${event})})()`;
-}
-
-/** The first argument of a bridge's call; some pages write it as JSON themselves. Null when it isn't an object. */
-export function parseBridgeArgument(payload: string): JsonMembers | null {
-  try {
-    const list: unknown = JSON.parse(payload);
-    const first: unknown = Array.isArray(list) ? list[0] : null;
-    return membersOf(typeof first === "string" ? JSON.parse(first) : first);
-  } catch {
-    return null;
-  }
 }

@@ -46,7 +46,7 @@ export interface BrandEvent {
 }
 
 /** What the analytics take: the event's fields that are set, then always "extra" and "at". */
-export type BrandEventMap = Readonly<Record<string, unknown>>;
+export type BrandEventMap = BrandEvent & Required<Pick<BrandEvent, "extra" | "at">>;
 
 /** Where events leave. Until the analytics install a receiver, none is even built. */
 export const BrandEventSink = new HookSlot<(event: BrandEventMap) => void>();
@@ -79,7 +79,7 @@ function mapOf(event: BrandEvent, incognito: boolean): BrandEventMap {
   const extra = Object.entries(event.extra ?? {}).filter(
     ([, value]) => typeof value !== "string" || scrub(value) !== null,
   );
-  const fields = {
+  const fields: BrandEventMap = {
     type: event.type,
     page: scrub(event.page),
     element: scrub(event.element),
@@ -95,7 +95,8 @@ function mapOf(event: BrandEvent, incognito: boolean): BrandEventMap {
     extra: { ...Object.fromEntries(extra), incognito },
     at: Math.floor(event.at ?? Date.now()),
   };
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null && value !== undefined));
+  const set = Object.entries(fields).filter(([, value]) => value !== null && value !== undefined);
+  return Object.fromEntries(set) as unknown as BrandEventMap;
 }
 
 /** Says of a report that it belongs to an incognito tab, whichever tab is in front by now. */
@@ -158,16 +159,16 @@ function webEventType(event: string): BrandEventType {
   return name.includes("play") ? "contentPlay" : "click";
 }
 
-/** Lets each page report 20 events a second at most. */
+/** Lets each page do something so often in a second at most: report 20 events, for example. */
 export class WebEventRateLimiter {
-  /** The pages that may report at all. */
-  origins: ReadonlySet<string> = new Set();
   readonly #second: () => number;
+  readonly #most: number;
   readonly #counts = new Map<string, { count: number; second: number }>();
 
   /** `second` gives the current whole second since 1970. */
-  constructor(second: () => number) {
+  constructor(second: () => number, most = 20) {
     this.#second = second;
+    this.#most = most;
   }
 
   allow(key: string): boolean {
@@ -178,6 +179,6 @@ export class WebEventRateLimiter {
     if (this.#counts.size > 256) {
       for (const [other, entry] of this.#counts) if (entry.second !== second) this.#counts.delete(other);
     }
-    return count <= 20;
+    return count <= this.#most;
   }
 }

@@ -62,7 +62,14 @@ function ActivityPage({ look, center }: { look: ValueNotifier<AppLook | null>; c
 /** What a page can know of its own. */
 function lookOfDevice(): AppLook {
   const { brightness, locales, reducedMotion } = deviceFacts.value;
-  return { theme: brightness, reducedMotion, brandName: "", locale: locales[0]!, skin: "nebula" };
+  return {
+    theme: brightness,
+    reducedMotion,
+    brandName: "",
+    locale: locales[0]!,
+    skin: "nebula",
+    deviceTier: "standard",
+  };
 }
 
 /** Keeps up with the app's look. */

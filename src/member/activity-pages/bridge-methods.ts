@@ -23,6 +23,15 @@ export interface AppLook {
   /** "zh-Hans", "zh-Hant" or "en". */
   readonly locale: string;
   readonly skin: string;
+  readonly deviceTier: string;
+}
+
+/** Which activity a page is. */
+export interface PageMeta {
+  readonly activityId: string;
+  readonly activityVersion: string;
+  readonly period: number;
+  readonly group: string;
 }
 
 /** What belongs to a member is null for people who aren't signed in. */
@@ -34,6 +43,9 @@ export interface Hub {
   readonly rights: ActivityRights;
   readonly sign: Month;
   readonly tasks: Readonly<Record<"new" | "daily" | "grow", readonly Task[]>>;
+  readonly meta: PageMeta;
+  /** Activities for a limited time. */
+  readonly limited: readonly unknown[];
   readonly rules?: Rules;
 }
 
@@ -66,13 +78,18 @@ export interface Task {
 /** What a check-in or a task has given. */
 export interface Booking {
   readonly reward: MemberReward;
+  readonly growth: number;
   readonly milestone?: MemberReward;
+  /** The new level. */
+  readonly levelUp?: number;
 }
 
 export interface Welfare {
   readonly loggedIn: boolean;
   readonly points: number | null;
   readonly items: readonly WelfareOffer[];
+  readonly page: { readonly title: string; readonly note: string };
+  readonly meta: PageMeta;
   readonly rules?: Rules;
 }
 
