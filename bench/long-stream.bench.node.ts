@@ -11,7 +11,7 @@ import type { Measure } from "./measure.ts";
 import { leaveDownloads } from "./own-downloads.node.ts";
 
 const SEGMENTS = 100_000;
-/** So many are loaded before and after the pause. */
+/** How many are loaded before and after the pause. */
 const LOADED = 3000;
 
 export default async function bench(): Promise<Measure[]> {

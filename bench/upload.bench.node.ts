@@ -5,7 +5,7 @@ import { mkdtemp, open, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
-import { UploadTransport } from "../src/drive/upload-transport.ts";
+import { UploadTransport } from "../src/drive/uploads/upload-transport.ts";
 import { driveWorkers } from "../src/drive/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
 import type { FileServer } from "./file-server.node.ts";

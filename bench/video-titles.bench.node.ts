@@ -1,5 +1,5 @@
 /** Understanding 5,000 names of films, as often as the drive has at most; and beside it sorting them once. */
-import { parseVideoTitle } from "../src/drive/video-title.ts";
+import { parseVideoTitle } from "../src/drive/videos/video-title.ts";
 import type { Measure } from "./measure.ts";
 
 const NAMES = 5000;

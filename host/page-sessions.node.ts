@@ -18,7 +18,7 @@ const SAVE_LIMIT_MS = 3_000;
 /** How long large calls of a closed page may still take to come. */
 const LAST_CALLS_MS = 500;
 const END_LIMIT_MS = 10_000;
-/** So much may wait on its way to the page before pictures wait, too. */
+/** How much may wait on its way to the page before pictures wait, too. */
 const FRAME_BACKLOG = 1 << 19;
 
 /** Holds the one page that the app runs in: a newer one begins when the older one has ended in good order. */

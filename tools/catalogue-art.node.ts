@@ -27,7 +27,7 @@ const CLIP_SECONDS = 12;
 /** Long enough that somebody can stop in the middle and go on later. */
 const STREAM_SECONDS = 90;
 const FRAMES_A_SECOND = 12;
-/** So many titles stand on the first page. */
+/** How many titles stand on the first page. */
 const FIRST_PAGE = 18;
 
 for (const folder of [feed, snapshot]) await rm(folder, { recursive: true, force: true });

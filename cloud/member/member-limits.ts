@@ -25,6 +25,6 @@ export const memberLimits = {
   vipADay: 3,
 
   friendPoints: 50,
-  /** So many friends earn something for whoever has invited them. */
+  /** How many friends earn something for whoever has invited them. */
   rewardedFriends: 20,
 };

@@ -11,7 +11,7 @@ const TICK_MS = 200;
 const WORDS_MS = 50;
 /** Shorter seeks don't count as waiting. */
 const LONG_SEEK_MS = 250;
-/** So much may be missing at the end of a film: few durations are exact. */
+/** How much may be missing at the end of a film: few durations are exact. */
 const TAIL_MS = 5_000;
 /** What is shown can't lie so far behind all that has come. */
 const LEAP_MS = 1_000;

@@ -4,7 +4,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { PICTURE_HEAD } from "../../src/platform/media/media-calls.ts";
 import { Surface } from "./libmpv.node.ts";
 
-/** So many pictures may be on their way to the page. */
+/** How many pictures may be on their way to the page. */
 const UNDER_WAY = 3;
 /** Those of a large screen. */
 const MOST_PIXELS = 3840 * 2160;

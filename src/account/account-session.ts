@@ -6,6 +6,7 @@ import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import { type AccountUser, isSameUser, parseAccountUser, placeholderUser } from "./account-user.ts";
 import { SavedAccount } from "./saved-account.ts";
 import type { SecureAccountStore } from "./secure-account-store.ts";
@@ -48,7 +49,7 @@ export class AccountSession implements BackendSession {
   #unheardError: ApiException | null = null;
   /** While an account takes the place of another, no token is refreshed. */
   protected switching = false;
-  #lastChange: Promise<unknown> = Promise.resolve();
+  readonly #changes = new JobLimit(1);
   #storageUnreadable = false;
   /** The accounts that have left this device since the start: what the store may still say of them is older. */
   readonly #left = new Set<bigint>();
@@ -252,9 +253,7 @@ export class AccountSession implements BackendSession {
 
   /** Changes of the store and of what it must agree with run one after the other. */
   protected inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const result = this.#lastChange.then(change);
-    this.#lastChange = result.catch(() => {});
-    return result;
+    return this.#changes.run(change);
   }
 
   #isExpiring({ expire }: SessionTokens): boolean {

@@ -4,6 +4,7 @@ import { formatIsoDate } from "../formats/dates.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import type { AccountUser } from "./account-user.ts";
 import {
   type AgeAttestation,
@@ -58,7 +59,7 @@ export class AgeGate extends ChangeNotifier {
   #accountId = 0n;
   /** The accounts that still have to hear of a withdrawal. */
   #unsentWithdrawals: ReadonlySet<bigint> = new Set();
-  #lastExchange: Promise<unknown> = Promise.resolve();
+  readonly #exchanges = new JobLimit(1);
 
   constructor(clock: Clock) {
     super();
@@ -215,7 +216,7 @@ export class AgeGate extends ChangeNotifier {
 
   /** One at a time, or the server would keep whichever arrives last. Its refusals and a lost network end it quietly. */
   #exchange(api: AgeProfileApi, work: () => Promise<void>): Promise<void> {
-    const done = this.#lastExchange.then(async () => {
+    return this.#exchanges.run(async () => {
       if (this.#api !== api) return;
       try {
         await work();
@@ -223,8 +224,6 @@ export class AgeGate extends ChangeNotifier {
         if (!(error instanceof ApiException)) throw error;
       }
     });
-    this.#lastExchange = done.catch(() => {});
-    return done;
   }
 }
 

@@ -3,6 +3,7 @@ import { SessionTokens } from "../backend/session-tokens.ts";
 import { parseTypedJson, stringifyJson } from "../formats/json.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
 import type { SecureStore } from "../platform/secure-store.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import type { AccountUser } from "./account-user.ts";
 import { SavedAccount } from "./saved-account.ts";
 
@@ -13,7 +14,7 @@ import { SavedAccount } from "./saved-account.ts";
 export class SecureAccountStore {
   readonly #store: SecureStore;
   #legacyKeysDropped = false;
-  #passwordUpdates: Promise<unknown> = Promise.resolve();
+  readonly #passwordUpdates = new JobLimit(1);
 
   constructor(store: SecureStore) {
     this.#store = store;
@@ -97,14 +98,12 @@ export class SecureAccountStore {
 
   /** One after the other: each changes the whole entry. */
   #updateGeneratedPasswords(change: (passwords: Map<string, string>) => unknown): Promise<void> {
-    const update = this.#passwordUpdates.then(async () => {
+    return this.#passwordUpdates.run(async () => {
       const passwords = await this.readGeneratedPasswords();
       change(passwords);
       if (passwords.size === 0) await this.#store.remove("generated_passwords_v1");
       else await this.#store.write("generated_passwords_v1", stringifyJson(passwords));
     });
-    this.#passwordUpdates = update.catch(() => {});
-    return update;
   }
 
   async #readJson(key: string): Promise<unknown> {

@@ -3,6 +3,7 @@ import { encodeUtf8 } from "../formats/utf8.ts";
 import type { Files } from "../platform/files.ts";
 import { type Clock, delay, type Timer } from "../toolkit/clock.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import { analyticsLog } from "./analytics-log.ts";
 import { type QueuedEvent, readQueuedEvent } from "./queued-event.ts";
 
@@ -34,7 +35,7 @@ export class EventCacheStore {
   /** What a file that is read at this moment may lack; null while none is to be written anew. */
   #meanwhile: string[] | null = null;
   #flushed: Promise<unknown> = Promise.resolve();
-  #turn: Promise<unknown> = Promise.resolve();
+  readonly #jobs = new JobLimit(1);
 
   constructor(files: Files, clock: Clock, directory: string) {
     this.#files = files;
@@ -150,9 +151,7 @@ export class EventCacheStore {
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const turn = this.#turn.then(work);
-    this.#turn = turn.catch(() => {});
-    return turn;
+    return this.#jobs.run(work);
   }
 }
 

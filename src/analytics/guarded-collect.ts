@@ -1,4 +1,4 @@
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
 import { analyticsLog } from "./analytics-log.ts";
 
@@ -11,14 +11,12 @@ export async function guardedCollect<T>(
   fallback: T,
   collect: () => Promise<T>,
 ): Promise<T> {
-  const late = Promise.withResolvers<never>();
-  const timer = clock.after(TIME_LIMIT_MS, () => late.reject(new Error("time-out")));
   try {
-    return await Promise.race([Promise.try(collect), late.promise]);
+    return await within(clock, TIME_LIMIT_MS, Promise.try(collect), () => {
+      throw new Error("time-out");
+    });
   } catch (error) {
     analyticsLog(`可选信息采集失败或超时，已降级: ${label} (${errorText(error)})`);
     return fallback;
-  } finally {
-    timer.cancel();
   }
 }

@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { AccountScope } from "../account/account-scope.tsx";
+import type { AccountUser } from "../account/account-user.ts";
 import { pageDeviceFacilities } from "../analytics/page-device-facilities.tsx";
 import { AccountHomePane } from "../member/account-home-pane.tsx";
 import { connectPageView } from "../platform/engine/view/view-link.ts";
@@ -49,8 +50,10 @@ try {
     shown: shown.promise,
   });
   if (!hasEnded) {
+    const { services } = parts.member;
+    const Pane = ({ user }: { user: AccountUser }) => <AccountHomePane user={user} services={services} />;
     root.render(
-      <AccountScope manager={parts.accounts} Pane={AccountHomePane} lifecycle={appLifecycle}>
+      <AccountScope manager={parts.accounts} Pane={Pane} lifecycle={appLifecycle}>
         <RootApp parts={parts} />
       </AccountScope>,
     );

@@ -19,7 +19,7 @@ import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { initFaviconStore } from "../data/favicon-store.ts";
 import { NetWorker } from "../data/net-worker.ts";
 import { startDownloads } from "../downloads/open-downloads.ts";
-import { DriveUploadManager } from "../drive/drive-upload-manager.ts";
+import { DriveUploadManager } from "../drive/uploads/drive-upload-manager.ts";
 import type { PageHosts } from "../extensions/page-hosts.ts";
 import { restoreLocalPageOrigins, startExtensionsAtLaunch } from "../extensions/start-extensions.ts";
 import { startFeed } from "../feed/feed.ts";

@@ -39,7 +39,7 @@ import { TabManager } from "../tabs/tab-manager.ts";
 import type { TabThumbnails } from "../tabs/tab-thumbnails.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
-import { type Clock, delay } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, logFailure, reportError } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
@@ -94,7 +94,7 @@ export interface FindMatches {
   readonly total: number;
 }
 
-/** So long the tab switcher waits for the current page's picture, which would else appear a moment later. */
+/** How long the tab switcher waits for the current page's picture, which would else appear a moment later. */
 const PICTURE_MS = 150;
 
 /**
@@ -299,7 +299,7 @@ export class BrowserPageState implements BrowserPageLink {
   async openTabSwitcher(): Promise<void> {
     this.closeFindInPage();
     // A page that takes longer gets its picture when the switcher is open already.
-    await Promise.race([this.tabs.captureCurrentThumbnail(), delay(this.services.clock, PICTURE_MS)]);
+    await within(this.services.clock, PICTURE_MS, this.tabs.captureCurrentThumbnail(), () => {});
     if (this.#disposed) return;
     trackNavigateToTabs(this.pageSource);
     this.switcherOpen.value = true;

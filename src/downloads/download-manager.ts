@@ -16,7 +16,7 @@ import { ProgressMeter } from "./progress-meter.ts";
 import type { TransferNews, TransferProgress } from "./transfer-calls.ts";
 import { isLoadableKind, TransferWorkers } from "./transfer-workers.ts";
 
-/** So many attempts may fail one after the other without a single new byte. */
+/** How many attempts may fail one after the other without a single new byte. */
 const MOST_ATTEMPTS = 3;
 /** How long the engine's transfer may stand still. */
 const PATIENCE_MS = 60_000;

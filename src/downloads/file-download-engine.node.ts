@@ -7,7 +7,7 @@ import { readRestAnswer, validatorOf } from "../platform/http-ranges.ts";
 import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
 import { DownloadFailure, failureFromFileError } from "./download-failure.ts";
 
-/** So much may wait to be put on the disk itself: at the end of a large file there is little left to wait for. */
+/** How much may wait to be put on the disk itself: at the end of a large file there is little left to wait for. */
 const SYNC_BYTES = 64 * 1024 * 1024;
 
 /**

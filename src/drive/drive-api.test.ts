@@ -8,7 +8,7 @@ import { DriveApi } from "./drive-api.ts";
 import { driveErrorMessage, EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
 import { driveFileFromJson, driveFileSubtitle, driveKindOf, driveSizeLabel } from "./drive-file.ts";
 import { DriveReply } from "./drive-reply.ts";
-import { UploadException } from "./upload-exception.ts";
+import { UploadException } from "./uploads/upload-exception.ts";
 
 const fileJson = {
   id: "f1",

@@ -2,8 +2,8 @@ import type { ReactNode } from "react";
 import { DriveCategoryPage } from "./drive-category-page.tsx";
 import type { DriveCategory } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
-import { DrivePhotosPage } from "./photos-page.tsx";
-import { DriveVideosPage } from "./videos-page.tsx";
+import { DrivePhotosPage } from "./photos/photos-page.tsx";
+import { DriveVideosPage } from "./videos/videos-page.tsx";
 
 /** The page for files of one kind. With another `run` it begins anew. */
 export function driveCategoryPageFor(drive: DriveParts, category: DriveCategory, run = 0): ReactNode {

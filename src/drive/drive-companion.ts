@@ -1,7 +1,7 @@
 import { reportingSuppression } from "../base/reporting-suppression.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
-import type { DriveUploadManager } from "./drive-upload-manager.ts";
+import type { DriveUploadManager } from "./uploads/drive-upload-manager.ts";
 
 /** Lets the browser page open the drive's files, and deletes what was downloaded from the private space when that is locked. */
 export function driveCompanion(drive: DriveUploadManager): PageCompanion {

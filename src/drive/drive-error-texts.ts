@@ -1,7 +1,7 @@
 import { ApiException, NO_REPLY } from "../backend/api-exception.ts";
 import type { NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
-import { UploadException } from "./upload-exception.ts";
+import { UploadException } from "./uploads/upload-exception.ts";
 
 /** The file is encrypted with a key that only newer versions of the app can use. */
 export class EncryptedDownloadUnsupported extends Error {

@@ -14,7 +14,7 @@ import { pickMoveTarget } from "./drive-move-picker.tsx";
 import { orToast, pushDriveScreen } from "./drive-screen.tsx";
 import { showShareSheet } from "./share-sheets.tsx";
 import { sheetSubjectOf } from "./sheet-subject.tsx";
-import { DriveVaultPage } from "./vault-page.tsx";
+import { DriveVaultPage } from "./vault/vault-page.tsx";
 
 export interface DriveFileHandlers {
   readonly rename: PressAction;

@@ -16,9 +16,9 @@ import { DriveSearchPage } from "./drive-search-page.tsx";
 import { DriveSharesPage } from "./drive-shares-page.tsx";
 import { DriveTrashPage } from "./drive-trash-page.tsx";
 import { openDriveFile } from "./open-drive-file.tsx";
-import { pickFiles } from "./pick-files.tsx";
 import { saveByShareCode } from "./share-sheets.tsx";
-import { DriveVaultPasswordPage } from "./vault-password-page.tsx";
+import { pickFiles } from "./uploads/pick-files.tsx";
+import { DriveVaultPasswordPage } from "./vault/vault-password-page.tsx";
 
 /** Everything that is done in a folder, with what the person is asked and told of it. */
 export class FolderActions {

@@ -29,8 +29,8 @@ import { DriveScaffold, orToast, pushDriveScreen, useListTexts } from "./drive-s
 import { DriveSelectionBar } from "./drive-selection-bar.tsx";
 import { DriveTransfersPage } from "./drive-transfers-page.tsx";
 import { NQuotaPanel } from "./quota-panel.tsx";
-import { UploadBanner } from "./upload-banner.tsx";
-import { uploadNameOf } from "./upload-name.ts";
+import { UploadBanner } from "./uploads/upload-banner.tsx";
+import { uploadNameOf } from "./uploads/upload-name.ts";
 
 /** So wide is a tile at least. */
 const TILE_WIDTH = 140;

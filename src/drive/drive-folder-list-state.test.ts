@@ -6,7 +6,7 @@ import { systemClock } from "../toolkit/clock.ts";
 import { DriveApi } from "./drive-api.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { DriveFolderListState } from "./drive-folder-list-state.ts";
-import { DriveUploadQueue } from "./drive-upload-queue.ts";
+import { DriveUploadQueue } from "./uploads/drive-upload-queue.ts";
 
 /** Somebody's drive with folders in it, and one of its pages. */
 async function openPage(t: TestContext, folders: readonly string[], isPrivate = false) {

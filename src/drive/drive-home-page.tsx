@@ -38,9 +38,9 @@ import { DriveSharesPage } from "./drive-shares-page.tsx";
 import { DriveTransfersPage } from "./drive-transfers-page.tsx";
 import { DriveTrashPage } from "./drive-trash-page.tsx";
 import { openDriveEntry } from "./open-drive-file.tsx";
-import { pickFiles } from "./pick-files.tsx";
 import { NQuotaCard } from "./quota-card.tsx";
-import { DriveVaultHost } from "./vault-host.tsx";
+import { pickFiles } from "./uploads/pick-files.tsx";
+import { DriveVaultHost } from "./vault/vault-host.tsx";
 
 const LOCK_DELAY_MS = 60_000;
 const [HOME, FILES, VIDEOS] = [0, 1, 2];

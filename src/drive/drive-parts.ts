@@ -1,6 +1,6 @@
 import type { DriveApi } from "./drive-api.ts";
-import type { DriveUploadQueue } from "./drive-upload-queue.ts";
 import type { ShellServices } from "./shell-services.ts";
+import type { DriveUploadQueue } from "./uploads/drive-upload-queue.ts";
 
 /** What every screen of the drive works with: that of one account. */
 export interface DriveParts {

@@ -20,8 +20,8 @@ import type { DriveOfflineJob } from "./drive-offline-job.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { DriveScaffold, orToast } from "./drive-screen.tsx";
 import styles from "./drive-transfers-page.module.css";
-import type { DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
-import { uploadNameOf } from "./upload-name.ts";
+import type { DriveUploadItem, DriveUploadQueue } from "./uploads/drive-upload-queue.ts";
+import { uploadNameOf } from "./uploads/upload-name.ts";
 
 /** Everything that is on its way into the drive or about in it. */
 export function DriveTransfersPage({ drive }: { drive: DriveParts }) {

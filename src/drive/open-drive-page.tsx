@@ -9,7 +9,7 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import { DriveHomePage } from "./drive-home-page.tsx";
 import { closePagesAbove } from "./drive-screen.tsx";
-import type { DriveUploadManager } from "./drive-upload-manager.ts";
+import type { DriveUploadManager } from "./uploads/drive-upload-manager.ts";
 
 /** A toast has room for so many names. */
 const MOST_NAMES = 5;

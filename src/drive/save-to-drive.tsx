@@ -3,7 +3,7 @@ import { driveLocalizationsOf } from "../base/localizations.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { driveErrorMessage } from "./drive-error-texts.ts";
-import type { DriveUploadManager } from "./drive-upload-manager.ts";
+import type { DriveUploadManager } from "./uploads/drive-upload-manager.ts";
 
 /** Has the drive's server get a file of the web, and tells what has become of that. */
 export async function saveToDrive(

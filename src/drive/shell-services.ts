@@ -1,8 +1,8 @@
 import type { Platform } from "../platform/platform.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
-import { PrivateDocuments } from "./private-documents.ts";
-import { UploadCache } from "./upload-cache.ts";
-import { UploadTransport } from "./upload-transport.ts";
+import { UploadCache } from "./uploads/upload-cache.ts";
+import { UploadTransport } from "./uploads/upload-transport.ts";
+import { PrivateDocuments } from "./vault/private-documents.ts";
 
 /** What the drive needs of the device. */
 export class ShellServices {

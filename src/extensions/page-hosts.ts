@@ -1,4 +1,4 @@
-import { type Clock, delay } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
 
 /** Something that happens once. */
 export class OneShotSignal {
@@ -43,7 +43,7 @@ export class PageHosts {
 
   /** Nobody waits longer than 10 s: the page engine may never answer. */
   async waitFor(signal: OneShotSignal): Promise<void> {
-    if (!signal.isComplete) await Promise.race([signal.completion, delay(this.#clock, LONGEST_WAIT_MS)]);
+    if (!signal.isComplete) await within(this.#clock, LONGEST_WAIT_MS, signal.completion, () => {});
   }
 
   /** Null when the page can be served. */

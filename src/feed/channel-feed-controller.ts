@@ -2,7 +2,7 @@ import { appForeground } from "../base/app-foreground.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
-import type { Clock, Timer } from "../toolkit/clock.ts";
+import { type Clock, type Timer, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import type { BrandFeedSnapshot } from "./brand-feed-snapshot.ts";
 import { type FeedCache, loadStartupFeed } from "./feed-cache.ts";
@@ -395,14 +395,10 @@ export class ChannelFeedController extends ChangeNotifier {
     return this.disposed || generation !== this.#requestGeneration;
   }
 
-  async #limited<T>(request: Promise<T>): Promise<T> {
-    const { promise, reject } = Promise.withResolvers<never>();
-    const timer = this.#options.clock.after(TIMEOUT_MS, () => reject(new FeedException("timeout")));
-    try {
-      return await Promise.race([request, promise]);
-    } finally {
-      timer.cancel();
-    }
+  #limited<T>(request: Promise<T>): Promise<T> {
+    return within(this.#options.clock, TIMEOUT_MS, request, () => {
+      throw new FeedException("timeout");
+    });
   }
 }
 

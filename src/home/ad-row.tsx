@@ -7,7 +7,7 @@ import type { AdHostState } from "./ad-host-state.ts";
 import type { FeedInsert } from "./feed-list.tsx";
 
 const HEIGHT = 96;
-/** So many rows of titles come first. */
+/** How many rows of titles come first. */
 const ROWS_BEFORE = { "home.feed": 3, "home.banner": 8 } as const;
 
 /** The ads that stand among the titles. */

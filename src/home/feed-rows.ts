@@ -46,7 +46,7 @@ export function arrangeRows(items: readonly FeedItem[], columns: Columns, comple
 /** Something that stands between the titles, as wide as their list. */
 export interface InsertedRow {
   readonly key: string;
-  /** So many rows of titles come before it, if it is there in time. */
+  /** How many rows of titles come before it, if it is there in time. */
   readonly afterRows: number;
 }
 

@@ -5,7 +5,7 @@ import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { joinBelow } from "./feed-rows.ts";
 
-/** So many titles are shown large, over all others. */
+/** How many titles are shown large, over all others. */
 export const FEATURED_TITLES = 4;
 
 /** The feed of one tab's home page: its channels, and where the person is in them. */
@@ -90,7 +90,7 @@ export class HomeFeed extends ChangeNotifier {
   }
 }
 
-/** So many tabs find their feed as they have left it. */
+/** How many tabs find their feed as they have left it. */
 const MAX_KEPT = 4;
 /** Whoever comes back later than that wants to see what is new. */
 const LONGEST_AWAY_MS = 30 * 60 * 1000;

@@ -9,10 +9,10 @@ import { playTitle } from "../player/play-media.tsx";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
-import { delay, systemClock } from "../toolkit/clock.ts";
+import { systemClock, within } from "../toolkit/clock.ts";
 import { openTitlePage, type TitleServices } from "./title-page.tsx";
 
-/** So long somebody waits for the newest address; then the one that came with the title must do. */
+/** How long somebody waits for the newest address; then the one that came with the title must do. */
 const PATIENCE_MS = 2000;
 
 /** Opens a title of the feed from the browser page: something to read in the current tab, all others on their page. */
@@ -49,9 +49,8 @@ function titleServicesOf(page: BrowserPageLink, feed: Feed): TitleServices {
   const read = async (title: FeedItem) => {
     const tab = page.tabs.current;
     const before = tab && page.tabs.urlOf(tab);
-    const known = delay(systemClock, PATIENCE_MS).then(() => title.action);
     const resolved = feed.client.resolve(title, language).catch(() => title.action);
-    const action = await Promise.race([resolved, known]);
+    const action = await within(systemClock, PATIENCE_MS, resolved, () => title.action);
     // Meanwhile they may have gone elsewhere.
     if (!tab || tab !== page.tabs.current || page.tabs.urlOf(tab) !== before) return;
     if (action) return followAction(page, tab, action);

@@ -12,7 +12,7 @@ export function TrendingStrip(props: {
   words: readonly string[];
   /** Places that are held while the words are on their way. */
   placeholderCount: number;
-  /** So many of the first words stand out. */
+  /** How many of the first words stand out. */
   highlightCount: number;
   onTap: (index: number) => unknown;
 }) {

@@ -8,7 +8,7 @@ export function useTheme(): AppTheme {
   return useProvided(ThemeKey);
 }
 
-/** So many times as large as the theme says are texts on the screen. */
+/** How many times as large as the theme says are texts on the screen. */
 export function useTextScale(): number {
   return useSelected(deviceFacts, (facts) => facts.value.textScale);
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { AccountAvatar } from "../account/account-avatar.tsx";
 import pages from "../account/account-pages.module.css";
 import { accountPage } from "../account/account-route.tsx";
@@ -33,7 +33,7 @@ import { activitySectionTitle, hasMemberHub, memberHubTitle } from "./activity-s
 import { CheckinTasksPage } from "./check-in-page.tsx";
 import { InvitePage } from "./invite-page.tsx";
 import type { MemberLevel } from "./member-records.ts";
-import { memberServicesOf } from "./member-services.ts";
+import type { MemberServices } from "./member-services.ts";
 import { MessagesPage, messagesTitle } from "./messages-page.tsx";
 import { PointsRecordsPage, pointsRecordsTitle } from "./points-records-page.tsx";
 import { hasPoints } from "./rewards.ts";
@@ -41,14 +41,13 @@ import { NStatTile, StatCard } from "./stat-tile.tsx";
 import { useStanding } from "./use-standing.tsx";
 
 /** What a signed-in person finds under "Account": who they are to the app, and the ways to all that is theirs. */
-export function AccountHomePane({ user }: { user: AccountUser }) {
+export function AccountHomePane({ user, services }: { user: AccountUser; services: MemberServices }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const manager = useAccountManager();
   const remoteTabs = useProvided(RemoteTabsKey);
   const hasActivityPages = useValue(activityHubUrl) !== null;
   const [leaving, setLeaving] = useState(false);
-  const services = useMemo(() => memberServicesOf(manager), [manager]);
   const { level, unread, refresh } = useStanding(services.member, user);
   const scroller = useRef<HTMLDivElement>(null);
   useEffect(() => {

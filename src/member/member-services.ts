@@ -1,7 +1,6 @@
-import type { AccountManager } from "../account/account-manager.ts";
-import { AccountProfileApi } from "../account/account-profile-api.ts";
-import { BenefitApi } from "./benefit-api.ts";
-import { MemberApi } from "./member-api.ts";
+import type { AccountProfileApi } from "../account/account-profile-api.ts";
+import type { BenefitApi } from "./benefit-api.ts";
+import type { MemberApi } from "./member-api.ts";
 
 /** Whom the member's own pages ask. */
 export interface MemberServices {
@@ -10,14 +9,4 @@ export interface MemberServices {
   readonly benefits: BenefitApi;
   /** By what the account knows this device. */
   deviceId(): Promise<string>;
-}
-
-export function memberServicesOf(accounts: AccountManager): MemberServices {
-  const { client } = accounts;
-  return {
-    profile: new AccountProfileApi(client),
-    member: new MemberApi(client),
-    benefits: new BenefitApi(client),
-    deviceId: () => accounts.ensureSyncDeviceId(),
-  };
 }

@@ -1,5 +1,6 @@
 import { ApiException } from "../backend/api-exception.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import { BridgeCallError, bridgeErrorCode, mentionsCode, outcomeUnknown } from "./bridge-errors.ts";
 import type { ExchangeStatus, MemberApi } from "./member-api.ts";
 import type { MemberReward, WelfareItem } from "./member-records.ts";
@@ -15,7 +16,7 @@ export interface ExchangeRequest {
   readonly price: unknown;
 }
 
-/** So long an attempt that the server doesn't know is sent again; afterwards it counts as never made. */
+/** How long an attempt that the server doesn't know is sent again; afterwards it counts as never made. */
 const RESEND_MS = 10 * 60 * 1000;
 const DAY_MS = 24 * 60 * 60 * 1000;
 const FILE_MS = 5_000;
@@ -35,7 +36,7 @@ export class PointsExchange {
   readonly #clock: Clock;
   readonly #currentUser: () => string | null;
   readonly #onExchanged: () => void;
-  #lastOperation: Promise<unknown> = Promise.resolve();
+  readonly #operations = new JobLimit(1);
   /** A write that took too long and may still arrive. */
   #lateSave: Promise<unknown> = Promise.resolve();
   /** What the signed-in person was last shown. */
@@ -209,16 +210,16 @@ export class PointsExchange {
 
   /** No page waits longer for a disk. */
   #inTime<T>(work: Promise<T>): Promise<T> {
-    return new Promise((resolve, reject) => {
-      const timer = this.#clock.after(FILE_MS, () => reject(new Error("the disk takes too long")));
-      work.then(resolve, reject).finally(() => timer.cancel());
+    return within(this.#clock, FILE_MS, work, () => {
+      throw new Error("the disk takes too long");
     });
   }
 
   #inTurn<T>(operation: () => Promise<T>): Promise<T> {
-    const result = this.#lastOperation.then(() => this.#lateSave).then(operation);
-    this.#lastOperation = result.catch(() => {});
-    return result;
+    return this.#operations.run(async () => {
+      await this.#lateSave;
+      return operation();
+    });
   }
 }
 

@@ -1,4 +1,5 @@
 import type { AccountManager } from "../account/account-manager.ts";
+import { AccountProfileApi } from "../account/account-profile-api.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
@@ -10,12 +11,15 @@ import type { ActivityServices } from "./activity-bridge.ts";
 import { BenefitApi } from "./benefit-api.ts";
 import { MemberApi } from "./member-api.ts";
 import { MemberEventQueue } from "./member-event-queue.ts";
+import type { MemberServices } from "./member-services.ts";
 import type { MemberSnapshot } from "./member-snapshot.ts";
 import { PointsExchange } from "./points-exchange.ts";
 import { ActivityRedeemRecords } from "./redeem-records.ts";
 
 /** What lives as long as the app for a member's points. */
 export interface Member extends ActivityServices {
+  /** For the member's own pages. */
+  readonly services: MemberServices;
   /** The signed-in member has something new. */
   readonly entitlementChanges: EventStream<void>;
   /** What the home page shows of it; null until it is known. */
@@ -37,9 +41,11 @@ export function startMember(options: {
   const { client, currentUser } = accounts;
   const api = new MemberApi(client);
   const benefits = new BenefitApi(client);
+  const profile = new AccountProfileApi(client);
+  const services = { profile, member: api, benefits, deviceId: () => accounts.ensureSyncDeviceId() };
   const entitlementChanges = new BroadcastStream<void>();
   const snapshot = new ValueNotifier<MemberSnapshot | null>(null);
-  const common = { api, benefits, clock, entitlementChanges, snapshot };
+  const common = { api, benefits, services, clock, entitlementChanges, snapshot };
   if (filesDir === null) return { ...common, exchange: null, events: Promise.resolve(null) };
   const records = new ActivityRedeemRecords(fileInDir(filesDir, "activity_redeem_records.json"), files);
   const exchange = new PointsExchange({

@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { link, mkdir, open, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import type { Files } from "./files.ts";
 import { hasCode, PlatformCallError } from "./platform-call-error.ts";
 import type { SecureStore } from "./secure-store.ts";
@@ -21,7 +22,7 @@ export class NodeSecureStore implements SecureStore {
   readonly #files: Files;
   readonly #directory: string;
   readonly #keyFile: string;
-  #lastChange: Promise<unknown> = Promise.resolve();
+  readonly #changes = new JobLimit(1);
 
   /** The key file belongs outside the data folder: a copy of the data alone then tells nothing. */
   constructor(options: { files: Files; directory: string; keyFile: string }) {
@@ -68,10 +69,8 @@ export class NodeSecureStore implements SecureStore {
     return path.join(this.#directory, encodeURIComponent(name) + ENDING);
   }
 
-  async #inTurn<T>(change: () => Promise<T>): Promise<T> {
-    const result = this.#lastChange.then(change);
-    this.#lastChange = result.catch(() => {});
-    return result;
+  #inTurn<T>(change: () => Promise<T>): Promise<T> {
+    return this.#changes.run(change);
   }
 
   /** Null before the first entry. */

@@ -11,7 +11,7 @@ import { PreviewSessions } from "./preview-sessions.ts";
 
 const NETWORK_TIMEOUT_MS = 8_000;
 const WATCH_MS = 2_000;
-/** So many looks in a row without any progress mean that there will be none. */
+/** How many looks in a row without any progress mean that there will be none. */
 const STALL_TICKS = 3;
 /** Whoever has waited so long in vain needn't wait again soon. */
 const PATIENCE_MS = 5_000;

@@ -7,7 +7,7 @@ import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
-import { delay, systemClock } from "../toolkit/clock.ts";
+import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { PlayRequest } from "./play-request.ts";
@@ -18,7 +18,7 @@ import type { PlayerEpisodeContext } from "./player-view-state.ts";
 import { PreviewSessions } from "./preview-sessions.ts";
 import { watchedEpisodes } from "./watch-progress-store.ts";
 
-/** So long the service may take to say what to play. */
+/** How long the service may take to say what to play. */
 const PATIENCE_MS = 8_000;
 
 type SourceFields = Omit<ConstructorParameters<typeof PlaybackSource>[0], "uri">;
@@ -122,8 +122,8 @@ export async function playTitle(
   const request = new PlayRequest();
   const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
   try {
-    const known = delay(systemClock, PATIENCE_MS).then(() => list.ownActionFor(episode));
-    const action = await Promise.race([list.resolvePlayback(episode), known]);
+    const known = () => list.ownActionFor(episode);
+    const action = await within(systemClock, PATIENCE_MS, list.resolvePlayback(episode), known);
     if (!context.mounted || request.isOvertaken) return;
     if (action && isHttpUrlWithHost(action.target)) {
       const first = typeof episode === "object" ? episode : null;

@@ -1,4 +1,4 @@
-import { type Clock, delay, systemClock } from "../toolkit/clock.ts";
+import { type Clock, systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 
 const RELEASE_LIMIT_MS = 3_000;
@@ -44,7 +44,7 @@ export class PreviewSessions {
     }
     if (this.#pending.size === 0) return;
     const all = Promise.all(this.#pending).then(() => true);
-    const isReleased = await Promise.race([all, delay(this.#clock, RELEASE_LIMIT_MS).then(() => false)]);
+    const isReleased = await within(this.#clock, RELEASE_LIMIT_MS, all, () => false);
     if (isReleased) return;
     debugPrint("preview sessions: release not finished in 3s, going on");
     this.#pending.clear();

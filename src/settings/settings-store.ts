@@ -5,6 +5,7 @@ import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { EngineCheck, SearchEngineConfig, SearchEngineDraft } from "./search-engine-config.ts";
 import { changedSearchRows, loadSearchEngineConfig } from "./search-engine-storage.ts";
 import type { SettingsTable } from "./settings-table.ts";
+import { ShownAhead } from "./shown-ahead.ts";
 
 export type ThemeMode = "system" | "light" | "dark";
 export type WebDarkMode = "off" | "on" | "system";
@@ -51,20 +52,14 @@ interface StoredSettings {
  */
 export class SettingsStore extends ChangeNotifier {
   readonly #table: SettingsTable;
-  #values: StoredSettings;
-  /** As the table has them. */
-  #stored: StoredSettings;
-  /** The newest change of each setting. */
-  readonly #newest = new Map<string, Partial<StoredSettings>>();
+  readonly #kept: ShownAhead<StoredSettings>;
   #tabSync: TabSync | null = null;
   #settingsSync: SettingsSync | null = null;
-  #writes: Promise<void> = Promise.resolve();
 
   private constructor(table: SettingsTable, values: StoredSettings) {
     super();
     this.#table = table;
-    this.#values = values;
-    this.#stored = values;
+    this.#kept = new ShownAhead(values, () => this.notify());
   }
 
   /**
@@ -280,25 +275,12 @@ export class SettingsStore extends ChangeNotifier {
     return this.#save({ searchConfig: config }, ...changedSearchRows(config, this.searchConfig));
   }
 
-  /**
-   * Rows are written one after the other across all changes: two quick ones could otherwise end in the
-   * wrong order and leave the older choice stored.
-   */
+  get #values(): StoredSettings {
+    return this.#kept.values;
+  }
+
   #save(changes: Partial<StoredSettings>, ...rows: [key: string, value: string][]): Promise<void> {
-    for (const field of Object.keys(changes)) this.#newest.set(field, changes);
-    this.#values = { ...this.#values, ...changes };
-    this.notify();
-    const written = this.#writes.then(async () => {
-      try {
-        await this.#write(rows);
-        this.#stored = { ...this.#stored, ...changes };
-      } catch (error) {
-        this.#takeBack(changes);
-        throw error;
-      }
-    });
-    this.#writes = written.catch(() => {});
-    return written;
+    return this.#kept.change(changes, () => this.#write(rows));
   }
 
   /** All rows or none, as far as the table still takes any. */
@@ -313,14 +295,6 @@ export class SettingsStore extends ChangeNotifier {
       for (const [key, value] of before) await this.#table.setSetting(key, value).catch(() => {});
       throw error;
     }
-  }
-
-  /** What was changed once more meanwhile stays as it is now. */
-  #takeBack(changes: Partial<StoredSettings>): void {
-    const isNewest = ([field]: [string, unknown]) => this.#newest.get(field) === changes;
-    const old = Object.fromEntries(Object.entries(this.#stored).filter(isNewest));
-    this.#values = { ...this.#values, ...old };
-    this.notify();
   }
 }
 

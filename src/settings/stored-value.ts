@@ -1,6 +1,7 @@
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import type { SettingsTable } from "./settings-table.ts";
+import { ShownAhead } from "./shown-ahead.ts";
 
 /** How a value stands in the settings table. */
 export interface StoredForm<T> {
@@ -15,60 +16,45 @@ export interface StoredForm<T> {
 }
 
 /**
- * A value of a small store that lives in the settings table.
- *
- * A new value shows at once and is written in its turn. When it can't be stored, the old one is back and the promise
- * fails: nobody shall find out after the next start that something wasn't kept.
+ * A value of a small store that lives in the settings table. It shows at once; when it can't be
+ * stored, the old one is back and the promise fails.
  */
 export class StoredValue<T> extends ChangeNotifier {
   readonly #form: StoredForm<T>;
   #table: SettingsTable | null = null;
-  #value: T;
-  /** As the table has it. */
-  #stored: T;
-  #writes: Promise<void> = Promise.resolve();
+  #kept: ShownAhead<{ readonly value: T }>;
 
   constructor(form: StoredForm<T>) {
     super();
     this.#form = form;
-    this.#value = this.#stored = form.empty;
+    this.#kept = this.#keep(form.empty);
   }
 
   /** The same until it is replaced. */
   get value(): T {
-    return this.#value;
+    return this.#kept.values.value;
   }
 
   async load(table: SettingsTable): Promise<void> {
     const { key, empty, join } = this.#form;
-    this.#stored = this.#read(await table.getSetting(key));
+    const stored = this.#read(await table.getSetting(key));
+    const early = this.value;
     this.#table = table;
-    if (this.#value !== empty) {
-      logFailure(this.replace(join(this.#value, this.#stored)), `${key} not stored: `);
-    } else {
-      this.#value = this.#stored;
-      this.notify();
-    }
+    this.#kept = this.#keep(stored);
+    if (early === empty) this.notify();
+    else logFailure(this.replace(join(early, stored)), `${key} not stored: `);
   }
 
   /** Settles when the value is stored. Before the table is there it is only kept. */
-  replace(value: T): Promise<void> {
-    this.#value = value;
-    this.notify();
+  async replace(value: T): Promise<void> {
     const table = this.#table;
-    if (!table) return Promise.resolve();
+    if (!table) return this.#kept.show({ value });
     const { key, write } = this.#form;
-    const written = this.#writes.then(async () => {
-      try {
-        await table.setSetting(key, write(value));
-        this.#stored = value;
-      } catch (error) {
-        this.#takeBack(value);
-        throw error;
-      }
-    });
-    this.#writes = written.catch(() => {});
-    return written;
+    await this.#kept.change({ value }, async () => table.setSetting(key, write(value)));
+  }
+
+  #keep(value: T): ShownAhead<{ readonly value: T }> {
+    return new ShownAhead({ value }, () => this.notify());
   }
 
   #read(text: string | null): T {
@@ -78,12 +64,5 @@ export class StoredValue<T> extends ChangeNotifier {
     } catch {
       return this.#form.empty;
     }
-  }
-
-  /** A newer value has its own turn. */
-  #takeBack(value: T): void {
-    if (this.#value !== value) return;
-    this.#value = this.#stored;
-    this.notify();
   }
 }

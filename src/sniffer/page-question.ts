@@ -1,5 +1,5 @@
 import type { BrowserTab } from "../tabs/browser-tab.ts";
-import { type Clock, delay } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
 
 /** A player in a page. */
 export interface ShownMedium {
@@ -29,7 +29,7 @@ const PATIENCE_MS = 150;
 /** Asks a page what its players show: no request tells that. Frames of other sites can't be asked. */
 export async function askForPlayers(tab: BrowserTab, clock: Clock): Promise<PageAnswer | null> {
   const asked = tab.api.evaluateJavascript(question).then(readAnswer, () => null);
-  return Promise.race([asked, delay(clock, PATIENCE_MS).then(() => null)]);
+  return within(clock, PATIENCE_MS, asked, () => null);
 }
 
 /**

@@ -1,5 +1,5 @@
 import { enqueueDownload, enqueueSpec } from "../downloads/enqueue-download.ts";
-import type { DriveUploadManager } from "../drive/drive-upload-manager.ts";
+import type { DriveUploadManager } from "../drive/uploads/drive-upload-manager.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";

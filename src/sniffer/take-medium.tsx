@@ -1,8 +1,8 @@
 import { snifferLocalizationsOf } from "../base/localizations.ts";
 import { tellOfDownload } from "../downloads/download-notice.ts";
 import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
-import type { DriveUploadManager } from "../drive/drive-upload-manager.ts";
 import { saveToDrive } from "../drive/save-to-drive.tsx";
+import type { DriveUploadManager } from "../drive/uploads/drive-upload-manager.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";

@@ -1,7 +1,7 @@
 import type { AccountManager } from "../account/account-manager.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
-import { type Clock, delay, type Timer } from "../toolkit/clock.ts";
+import { type Clock, type Timer, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { BookmarkSyncService } from "./bookmark-sync-service.ts";
 import { Retry } from "./retry.ts";
@@ -64,7 +64,7 @@ export class BookmarkSyncScheduler {
       () => true,
       () => false,
     );
-    const isInTime = await Promise.race([isDone, delay(this.#clock, waitMs).then(() => false)]);
+    const isInTime = await within(this.#clock, waitMs, isDone, () => false);
     if (!isInTime && token !== null) this.#service.stop(accountId);
     return this.#database.pendingBookmarkCount(accountId);
   }

@@ -8,7 +8,7 @@ import { bookmarkJson, type ChangesPage, canBePushed, hasValidSyncId, readChange
 const PATH = "/api/v1/sync/bookmarks";
 const PAGE_LIMIT = "1000";
 const MAX_BATCH = 500;
-/** So many changes are stored at once. */
+/** How many changes are stored at once. */
 const STEP = 250;
 
 /** One sync of one account. */

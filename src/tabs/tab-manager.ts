@@ -8,7 +8,7 @@ import {
 import { HookList } from "../base/hook-slot.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
-import type { Clock } from "../toolkit/clock.ts";
+import { type Clock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { Autosave } from "./autosave.ts";
 import type { BrowserTab } from "./browser-tab.ts";
@@ -325,7 +325,7 @@ export class TabManager extends ChangeNotifier {
     // Where a page has failed, the engine shows an error page of its own that nobody has seen.
     if (!tab || tab.closed || tab.loadError.value) return;
     try {
-      const picture = await this.#within(THUMBNAIL_LIMIT_MS, tab.captureThumbnail());
+      const picture = await within(this.#clock, THUMBNAIL_LIMIT_MS, tab.captureThumbnail(), () => null);
       const url = tab.state.value.url;
       if (!picture || !this.#entryOf(tab)) return;
       const thumbnail = await this.#thumbnails.keep(picture, tab.incognito);
@@ -591,14 +591,6 @@ export class TabManager extends ChangeNotifier {
   #setEntries(entries: readonly TabEntry[]): void {
     this.#entries = entries;
     this.#tabs = entries.map(({ tab }) => tab);
-  }
-
-  /** The promise's value, or null when it takes longer. */
-  #within<T>(ms: number, promise: Promise<T>): Promise<T | null> {
-    return new Promise((resolve, reject) => {
-      const timer = this.#clock.after(ms, () => resolve(null));
-      promise.then(resolve, reject).finally(() => timer.cancel());
-    });
   }
 }
 

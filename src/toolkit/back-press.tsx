@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { Navigator } from "./ui-context.ts";
 
-/** So many steps back are caught before a touch or a key must have renewed them. */
+/** How many steps back are caught before a touch or a key must have renewed them. */
 const STEPS = 12;
 
 /**

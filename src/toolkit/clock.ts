@@ -75,3 +75,19 @@ export const systemClock: Clock = {
 export function delay(clock: Clock, ms: number): Promise<void> {
   return new Promise((resolve) => clock.after(ms, resolve));
 }
+
+/** What `work` comes to; when that takes longer, what `late` answers or throws. */
+export async function within<T, Late>(
+  clock: Clock,
+  ms: number,
+  work: Promise<T>,
+  late: () => Late,
+): Promise<T | Awaited<Late>> {
+  const timeUp = Promise.withResolvers<void>();
+  const timer = clock.after(ms, timeUp.resolve);
+  try {
+    return await Promise.race([work, timeUp.promise.then(late)]);
+  } finally {
+    timer.cancel();
+  }
+}

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
 import { PageTarget } from "./page-target.node.ts";
@@ -22,7 +23,7 @@ export class Browser {
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;
-  #opening: Promise<unknown> = Promise.resolve();
+  readonly #openings = new JobLimit(1);
   /** The storage that all incognito pages share, while there is one. */
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
@@ -71,7 +72,7 @@ export class Browser {
   /** Opens an empty page in the background. */
   openPage(incognito: boolean): Promise<PageTarget> {
     // One after the other, so that a page that comes from elsewhere is told apart.
-    const opening = this.#opening.then(async () => {
+    const opening = this.#openings.run(async () => {
       const browserContextId = incognito ? await this.#openIncognito() : undefined;
       for (let tries = 1; ; tries++) {
         const { targetId } = await this.session.send("Target.createTarget", {
@@ -87,7 +88,7 @@ export class Browser {
         if (tries === OPENING_TRIES) throw new Error("new pages crash");
       }
     });
-    this.#opening = opening.then(() => (incognito ? undefined : this.#dropAnchor())).catch(() => {});
+    if (!incognito) void this.#openings.run(() => this.#dropAnchor());
     return opening;
   }
 

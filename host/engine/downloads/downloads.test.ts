@@ -16,7 +16,7 @@ import { setLineSink } from "../../../src/toolkit/error-reporter.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 
 const content = Buffer.from("0123456789");
-/** So much is sent before the connection breaks or stands still. */
+/** How much is sent before the connection breaks or stands still. */
 let sent = content.length;
 const ranges: unknown[] = [];
 

@@ -1,11 +1,11 @@
 import type { ChromiumDownload } from "./chromium-download.node.ts";
 
 const MB = 1024 * 1024;
-/** So much may come of all downloads together while their questions stand. What is lost then can't always be had again. */
+/** How much may come of all downloads together while their questions stand. What is lost then can't always be had again. */
 const MOST_BYTES = 512 * MB;
-/** So much of those of which nobody has been asked yet: their tabs aren't shown, or another question comes first. */
+/** How much of those of which nobody has been asked yet: their tabs aren't shown, or another question comes first. */
 const MOST_UNASKED_BYTES = 64 * MB;
-/** So much of a file that can be left and fetched later. */
+/** How much of a file that can be left and fetched later. */
 const MOST_RESUMABLE_BYTES = 64 * MB;
 /** Where bytes cost money: so much of what the address may not give a second time. */
 const MOST_METERED_BYTES = 8 * MB;

@@ -63,7 +63,7 @@ const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
 const MAX_REPLACED_LENGTH = 2 * MAX_PLAYLIST_BYTES;
 /** Long addresses travel in headers. */
 const MAX_HEADER_BYTES = 256 * 1024;
-/** So much is remembered of what the manifests of one source have named. */
+/** How much is remembered of what the manifests of one source have named. */
 const MAX_NAMED_LENGTH = 32 * 1024 * 1024;
 const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;

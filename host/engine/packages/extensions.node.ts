@@ -3,6 +3,7 @@ import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/p
 import path from "node:path";
 import { readZip } from "../../../src/platform/zip-archive.node.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
+import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { Storages } from "../storages.node.ts";
 
@@ -28,7 +29,7 @@ export class Extensions {
   readonly #loaded = new Map<Browser, Map<string, Loaded>>();
   /** Since then the app has looked at the folder. */
   #hasBegun = false;
-  #turn: Promise<unknown> = Promise.resolve();
+  readonly #jobs = new JobLimit(1);
 
   constructor(root: string, storages: Storages) {
     this.#root = root;
@@ -190,13 +191,11 @@ export class Extensions {
 
   /** `work` gets the browser that always runs. */
   #inTurn<T>(work: (main: Browser) => Promise<T>): Promise<T> {
-    const result = this.#turn.then(async () => {
+    return this.#jobs.run(async () => {
       const main = await this.#storages.main.browser();
       this.#loadedIn(main);
       return work(main);
     });
-    this.#turn = result.catch(() => {});
-    return result;
   }
 }
 

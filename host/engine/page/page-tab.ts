@@ -1,10 +1,9 @@
 import type { EngineEventSender } from "../../../src/platform/engine/engine-channels.ts";
 import type { EngineEvents, TabEvents } from "../../../src/platform/engine/engine-events.ts";
 import type { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
-import type { TabPage } from "./tab-page.node.ts";
 
 /** What a page asks of the tab that shows it. */
-export interface PageTab {
+export interface PageTab<Page = unknown> {
   readonly id: bigint;
   readonly closed: boolean;
   /** Settles when the app shows the tab, or when it has been closed. */
@@ -19,5 +18,5 @@ export interface PageTab {
   /** Chromium shows the page, whether or not the app does. */
   pageAppeared(): void;
   /** The page has opened another one, by a link to that address. */
-  openPopUp(page: TabPage, link: string): void;
+  openPopUp(page: Page, link: string): void;
 }

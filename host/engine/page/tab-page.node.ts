@@ -28,7 +28,7 @@ export class TabPage {
    * The tab that shows the page. A page that was opened by another one runs at once, but gets its tab only when
    * the app has made one: what has to be told or asked waits for it.
    */
-  readonly tab: Promise<PageTab>;
+  readonly tab: Promise<PageTab<TabPage>>;
   /** The page that has opened this one; null when the engine did. */
   readonly opener: TabPage | null;
   readonly requests: PageRequests;
@@ -43,7 +43,7 @@ export class TabPage {
   readonly bridges: HostBridges;
   /** The window that was last opened from the page: its address, and when that was. */
   lastWindow = { url: "", at: 0 };
-  readonly #tab = Promise.withResolvers<PageTab>();
+  readonly #tab = Promise.withResolvers<PageTab<TabPage>>();
   #isLeft = false;
 
   constructor(target: PageTarget, opener: TabPage | null) {
@@ -116,7 +116,7 @@ export class TabPage {
     return captureThumbnail(this.target, bound);
   }
 
-  showIn(tab: PageTab): void {
+  showIn(tab: PageTab<TabPage>): void {
     this.#tab.resolve(tab);
   }
 

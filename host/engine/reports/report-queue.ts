@@ -1,4 +1,4 @@
-/** So few are on their way that the app's page can draw and hear its user between them. */
+/** How many may be on their way: the app's page can draw and hear its user between them. */
 const MOST_ON_THE_WAY = 20;
 /** Beyond that the oldest are left out: nobody waits for them any more. */
 const MOST_WAITING = 20_000;

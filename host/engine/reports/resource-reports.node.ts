@@ -24,7 +24,7 @@ interface Request {
   response: Protocol.Network.Response | null;
 }
 
-/** So many media of a page are kept in mind: their protection shows only when they are played. */
+/** How many media of a page are kept in mind: their protection shows only when they are played. */
 const MOST_MEDIA = 500;
 
 /** Tells the app which media a tab's page may have loaded, while it wants to know. */

@@ -2,6 +2,7 @@ import { type EngineEventSender, engineEventSender, tabSuffix } from "../../../s
 import { type EngineEvents, type TabEvents, tabEventMethods } from "../../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
 import { logFailure } from "../../../src/toolkit/error-reporter.ts";
+import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import { isForOtherApp } from "../page/app-links.ts";
 import type { BridgeOrigins } from "../page/host-bridges.node.ts";
 import { loadErrorCode } from "../page/load-errors.ts";
@@ -29,7 +30,7 @@ export class EngineTab implements PageTab {
   #bridges: BridgeOrigins = new Map();
   /** The tab has given up its page, and loads it anew when it is shown. */
   #isAsleep = false;
-  #turn: Promise<unknown> = Promise.resolve();
+  readonly #calls = new JobLimit(1);
   #closed = false;
 
   constructor(run: EngineRun, id: bigint, incognito: boolean) {
@@ -57,9 +58,7 @@ export class EngineTab implements PageTab {
 
   /** Runs the calls to this tab one after the other: "no images", then "reload" must not overtake each other. */
   inOrder<T>(call: () => T | Promise<T>): Promise<T> {
-    const result = this.#turn.then(call);
-    this.#turn = result.catch(() => {});
-    return result;
+    return this.#calls.run(async () => call());
   }
 
   async load(url: string): Promise<void> {

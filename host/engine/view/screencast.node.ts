@@ -3,11 +3,11 @@ import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { CdpError, type CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { PageSurface, Viewport } from "./page-surface.node.ts";
 
-/** So many pictures may be on their way to the app, and as many more inside Chromium. */
+/** How many pictures may be on their way to the app, and as many more inside Chromium. */
 const PICTURES_UNDER_WAY = 3;
 /** Pictures that follow each other within this time belong to one movement; after it the page rests. */
 const MOVEMENT_MS = 200;
-/** So many pictures tell how fast a movement is; slower ones than this make it jerk. */
+/** How many pictures tell how fast a movement is; slower ones than this make it jerk. */
 const PICTURES_MEASURED = 5;
 const SLOW_MS = 40;
 /** Only what the person moves, and films, may be drawn coarser, until it has been still for the longer of these times. */

@@ -3,7 +3,7 @@ import type { Column } from "./column.ts";
 /** All times are in these ticks. */
 export const TICKS_PER_SECOND = 90_000;
 
-/** So far may the time of a track step back, or ahead, and still be one with what came before. */
+/** How far the time of a track may step back, or ahead, and still be one with what came before. */
 const LARGEST_STEP_BACK = TICKS_PER_SECOND / 4;
 export const LARGEST_STEP_AHEAD = 10 * TICKS_PER_SECOND;
 /** Some playlists announce another part at every segment, though it goes on as before. */

@@ -6,12 +6,7 @@ const PATIENCE_MS = 15_000;
 /** The only server that the page may ask. */
 const server = chrome.runtime.getManifest().host_permissions[0].replace(/\/\*$/, "");
 const [box, field, file, answer, pictureButton, picture] = [
-  "box",
-  "question",
-  "file",
-  "answer",
-  "drop-picture",
-  "picture",
+  ...["box", "question", "file", "answer", "drop-picture", "picture"],
 ].map((id) => document.getElementById(id));
 
 /** The colours of the picture to search with, as the server reads them; null without one. */

@@ -1,7 +1,7 @@
 import { isReportingSuppressed } from "../../base/reporting-suppression.ts";
 import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-events.ts";
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
-import { type Clock, delay } from "../../toolkit/clock.ts";
+import { type Clock, within } from "../../toolkit/clock.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import type { Feed } from "../feed.ts";
@@ -110,13 +110,10 @@ export class PlacementManager {
   }
 
   async #ask(source: PlacementSource, slot: PlacementSlot, count: number): Promise<readonly unknown[]> {
-    const { clock } = this.#options;
     try {
-      const tooLate = delay(clock, SOURCE_TIMEOUT_MS).then(() => {
+      return await within(this.#options.clock, SOURCE_TIMEOUT_MS, source.fetch(slot, count), () => {
         throw new DOMException("", "TimeoutError");
       });
-      tooLate.catch(() => {});
-      return await Promise.race([source.fetch(slot, count), tooLate]);
     } catch (error) {
       debugPrint(`placement source failed: ${typeOf(error)}`);
       return [];

@@ -1,7 +1,7 @@
 import { Fragment, type Key, memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import styles from "./growing-list.module.css";
 
-/** So many rows come at a time. */
+/** How many rows come at a time. */
 const STEP = 50;
 
 interface Rows<T> {

@@ -24,7 +24,7 @@ interface Call {
   deadline: Timer | null;
 }
 
-/** So many calls the app lets through at a time. */
+/** How many calls the app lets through at a time. */
 const PLACES = 4;
 const PATIENCE_MS = 150_000;
 const MOST_TRIES = 5;

@@ -55,7 +55,7 @@ export interface Month {
   /** The day of the month, as the server counts it. */
   readonly today: number;
   readonly daysInMonth: number;
-  /** So many cells are free before the first day. */
+  /** How many cells are free before the first day. */
   readonly firstWeekday: number;
   readonly signed: readonly number[];
   readonly dayPoints: Readonly<Record<string, number>>;

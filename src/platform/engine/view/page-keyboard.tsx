@@ -12,7 +12,7 @@ export interface KeyboardWay {
   leave(backwards: boolean): void;
 }
 
-/** So long after a touch the keyboard may open for a field that has got the focus. */
+/** How long after a touch the keyboard may open for a field that has got the focus. */
 const TOUCH_COUNTS_MS = 1500;
 /** Leaves the page whatever it does with the Tab key, as in other browsers. */
 const WAY_OUT = "F6";

@@ -1,0 +1,184 @@
+import type { AccountManager } from "../../account/account-manager.ts";
+import type { NetWorker } from "../../data/net-worker.ts";
+import { vaultClear } from "../../platform/app-shell.ts";
+import type { Platform } from "../../platform/platform.ts";
+import type { EngineHost } from "../../tabs/engine-host.ts";
+import { type Clock, delay } from "../../toolkit/clock.ts";
+import { logFailure } from "../../toolkit/error-reporter.ts";
+import { DriveApi } from "../drive-api.ts";
+import { thumbnailReader } from "../drive-thumbnail.ts";
+import { keepUnsentPositions } from "../follow-position.ts";
+import { ShellServices } from "../shell-services.ts";
+import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
+import { InterruptedUploads } from "./interrupted-uploads.ts";
+import type { FoundUpload } from "./kept-upload.ts";
+
+export interface DriveUploadManagerOptions {
+  readonly platform: Pick<Platform, "files" | "workers" | "directories">;
+  readonly accounts: AccountManager;
+  readonly netWorker: NetWorker;
+  readonly clock: Clock;
+  readonly network: Pick<EngineHost, "onlineNotifier" | "networkSwitches">;
+}
+
+interface AccountQueue {
+  readonly queue: DriveUploadQueue;
+  /** Null while nobody is signed in. */
+  account: bigint | null;
+}
+
+const LONGEST_THUMBNAIL_PAUSE_MS = 16_000;
+const THUMBNAIL_LIMITS = { timeoutMs: 30_000, byteLimit: 4 * 1024 * 1024 };
+
+/**
+ * The drive's services, which live as long as the app, and the transfers of whoever is signed in.
+ *
+ * When another account takes over, everything ends that was done for the last one: its uploads, its open private
+ * space, and the key that this device had for it.
+ */
+export class DriveUploadManager {
+  readonly api: DriveApi;
+  readonly shell: ShellServices;
+  readonly #accounts: AccountManager;
+  readonly #clock: Clock;
+  #current: AccountQueue | null = null;
+  #accountId: bigint | null;
+  readonly #interrupted: InterruptedUploads;
+  /** Null once somebody has gone on with what the last run of the app has left. */
+  #leftovers: Promise<readonly FoundUpload[]> | null;
+
+  constructor({ platform, accounts, netWorker, clock, network }: DriveUploadManagerOptions) {
+    this.api = new DriveApi(accounts.client);
+    this.shell = new ShellServices(platform);
+    this.#accounts = accounts;
+    this.#clock = clock;
+    this.#accountId = accounts.currentUser.value?.id ?? null;
+    accounts.currentUser.subscribe(() => this.#onAccountChanged());
+    accounts.signOutHooks.install(() => this.shutdown());
+    const { files, directories } = platform;
+    logFailure(keepUnsentPositions(this.api, files, directories.support), "unsent positions: ");
+    const tryAgain = () => this.#current?.queue.tryAgain();
+    network.onlineNotifier.subscribe(tryAgain);
+    network.networkSwitches.listen(tryAgain);
+    this.#interrupted = new InterruptedUploads(files, directories.support);
+    this.#leftovers = this.shell.uploadCache.leftovers;
+    logFailure(this.#goOn(), "uploads of the last run: ");
+    thumbnailReader.install(async ({ key, address }, signal) => {
+      if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
+      for (let pauseMs = 1_000; ; pauseMs *= 2) {
+        const request = netWorker.get({ url: address, ...THUMBNAIL_LIMITS });
+        const cancel = () => request.cancel();
+        signal.addEventListener("abort", cancel);
+        const answer = await request.result.catch((error: unknown) => {
+          if (signal.aborted || pauseMs > LONGEST_THUMBNAIL_PAUSE_MS) throw error;
+          return null;
+        });
+        signal.removeEventListener("abort", cancel);
+        if (answer?.status === 200) return new Blob([answer.body as Uint8Array<ArrayBuffer>]);
+        if (answer) throw new Error(`drive thumbnail: status ${answer.status}`);
+        // Somebody looks at its place: after a short outage it is still wanted.
+        await delay(clock, pauseMs);
+        signal.throwIfAborted();
+      }
+    });
+  }
+
+  /** The transfers of the signed-in account. */
+  get queue(): DriveUploadQueue {
+    this.#current ??= this.#openQueue();
+    return this.#current.queue;
+  }
+
+  /** The names of the signed-in account's files that were to be uploaded and never will be: once. */
+  async takeInterruptedNames(): Promise<readonly string[]> {
+    await this.#goOn();
+    return this.#accountId === null ? [] : this.#interrupted.take(String(this.#accountId));
+  }
+
+  /** Before a sign-out, while the server still knows the account. */
+  async shutdown(): Promise<void> {
+    await this.#goOn();
+    const current = this.#current;
+    this.#current = null;
+    await Promise.all([this.api.lockVault(), current?.queue.stopAll()]);
+  }
+
+  /** What the last run has left goes on for whoever it belongs to. Until somebody is signed in, it waits. */
+  async #goOn(): Promise<void> {
+    const found = (await this.#leftovers) ?? [];
+    const account = this.#accountId;
+    if (account === null || this.#leftovers === null) return;
+    this.#leftovers = null;
+    const canGoOn = ({ upload, source }: FoundUpload) => source !== null && upload.account === String(account);
+    const own = found.filter(canGoOn);
+    if (own.length > 0) this.queue.restoreUploads(own);
+    const lost = found.filter((one) => !canGoOn(one));
+    for (const [owner, uploads] of Map.groupBy(lost, ({ upload }) => upload.account)) {
+      const names = uploads.map(({ upload }) => upload.name);
+      logFailure(this.#interrupted.add(owner, names), "interrupted uploads: ");
+    }
+    for (const { source } of lost) if (source) void this.shell.uploadCache.release(source.path);
+  }
+
+  #openQueue(): AccountQueue {
+    const { api, shell } = this;
+    const current: AccountQueue = {
+      account: this.#accountId,
+      queue: new DriveUploadQueue({
+        api,
+        transport: shell.transport,
+        clock: this.#clock,
+        deleteUpload: (uploadId) => this.#deleteUpload(uploadId, current.account),
+        releaseCopy: (path) => shell.uploadCache.release(path),
+        keepUpload: (item) => this.#keepUpload(item, current.account),
+        forgetUpload: ({ source }) => shell.uploadCache.forget(source.path),
+      }),
+    };
+    return current;
+  }
+
+  /** Names of private files are written down nowhere. */
+  #keepUpload(item: DriveUploadItem, account: bigint | null): void {
+    if (item.isPrivate || account === null) return;
+    const { id, source, added, targetFolderId, uploadId, partCount, allBytesSent } = item;
+    const { path, name, size, contentType } = source;
+    this.shell.uploadCache.keep(path, {
+      account: String(account),
+      added,
+      place: id,
+      name,
+      size,
+      contentType,
+      targetFolderId,
+      uploadId,
+      partCount,
+      allBytesSent,
+    });
+  }
+
+  #onAccountChanged(): void {
+    const previous = this.#accountId;
+    this.#accountId = this.#accounts.currentUser.value?.id ?? null;
+    if (this.#accountId === previous) return;
+    this.api.vault.value = null;
+    logFailure(vaultClear(), "private space: key not deleted: ");
+    const current = this.#current;
+    if (previous === null) {
+      if (current) current.account = this.#accountId;
+      logFailure(this.#goOn(), "uploads of the last run: ");
+      return;
+    }
+    if (current === null) return;
+    this.#current = null;
+    const stopped = current.queue.stopAll().then((names) => this.#interrupted.add(String(previous), names));
+    logFailure(stopped, "uploads not stopped: ");
+  }
+
+  /** Also for an account that isn't the current one any more, as long as this device is signed in to it. */
+  async #deleteUpload(uploadId: string, account: bigint | null): Promise<void> {
+    if (this.#accounts.tokens?.userId === account) return this.api.deleteUpload(uploadId);
+    const saved = account === null ? null : this.#accounts.savedAccountById(account);
+    // Without a session nobody can: the server forgets it after a while.
+    if (saved) await this.api.deleteUpload(uploadId, (await this.#accounts.freshTokensOf(saved)).token);
+  }
+}

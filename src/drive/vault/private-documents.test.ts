@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { test } from "node:test";
+import type { DownloadManager } from "../../downloads/download-manager.ts";
+import type { DownloadTaskView } from "../../downloads/download-task.ts";
+import { openTestPlatform } from "../../platform/test-platform.node.ts";
+import { ChangeNotifier } from "../../toolkit/change-notifier.ts";
+import { PrivateDocuments } from "./private-documents.ts";
+
+test("a private document is gone when its space is locked, or when the app starts after a kill", async (t) => {
+  const { files, directories } = openTestPlatform(t);
+  const open = () => new PrivateDocuments(files, directories.support);
+  const download = async (name: string, state: Partial<DownloadTaskView>) => {
+    const filePath = path.join(directories.support, name);
+    await writeFile(filePath, "secret");
+    return { id: name, filePath, state: "running", isMoving: false, ...state } as DownloadTaskView;
+  };
+  const tasks = [
+    await download("a.pdf", { isMoving: true }),
+    await download("b.pdf", { isMoving: true }),
+    // So far this is another file of that name.
+    await download("c.pdf", {}),
+  ];
+  const manager = Object.assign(new ChangeNotifier(), {
+    taskViews: tasks,
+    removeTask: (id: string) => files.remove(tasks.find((task) => task.id === id)!.filePath),
+  }) as unknown as DownloadManager;
+  const there = () => tasks.filter(({ filePath }) => existsSync(filePath)).map(({ id }) => id);
+
+  const documents = open();
+  await documents.add(manager, "a.pdf");
+  await documents.deleteAll();
+  assert.deepEqual(there(), ["b.pdf", "c.pdf"]);
+
+  await documents.add(manager, "b.pdf");
+  await documents.add(manager, "c.pdf");
+  await open().ready;
+  assert.deepEqual(there(), ["c.pdf"]);
+});
