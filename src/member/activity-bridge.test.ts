@@ -188,10 +188,14 @@ test("whoever signs in meanwhile neither pays for an exchange nor hears of it", 
   const signedIn = Promise.withResolvers<void>();
   cloud.fail(`/api/v1/member/welfare/${id}/exchange`, { until: signedIn.promise }, 1);
   const exchange = call("redeem", id, "of-mira-alone", false, cost);
-  while (!cloud.requests.some((line) => line.endsWith("/exchange")))
-    await new Promise((resolve) => setTimeout(resolve, 5));
-  await accounts.register("noah", "a long password");
-  signedIn.resolve();
+  const isAsked = () => cloud.requests.some((line) => line.endsWith("/exchange"));
+  try {
+    for (let looks = 0; !isAsked() && looks < 1000; looks++) await new Promise((resolve) => setTimeout(resolve, 5));
+    await accounts.register("noah", "a long password");
+  } finally {
+    // The cloud doesn't end before it has answered.
+    signedIn.resolve();
+  }
   assert.match(await exchange, /\?$/);
   const seen = await call("getWelfare");
   assert.deepEqual([seen.points, seen.items[0].pendingKey], [0, null]);
