@@ -82,7 +82,7 @@ test("a page that asks for a title decides neither what opening it does nor how 
     ...film,
     title: " ",
     action: { kind: "url", target: "https://a.example" },
-    adult: true,
+    adult: "no",
     preview: image,
     source: "x",
     extra: 1,
@@ -95,4 +95,5 @@ test("a page that asks for a title decides neither what opening it does nor how 
     request.item,
     new FeedItem({ id: "f", title: "f", kind: "movie", genres: ["0", "1", "2", "3", "4", "5"] }),
   );
+  assert.equal(parseOpenContentRequest({ id: "f", item: { adult: true } })!.item.adult, true);
 });

@@ -9,7 +9,10 @@ const MAX_REGION = 24;
 const MAX_GENRE = 12;
 const MAX_GENRES = 6;
 
-/** What a page may say of a title. It decides neither what opening it does nor whether it is for adults. */
+/**
+ * What a page may say of a title. It doesn't decide what opening it does. "adult" only ever keeps a title out of lists:
+ * without it, those that are for adults would turn up in the watch history.
+ */
 const allowedKeys = [
   "title",
   "kind",
@@ -25,6 +28,7 @@ const allowedKeys = [
   "year",
   "region",
   "genres",
+  "adult",
 ];
 
 /** Reads a web page's request to open a title of the feed; null when it must be refused. */

@@ -46,11 +46,12 @@ for (const [what, duration, position, expected] of records) {
   });
 }
 
-test("a watched title for adults stays out of the lists however many others are looked at", async () => {
+test("a watched title for adults stays out of the lists, also when a page names it or many others are looked at", async () => {
   const { store } = await openStore();
   const look = (id: string, adult = false) => store.rememberItem(new FeedItem({ id, title: id, kind: "movie", adult }));
   look("late", true);
   store.record(show("late"), 60 * MINUTE, 10 * MINUTE);
+  look("late");
   for (let i = 0; i < 250; i++) look(`t${i}`);
   assert.deepEqual([store.history(), store.itemOf("t49"), store.itemOf("t50")?.id], [[], null, "t50"]);
 });

@@ -133,7 +133,10 @@ export class WatchProgressStore extends ChangeNotifier {
   }
 
   /** Keeps what the lists show of a title. */
-  rememberItem({ id, kind, title, image, banner, episodesTotal, adult }: FeedItem): void {
+  rememberItem(item: FeedItem): void {
+    const { id, kind, title, image, banner, episodesTotal } = item;
+    // A page that names a title may not say that it is for adults.
+    const adult = item.adult || this.itemOf(id)?.adult === true;
     // Whoever comes back to a title may watch it now.
     this.#items.delete(id);
     this.#items.set(id, new FeedItem({ id, kind, title, image, banner, episodesTotal, adult }));
