@@ -2,6 +2,7 @@ import { memo, useState } from "react";
 import pages from "../account/account-pages.module.css";
 import { accountText } from "../account/account-texts.ts";
 import { ApiException } from "../backend/api-exception.ts";
+import { counted } from "../base/counted.ts";
 import { formatDateTime } from "../base/format-time.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NListTile } from "../kit/content/list-tile.tsx";
@@ -56,7 +57,7 @@ export function MessagesPage({ api }: { api: MemberApi }) {
     const question = texts.pick(
       `删除选中的 ${count} 条消息?`,
       `刪除選中的 ${count} 條訊息?`,
-      `Delete ${count} selected messages?`,
+      `Delete ${counted(count, "selected message")}?`,
     );
     const isSure = await showConfirmDialog(context, question, { confirmLabel: deleteLabel });
     if (!isSure || !context.mounted) return;
