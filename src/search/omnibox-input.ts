@@ -41,13 +41,14 @@ export function looksLikeAddress(typed: string): boolean {
   return !text.includes(" ") && hostPattern.test(text);
 }
 
-/**
- * The line that searches for some words, whatever they look like: typed as they are, some would open an address or a
- * page of the app.
- */
+/** Whether a typed line opens an address or a page of the app instead of searching for something. */
+export function opensPage(line: string): boolean {
+  return looksLikeAddress(line) || resolveActivityPage(InternalPageRegistry.shared, line) !== null;
+}
+
+/** The line that searches for some words, whatever they look like: typed as they are, some would open a page. */
 export function searchLineFor(words: string): string {
-  const isMore = words.trim().startsWith("?") || resolveActivityPage(InternalPageRegistry.shared, words) !== null;
-  return isMore || looksLikeAddress(words) ? `?${words}` : words;
+  return words.trim().startsWith("?") || opensPage(words) ? `?${words}` : words;
 }
 
 export function fillSearchTemplate(engine: SearchEngine, terms: string): string {

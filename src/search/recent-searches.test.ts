@@ -44,11 +44,15 @@ test("the last ten different searches are kept, the newest first", async () => {
   assert.deepEqual([store.items, table.written.at(-1)], [[], "[]"]);
 });
 
-test("a search in incognito is neither remembered nor rewarded", (t) => {
+test("an address is no search, and one in incognito is neither remembered nor rewarded", (t) => {
   const events: string[] = [];
   t.after(memberEventRecorder.install((name) => events.push(name)));
   recordSearchSubmission("web", true, "secret");
   recordSearchSubmission("web", false, "open");
-  recordSearchSubmission("ai", false);
-  assert.deepEqual([RecentSearchStore.instance.items, events], [["open"], ["search_submitted", "ai_asked"]]);
+  recordSearchSubmission("ai", false, "mr.moon");
+  for (const address of ["site.example/path", "https://site.example", "page:downloads"]) {
+    recordSearchSubmission("web", false, address);
+  }
+  assert.deepEqual(RecentSearchStore.instance.items, ["mr.moon", "open"]);
+  assert.deepEqual(events.slice(0, 2), ["search_submitted", "ai_asked"]);
 });

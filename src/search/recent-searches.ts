@@ -3,6 +3,7 @@ import type { SettingsTable } from "../settings/settings-table.ts";
 import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
+import { opensPage } from "./omnibox-input.ts";
 
 const MAX_SEARCHES = 10;
 
@@ -43,7 +44,7 @@ export class RecentSearchStore extends ChangeNotifier {
     logFailure(this.#items.replace(lastOf([text, ...this.items])), "recent searches not stored: ");
   }
 
-  /** Whoever clears the history means these as well: among them are the addresses that were typed. */
+  /** Whoever clears the history means these as well. */
   clear(): Promise<void> {
     return this.#items.replace([]);
   }
@@ -53,7 +54,8 @@ export class RecentSearchStore extends ChangeNotifier {
 export function recordSearchSubmission(mode: HomeSearchMode, incognito: boolean, query: string | null = null): void {
   if (incognito) return;
   recordMemberEvent(mode === "ai" ? "ai_asked" : "search_submitted");
-  if (query !== null) RecentSearchStore.instance.add(query);
+  // Whoever typed an address has searched for nothing; the history has it.
+  if (query !== null && (mode === "ai" || !opensPage(query))) RecentSearchStore.instance.add(query);
 }
 
 function lastOf(searches: readonly string[]): readonly string[] {
