@@ -1,4 +1,5 @@
 import { ApiException } from "../backend/api-exception.ts";
+import { counted } from "../base/counted.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
@@ -109,7 +110,7 @@ function AdultRow({ gate }: { gate: AgeGate }) {
       subtitle={texts.pick(
         `${day} 已确认 · ${left} 天后需重新确认`,
         `${day} 已確認 · ${left} 天後需重新確認`,
-        `Confirmed on ${day} · reconfirm in ${left} days`,
+        `Confirmed on ${day} · reconfirm in ${counted(left, "day")}`,
       )}
       trailing={<NBadge text={texts.pick("已确认", "已確認", "Confirmed")} tone="accent" />}
       trailingGap={12}

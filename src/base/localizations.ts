@@ -1,4 +1,5 @@
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
+import { counted } from "./counted.ts";
 import type { UiLanguage } from "./language-tags.ts";
 
 /** The locale that the app runs in: given once at the root, read by every screen. */
@@ -129,11 +130,17 @@ export class NimbrelDriveLocalizations extends TwoLanguages {
   });
 
   itemsNotDeleted(count: number, detail: string): string {
-    return this.pick(`${count} 项没删掉：${detail}`, `${count} items were not deleted: ${detail}`);
+    return this.pick(
+      `${count} 项没删掉：${detail}`,
+      `${counted(count, "item")} ${count === 1 ? "was" : "were"} not deleted: ${detail}`,
+    );
   }
 
   itemsNotMoved(count: number, detail: string): string {
-    return this.pick(`${count} 项没移动：${detail}`, `${count} items were not moved: ${detail}`);
+    return this.pick(
+      `${count} 项没移动：${detail}`,
+      `${counted(count, "item")} ${count === 1 ? "was" : "were"} not moved: ${detail}`,
+    );
   }
 }
 

@@ -66,7 +66,10 @@ export class TabSwitcherActions implements TabActions {
     const { tabs } = this.#page;
     const count = tabs.tabs.filter((tab) => tab.incognito === incognito).length;
     if (count === 0) return;
-    const question = this.#pick(`关闭这里的全部 ${count} 个标签?`, `Close all ${count} tabs here?`);
+    const question = this.#pick(
+      `关闭这里的全部 ${count} 个标签?`,
+      count === 1 ? "Close the one tab here?" : `Close all ${count} tabs here?`,
+    );
     if (await showConfirmDialog(this.#context, question, { confirmLabel })) await tabs.closeAll(incognito);
   }
 

@@ -1,3 +1,4 @@
+import { counted } from "../base/counted.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { downloadManager } from "./open-downloads.ts";
@@ -10,7 +11,7 @@ export async function offerIncognitoDownloadsDeletion(screen: PromptScreen): Pro
   const texts = appLocalizationsOf(screen.context);
   const question = texts.pick(
     `无痕标签都关了。无痕时下载的 ${ids.length} 个文件要删掉吗?`,
-    `All incognito tabs are closed. Delete the ${ids.length} files you downloaded in incognito?`,
+    `All incognito tabs are closed. Delete the ${counted(ids.length, "file")} you downloaded in incognito?`,
   );
   const isConfirmed = await screen.confirm(question, {
     confirmLabel: texts.pick("删除文件", "Delete files"),

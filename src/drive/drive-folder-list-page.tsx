@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { ensureSignedIn } from "../account/account-home-page.tsx";
+import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { NCountBadge } from "../kit/content/badges.tsx";
 import { NFastScroller } from "../kit/content/fast-scroller.tsx";
@@ -157,7 +158,7 @@ export function DriveFolderListPage(props: FolderListProps) {
           {newFiles > 0 && (
             <div className={styles.news}>
               <NNoticePill
-                text={texts.pick(`${newFiles} 个新文件`, `${newFiles} new files`)}
+                text={texts.pick(`${newFiles} 个新文件`, counted(newFiles, "new file"))}
                 onTap={() => state.showNewFiles()}
               />
             </div>
@@ -223,13 +224,18 @@ function EncryptionNotice({ status: { encrypting, unencryptable } }: { status: D
   if (unencryptable >= 1) {
     const message = texts.pick(
       `${unencryptable} 个文件超过 5 GB，没法加密；移出后在这里重新上传就会加密`,
-      `${unencryptable} files are over 5 GB and can't be encrypted. Move them out and upload them here again to encrypt them.`,
+      unencryptable === 1
+        ? "1 file is over 5 GB and can't be encrypted. Move it out and upload it here again to encrypt it."
+        : `${unencryptable} files are over 5 GB and can't be encrypted. Move them out and upload them here again to encrypt them.`,
     );
     return <NNoticeBanner tone="danger" icon={glyphs.shieldAlert} message={message} />;
   }
   const message =
     encrypting >= 1
-      ? texts.pick(`正在加密 ${encrypting} 个刚移进来的文件`, `Encrypting ${encrypting} files you just moved in`)
+      ? texts.pick(
+          `正在加密 ${encrypting} 个刚移进来的文件`,
+          `Encrypting ${counted(encrypting, "file")} you just moved in`,
+        )
       : texts.pick(
           "已加密：每个文件用自己的密钥，存储方看不到内容",
           "Encrypted: every file has its own key; the storage provider can't see the contents",

@@ -1,5 +1,6 @@
 import { type ReactNode, useRef, useState } from "react";
 import { ensureSignedIn } from "../account/account-home-page.tsx";
+import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import type { NHue } from "../brand/brand-palette.ts";
 import { NInfoRow } from "../kit/content/info-row.tsx";
@@ -231,7 +232,10 @@ function Overview(props: DashboardProps & { openFolder: FolderOpener }) {
           {arrivals > 0 && (
             <div className={styles.arrivals}>
               <NNoticePill
-                text={texts.pick(`其他设备新传了 ${arrivals} 个文件`, `${arrivals} new files from your other devices`)}
+                text={texts.pick(
+                  `其他设备新传了 ${arrivals} 个文件`,
+                  `${counted(arrivals, "new file")} from your other devices`,
+                )}
                 onTap={() => summary.markArrivalsSeen()}
               />
             </div>

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { parseUri } from "../formats/uri.ts";
@@ -115,8 +116,8 @@ function JobRow({ job, queue }: { job: DriveJob; queue: DriveUploadQueue }) {
   const title = isSave
     ? texts.pick("保存分享的文件", "Saving shared file")
     : isMove
-      ? texts.pick(`移动 ${total} 项`, `Move ${total} items`)
-      : texts.pick(`删除 ${total} 项`, `Delete ${total} items`);
+      ? texts.pick(`移动 ${total} 项`, `Move ${counted(total, "item")}`)
+      : texts.pick(`删除 ${total} 项`, `Delete ${counted(total, "item")}`);
   const hasFailed = !isRunning && state !== "done" && state !== "cancelled";
   return (
     <NProgressRow
@@ -128,7 +129,7 @@ function JobRow({ job, queue }: { job: DriveJob; queue: DriveUploadQueue }) {
           : hasFailed
             ? driveErrorMessage(texts, null)
             : state === "done" && failed > 0
-              ? texts.pick(`已完成，${failed} 项没处理`, `Done; ${failed} items skipped`)
+              ? texts.pick(`已完成，${failed} 项没处理`, `Done; ${counted(failed, "item")} skipped`)
               : stateText(texts, state)
       }
       captionTone={isRunning ? "accent" : hasFailed ? "danger" : "muted"}

@@ -1,3 +1,4 @@
+import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
 import { NListRow } from "../kit/content/file-thumbnail.tsx";
@@ -89,7 +90,7 @@ function TrashRow({ item: { file, purgeAt }, onMore }: { item: DriveTrashItem; o
       <NInfoRow
         leading={<NListRow kind={driveKindOf(file)} size={iconTileSize} />}
         title={file.name}
-        subtitle={texts.pick(`还剩 ${days} 天`, `${days} days left`)}
+        subtitle={texts.pick(`还剩 ${days} 天`, `${counted(days, "day")} left`)}
         trailing={
           <NToolbarButton
             icon={glyphs.ellipsis}

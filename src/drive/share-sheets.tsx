@@ -1,3 +1,4 @@
+import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { controlLabelsOf } from "../kit/control-labels.ts";
@@ -29,7 +30,10 @@ export async function showShareSheet(context: UiContext, api: DriveApi, file: Dr
     context,
     [7, 1, 30, 0].map((days) => ({
       icon: glyphs.link,
-      label: days === 0 ? texts.pick("永久有效", "No expiry") : texts.pick(`分享 ${days} 天`, `Share for ${days} days`),
+      label:
+        days === 0
+          ? texts.pick("永久有效", "No expiry")
+          : texts.pick(`分享 ${days} 天`, `Share for ${counted(days, "day")}`),
       onTap: () => share(days),
     })),
     { subject: sheetSubjectOf(file) },

@@ -1,3 +1,4 @@
+import { counted } from "../base/counted.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { NHue } from "../brand/brand-palette.ts";
@@ -56,5 +57,5 @@ export function milestoneName(
 ): string {
   const { days, fullMonth } = milestone;
   if (fullMonth) return texts.pick("整月", "整月", "All month");
-  return texts.pick(`${days} 天`, `${days} 天`, `${days} days`);
+  return texts.pick(`${days} 天`, `${days} 天`, counted(days, "day"));
 }

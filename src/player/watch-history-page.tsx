@@ -64,7 +64,7 @@ const history: WatchList = {
     texts.pick(
       `会移除这台设备上的全部 ${count} 条观看历史和它们的播放位置，「继续观看」也会一并清空，无法恢复。`,
       `會移除這臺裝置上的全部 ${count} 條觀看歷史和它們的播放位置，「繼續觀看」也會一併清空，無法恢復。`,
-      `This removes all ${count} entries on this device and their playback positions, and empties Continue watching. It can't be undone.`,
+      `This removes ${entriesText(count)}, and empties Continue watching. It can't be undone.`,
     ),
 };
 
@@ -87,9 +87,15 @@ const watching: WatchList = {
     texts.pick(
       `会移除这台设备上的全部 ${count} 条记录和它们的播放位置，无法恢复。`,
       `會移除這臺裝置上的全部 ${count} 條記錄和它們的播放位置，無法恢復。`,
-      `This removes all ${count} entries on this device and their playback positions. It can't be undone.`,
+      `This removes ${entriesText(count)}. It can't be undone.`,
     ),
 };
+
+function entriesText(count: number): string {
+  return count === 1
+    ? "the one entry on this device and its playback position"
+    : `all ${count} entries on this device and their playback positions`;
+}
 
 /** Everything that was watched, what has been finished as well. */
 export function openWatchHistoryPage(context: UiContext, host: WatchListHost): Promise<void> {

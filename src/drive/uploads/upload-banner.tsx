@@ -1,3 +1,4 @@
+import { counted } from "../../base/counted.ts";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
 import { NProgressBar } from "../../kit/content/progress-bar.tsx";
 import { Ink } from "../../kit/ink.tsx";
@@ -15,7 +16,7 @@ export function UploadBanner({ queue, onTap }: { queue: DriveUploadQueue; onTap:
   if (items.length === 0) return null;
   const sent = items.reduce((sum, { bytesSent }) => sum + bytesSent, 0);
   const total = items.reduce((sum, { source }) => sum + source.size, 0);
-  const text = texts.pick(`${items.length} 个文件在传`, `${items.length} files uploading`);
+  const text = texts.pick(`${items.length} 个文件在传`, `${counted(items.length, "file")} uploading`);
   return (
     <div {...press} className={styles.banner}>
       <Ink />

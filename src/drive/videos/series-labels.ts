@@ -1,3 +1,4 @@
+import { counted } from "../../base/counted.ts";
 import type { NimbrelDriveLocalizations } from "../../base/localizations.ts";
 import type { SeriesEpisode, VideoSeries } from "./video-series.ts";
 import type { EpisodeExtra } from "./video-title.ts";
@@ -50,7 +51,7 @@ export function seasonLabel(texts: NimbrelDriveLocalizations, season: number): s
 }
 
 export function videoCountLabel(texts: NimbrelDriveLocalizations, count: number): string {
-  return texts.pick(`${count} 个视频`, `${count} videos`);
+  return texts.pick(`${count} 个视频`, counted(count, "video"));
 }
 
 /** "Season 2 · 10 videos" */
