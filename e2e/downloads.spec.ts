@@ -131,7 +131,7 @@ test("what was downloaded in incognito is in no list of later, and its files go 
   await app.getByRole("button", { name: "Tabs" }).tap();
   await app.getByRole("tab", { name: /^Incognito/ }).tap();
   await app.getByRole("button", { name: /^Close: / }).tap();
-  await expect(app.getByText("All incognito tabs are closed. Delete the 1 files")).toBeVisible();
+  await expect(app.getByText("All incognito tabs are closed. Delete the 1 file ")).toBeVisible();
   await press(app, "Delete files");
   await expect.poll(() => fileOf(host, "secret.txt")).toBe(null);
 });

@@ -70,7 +70,7 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   // One connection breaks: what it was for stays selected.
   cloud.fail(/\/trash$/, { cut: "request" }, 1);
   await button(app, "Delete").tap();
-  await expect(app.getByText("1 items were not deleted: No connection. Try again later")).toBeVisible();
+  await expect(app.getByText("1 item was not deleted: No connection. Try again later")).toBeVisible();
   await button(app, "Delete").tap();
   await expect(app.getByText("Moved to Trash")).toBeVisible();
   await expect(row(app, "old")).toHaveCount(0);
@@ -85,7 +85,7 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await row(app, "Travel").tap();
   await moreOf(app, "plan.txt").tap();
   await button(app, "Share").tap();
-  await button(app, "Share for 1 days").tap();
+  await button(app, "Share for 1 day").tap();
   const code = (await app
     .getByRole("status")
     .filter({ hasText: /^\w{8}$/ })
