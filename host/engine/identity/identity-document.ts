@@ -1,3 +1,5 @@
+import { toldMemory } from "../../../src/platform/engine/told-traits.ts";
+
 /** What pages are told of this device instead of the truth. What is null stays as it is. */
 export interface Identity {
   /** Nobody has chosen it: its noise is another one with every start. */
@@ -61,12 +63,6 @@ export function parseIdentity(document: string | null): Identity | null {
 /** Browsers tell three numbers. */
 function toldVersion(version: string): string {
   return [...version.split("."), "0", "0"].slice(0, 3).join(".");
-}
-
-/** Phones tell the nearest power of two, 8 at the most. */
-function toldMemory(gigabytes: number): number {
-  const lower = 2 ** Math.floor(Math.log2(gigabytes));
-  return Math.min(gigabytes > lower * 1.5 ? lower * 2 : lower, 8);
 }
 
 function tryParse(text: string): unknown {
