@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import { appLocale } from "../base/localizations.ts";
+import { useUiContext } from "../toolkit/ui-context.tsx";
 
 interface LoadState<T> {
   readonly loading: boolean;
@@ -39,6 +41,7 @@ export function useLoad<T>(load: () => Promise<T>): Load<T> {
       run.current++;
     };
   }, []);
+  useOtherLanguage(refresh);
   const reload = () => {
     setState({ loading: true, value: null, error: null });
     void refresh();
@@ -46,4 +49,15 @@ export function useLoad<T>(load: () => Promise<T>): Load<T> {
   const change = (changed: (value: T) => T) =>
     setState((old) => (old.value === null ? old : { ...old, value: changed(old.value) }));
   return { ...state, reload, refresh, change };
+}
+
+/** Reads anew what the server has written when the app changes its language, as another device may have it do. */
+export function useOtherLanguage(refresh: () => Promise<void>): void {
+  const { language } = useUiContext().read(appLocale);
+  const last = useRef(language);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another language counts.
+  useEffect(() => {
+    if (language !== last.current) void refresh();
+    last.current = language;
+  }, [language]);
 }

@@ -159,6 +159,7 @@ export async function startUp(
   if (favicons) keepSiteIcons(engine, favicons);
   installAppServices(new AppServices(database, favicons));
   const settings = await needed("data", "settings", () => storedSettings);
+  accounts.client.language = () => languageOf(settings);
   const common = { platform, clock: systemClock, lifecycle: appLifecycle, filesDir, language: languageOf(settings) };
   const feed = startFeed({ ...common, netWorker });
   const feeds = feed && new HomeFeeds(feed, systemClock);
@@ -210,7 +211,7 @@ export async function startUp(
   };
 }
 
-/** That in which the first screen will ask the servers. */
+/** That in which the app's servers write for it now. */
 function languageOf({ effectiveLanguage }: SettingsStore): "zh-CN" | "en" {
   const locale = resolveLocale(effectiveLanguage && localeForLanguageTag(effectiveLanguage), deviceFacts.value.locales);
   return apiLanguageCode(locale.language);

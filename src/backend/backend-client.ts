@@ -80,6 +80,8 @@ export class BackendClient {
   readonly endpoint: ApiEndpoint;
   /** Null until there is an account manager: requests then carry no token. */
   account: BackendSession | null = null;
+  /** That of the server's texts: the app's own. Until the app knows that, it is the device's. */
+  language: () => "zh-CN" | "en" = languageOfDevice;
   readonly #http: HttpClient;
   readonly #clock: Clock;
   readonly #timeoutMs: number;
@@ -208,7 +210,7 @@ export class BackendClient {
     const headers = new Map<string, [name: string, value: string]>();
     const set = (name: string, value: string) => headers.set(name.toLowerCase(), [name, value]);
     set("Accept", "application/json");
-    set("Accept-Language", acceptLanguageHeader());
+    set("Accept-Language", this.language());
     set("X-Request-Id", newRequestId());
     if (body !== null) set("Content-Type", "application/json");
     if (token !== null) set("Authorization", `Bearer ${token}`);
@@ -232,8 +234,7 @@ export class BackendClient {
   }
 }
 
-/** The language of the server's texts, after that of the device. */
-export function acceptLanguageHeader(): "zh-CN" | "en" {
+function languageOfDevice(): "zh-CN" | "en" {
   return isChineseLanguage(deviceFacts.value.locales[0] ?? "") ? "zh-CN" : "en";
 }
 

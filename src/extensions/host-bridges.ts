@@ -13,6 +13,7 @@ import type { HomeParts } from "../home/start-home.ts";
 import { ActivityBridge, buildActivityReplyScript, type HostThemeInfo } from "../member/activity-bridge.ts";
 import { MemberPageBridge } from "../member/member-page-bridge.ts";
 import { type Member, userKeyOf } from "../member/start-member.ts";
+import type { SettingsStore } from "../settings/settings-store.ts";
 import type { BrowserPageLink, PageCompanion } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { PageCall } from "../tabs/page-bridge.ts";
@@ -28,6 +29,7 @@ export interface ExtensionPages {
   readonly accounts: AccountManager;
   readonly member: Member;
   readonly home: Pick<HomeParts, "feeds">;
+  readonly settings: SettingsStore;
   readonly pageHosts: PageHosts;
   /** Opens a title that a page has asked for. */
   openFeedDetail(page: BrowserPageLink, feed: Feed, item: FeedItem, mode: HostFeedMode): Promise<void>;
@@ -35,7 +37,7 @@ export interface ExtensionPages {
 
 /** Lets the tabs of the browser page show the app's own pages, and those pages call the app. */
 export function extensionsCompanion(services: ExtensionPages): PageCompanion {
-  const { accounts, member, home, pageHosts } = services;
+  const { accounts, member, home, settings, pageHosts } = services;
   return (page) => {
     const { tabs } = page;
     const activity = new ActivityBridge(member, {
@@ -84,6 +86,8 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
 
     const releases = [
       page.context.navigator.addObserver({ didPop: tellOfReturn }),
+      // Language and look may also be changed on another device.
+      settings.subscribe(tellOfReturn),
       tabs.awaitPageHostReady.install((url) => pageHosts.awaitPageHostReady(url)),
       tabs.pendingPageHostReady.install((url) => pageHosts.pendingPageHostReady(url)),
       tabs.prepareTab.install(attachHostBridges),

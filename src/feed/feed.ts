@@ -38,7 +38,7 @@ export interface FeedOptions {
   readonly lifecycle: AppLifecycle;
   /** For the app's own files. */
   readonly filesDir: string | null;
-  /** That of the device: what the first screen will want is asked for at once. */
+  /** "zh-CN" or "en": what the first screen will want is asked for at once. */
   readonly language: string;
 }
 

@@ -1,6 +1,7 @@
 import { memo, useState } from "react";
 import pages from "../account/account-pages.module.css";
 import { accountText } from "../account/account-texts.ts";
+import { useOtherLanguage } from "../account/use-load.tsx";
 import { ApiException } from "../backend/api-exception.ts";
 import { counted } from "../base/counted.ts";
 import { formatDateTime } from "../base/format-time.ts";
@@ -35,6 +36,7 @@ export function MessagesPage({ api }: { api: MemberApi }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const inbox = useNotifier(useOwned(() => new MemberInbox(api)));
+  useOtherLanguage(() => inbox.messages.refresh());
   const [isDeleting, setDeleting] = useState(false);
   const { selected } = inbox;
   const count = selected?.size ?? 0;

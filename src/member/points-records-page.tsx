@@ -1,7 +1,7 @@
 import { useState } from "react";
 import pages from "../account/account-pages.module.css";
 import { accountText } from "../account/account-texts.ts";
-import { useLoad } from "../account/use-load.tsx";
+import { useLoad, useOtherLanguage } from "../account/use-load.tsx";
 import { formatDateTime } from "../base/format-time.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NBadge } from "../kit/content/badges.tsx";
@@ -80,6 +80,7 @@ function LedgerList({ services: { benefits } }: { services: MemberServices }) {
 function ExchangeRecordsList({ services: { member } }: { services: MemberServices }) {
   const texts = pagesLocalizationsOf(useUiContext());
   const claims = useOwned(() => cursorPagedController((cursor) => member.welfareClaims(cursor)));
+  useOtherLanguage(() => claims.refresh());
   return (
     <NPagedListView
       controller={claims}
