@@ -54,8 +54,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["哪些数据留在设备上", "What stays on your device"],
         [
-          "浏览记录、下载和快捷入口, 以及继续观看和最近搜索的列表。清除浏览数据时, 浏览记录和最近搜索会被删掉。",
-          "Your history, downloads and shortcuts, and the lists of what you were watching and have searched for. Clearing your browsing data deletes the history and the last searches.",
+          "浏览记录、下载和快捷入口, 继续观看和最近搜索的列表, 以及指纹铠甲的检测记录: 最近七天里哪些网站读取过这台设备的特征。清除浏览数据时, 浏览记录、最近搜索和检测记录会被删掉。",
+          "Your history, downloads and shortcuts, the lists of what you were watching and have searched for, and the log of the fingerprint armor: which websites have read traits of your device in the last seven days. Clearing your browsing data deletes the history, the last searches and that log.",
         ],
       ],
       [
