@@ -14,9 +14,9 @@ interface Task {
   /** Daily ones begin anew each day; the others are done once. */
   readonly list: "new" | "daily" | "grow";
   /** The activity pages choose picture and section by it. */
-  readonly feature: "search" | "drive" | "player" | "account" | "invite" | "ai";
+  readonly feature: "search" | "drive" | "player" | "account" | "invite" | "ai" | "checkin";
   readonly title: Texts;
-  /** Where it is done. */
+  /** Where it is done, by the names that the menu has. */
   readonly place: Texts;
   readonly points: number;
   readonly growth: number;
@@ -59,7 +59,7 @@ export class Tasks {
         list: "new",
         feature: "drive",
         title: ["打开网盘", "Open Drive"],
-        place: ["在菜单里点「网盘」", "Menu → Drive"],
+        place: ["菜单 → 网盘", "Menu → Drive"],
         points: 10,
         growth: 2,
         total: 1,
@@ -71,7 +71,7 @@ export class Tasks {
         list: "new",
         feature: "account",
         title: ["绑定邮箱或手机号", "Link an email or phone"],
-        place: ["「我的」→「账号与安全」", "Account → Account & security"],
+        place: ["菜单 → 我的 → 账号与安全", "Menu → Me → Account & security"],
         points: 20,
         growth: 2,
         total: 1,
@@ -108,7 +108,7 @@ export class Tasks {
         list: "daily",
         feature: "ai",
         title: ["用一次 AI 搜片", "Find something with AI search"],
-        place: ["在主页搜索框里选「AI 搜片」", "Choose AI Search over the search box of the home page"],
+        place: ["菜单 → AI 搜片", "Menu → AI Search"],
         points: 10,
         growth: 1,
         total: 1,
@@ -117,7 +117,7 @@ export class Tasks {
       {
         id: "week",
         list: "grow",
-        feature: "account",
+        feature: "checkin",
         title: ["连续签到七天", "Check in seven days in a row"],
         place: ["在活动中心签到", "In the activity center"],
         points: 50,
@@ -134,7 +134,7 @@ export class Tasks {
         list: "grow",
         feature: "invite",
         title: ["邀请一位好友", "Invite a friend"],
-        place: ["「我的」→「邀请好友」; 好友签到后算完成", "Account → Invite friends. Counts once they check in"],
+        place: ["菜单 → 我的 → 邀请好友; 好友签到后算完成", "Menu → Me → Invite friends. Counts once they check in"],
         points: 50,
         growth: 5,
         total: 1,

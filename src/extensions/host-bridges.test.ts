@@ -16,6 +16,7 @@ import { EngineHost } from "../tabs/engine-host.ts";
 import { NotedDatabase, noPictures } from "../tabs/fake-tab-storage.ts";
 import { TabManager } from "../tabs/tab-manager.ts";
 import { AppLifecycle } from "../toolkit/app-lifecycle.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { extensionsCompanion } from "./host-bridges.ts";
@@ -84,6 +85,7 @@ test("the app's own pages call it and hear its answers, and no other page does",
     member,
     pageHosts,
     home: { feeds: { feed: {} } as HomeFeeds },
+    settings: new ChangeNotifier(),
     openFeedDetail: async (_page, _feed, { id }, mode) => void asked.push([id, mode]),
   });
   t.after(companion(page as unknown as BrowserPageLink));

@@ -29,7 +29,7 @@ export interface ExtensionPages {
   readonly accounts: AccountManager;
   readonly member: Member;
   readonly home: Pick<HomeParts, "feeds">;
-  readonly settings: SettingsStore;
+  readonly settings: Pick<SettingsStore, "subscribe">;
   readonly pageHosts: PageHosts;
   /** Opens a title that a page has asked for. */
   openFeedDetail(page: BrowserPageLink, feed: Feed, item: FeedItem, mode: HostFeedMode): Promise<void>;

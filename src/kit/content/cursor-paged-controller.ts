@@ -5,9 +5,13 @@ export function cursorPagedController<T>(
   load: (cursor: string | null) => Promise<{ readonly items: readonly T[]; readonly nextCursor: string | null }>,
 ): PagedListController<T> {
   const cursors = new Map<number, string | null>();
+  let refreshes = 0;
   return new PagedListController(async (page) => {
+    if (page === 1) refreshes++;
+    const own = refreshes;
     const { items, nextCursor } = await load(page === 1 ? null : (cursors.get(page) ?? null));
-    cursors.set(page + 1, nextCursor);
+    // A late page of an older list doesn't end where the new one goes on.
+    if (own === refreshes) cursors.set(page + 1, nextCursor);
     return { items, hasMore: nextCursor !== null };
   });
 }

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { cursorPagedController } from "./cursor-paged-controller.ts";
 import { PagedListController, type PagedListPage } from "./paged-list-controller.ts";
 
 /** A server whose answers the test gives by hand, in the order in which they were asked for. */
@@ -72,4 +73,21 @@ test("a failure keeps the items, stops further pages, and retrying repeats what 
       [1, 2, 2, 1, 1],
     ],
   );
+});
+
+test("a list goes on where its own page ends, whatever still comes of an older one", async () => {
+  const asked: { cursor: string | null; answer: PromiseWithResolvers<string> }[] = [];
+  const list = cursorPagedController(async (cursor) => {
+    const answer = Promise.withResolvers<string>();
+    asked.push({ cursor, answer });
+    const nextCursor = await answer.promise;
+    return { items: [nextCursor], nextCursor };
+  });
+  void list.refresh();
+  for (const at of [1, 0]) {
+    asked[at]!.answer.resolve(`end ${at}`);
+    await new Promise(setImmediate);
+  }
+  void list.loadMore();
+  assert.equal(asked[2]!.cursor, "end 1");
 });

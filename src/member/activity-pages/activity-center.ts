@@ -34,7 +34,7 @@ const CHANGES_MS = 2000;
 export class ActivityCenter {
   readonly hub: Answer<Hub>;
   readonly welfare: Answer<Welfare>;
-  /** Null for people who aren't signed in, undefined until that is known. */
+  /** Null for people who aren't signed in, undefined while it isn't known. */
   readonly balance = new ValueNotifier<number | null | undefined>(undefined);
   /** What has just come in, and what it has cost. */
   readonly changes = new ValueNotifier<readonly MemberReward[]>([]);
@@ -85,12 +85,15 @@ export class ActivityCenter {
     const key = openKey ?? newRequestId();
     try {
       const { reward } = await this.client.call("redeem", offer.id, key, openKey !== null, offer.cost);
-      if (openKey === null) this.balance.value = (this.balance.value ?? 0) - offer.cost;
+      // An earlier attempt may have been paid then or only now: the next answer tells what is left.
+      this.#count(openKey === null ? -offer.cost : null);
       return { kind: "done", key, reward };
     } catch (error) {
       if (!(error instanceof BridgeError)) throw error;
       if (error.isDoubtful) return this.#findAttempt(offer, key);
       if (error.code === "price_changed") return this.#findOffer(offer, key);
+      // They were spent elsewhere.
+      if (error.code === "insufficient_points") this.#count(null);
       return { kind: "notCharged", key, code: error.code };
     }
   }
@@ -124,7 +127,7 @@ export class ActivityCenter {
       const changes = [...(cost > 0 ? [price] : []), reward, ...(milestone ? [milestone] : [])];
       const points = changes.reduce((sum, { kind, amount }) => sum + (kind === "points" ? amount : 0), 0);
       this.hub.change(whenDone);
-      this.balance.value = (this.balance.value ?? 0) + points;
+      this.#count(points);
       this.#showChanges(changes);
       void this.hub.load();
     } catch (error) {
@@ -135,6 +138,14 @@ export class ActivityCenter {
       if (isKnown && whenDone(hub) === hub) return;
       throw error;
     }
+  }
+
+  /** The balance has changed by so many points; null when nobody can say by how many. */
+  #count(points: number | null): void {
+    const { value } = this.balance;
+    if (typeof value === "number") this.balance.value = points === null ? undefined : value + points;
+    this.hub.outdate();
+    this.welfare.outdate();
   }
 
   #showChanges(changes: readonly MemberReward[]): void {
@@ -223,6 +234,11 @@ export class Answer<T> extends ChangeNotifier {
     }
     this.notify();
     return !this.#hasFailed;
+  }
+
+  /** Something was booked: answers to what was asked before don't know of it. */
+  outdate(): void {
+    this.#heard = this.#asked + 1;
   }
 
   /** Shows at once what the next answer will say. */

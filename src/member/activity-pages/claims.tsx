@@ -2,10 +2,10 @@ import { useEffect, useRef } from "react";
 import { formatDateTime } from "../../base/format-time.ts";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import { parseIsoDate } from "../../formats/dates.ts";
+import { cursorPagedController } from "../../kit/content/cursor-paged-controller.ts";
 import { NInfoRow } from "../../kit/content/info-row.tsx";
 import { NListFooter } from "../../kit/content/list-footer.tsx";
 import { NListGroup } from "../../kit/content/list-group.tsx";
-import { PagedListController } from "../../kit/content/paged-list-controller.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
 import { pointsText, rewardLook } from "../rewards.ts";
@@ -32,7 +32,7 @@ export function Claims({ center }: ActivityParts) {
 function ClaimsList({ client }: { client: BridgeClient }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
-  const list = useNotifier(useOwned(() => claimsOf(client)));
+  const list = useNotifier(useOwned(() => cursorPagedController((cursor) => client.call("getWelfareClaims", cursor))));
   const { items, hasLoaded, hasMore, isLoading, error } = list;
   useEffect(() => onSeenAgain(() => void list.refresh()), [list]);
 
@@ -82,13 +82,4 @@ function ClaimsList({ client }: { client: BridgeClient }) {
       </div>
     </>
   );
-}
-
-function claimsOf(client: BridgeClient) {
-  let next: string | null = null;
-  return new PagedListController(async (page) => {
-    const { items, nextCursor } = await client.call("getWelfareClaims", page === 1 ? null : next);
-    next = nextCursor;
-    return { items, hasMore: nextCursor !== null };
-  });
 }

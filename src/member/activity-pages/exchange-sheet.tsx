@@ -55,23 +55,25 @@ function ExchangeSheet(
 
   if (outcome === null) {
     const { icon, hue } = rewardLook(offer.reward);
-    const rest = (balance ?? 0) - offer.cost;
+    const rest = balance === null ? null : balance - offer.cost;
     return (
       <AnswerSheet
         art={<NIconTile icon={icon} hue={hue} size={72} />}
         title={offer.reward.label}
         primary={{
           label: texts.pick(`用 ${price}兑换`, `用 ${price}兌換`, `Exchange ${price}`),
-          onPressed: rest < 0 ? null : () => exchange(null),
+          onPressed: rest !== null && rest < 0 ? null : () => exchange(null),
         }}
         secondary={later}
       >
-        <dl className={styles.sums}>
-          <dt>{texts.pick("你的积分", "你的積分", "Your points")}</dt>
-          <dd>{balance ?? 0}</dd>
-          <dt>{texts.pick("兑换后", "兌換後", "Afterwards")}</dt>
-          <dd>{rest < 0 ? missingText(texts, -rest) : rest}</dd>
-        </dl>
+        {rest !== null && (
+          <dl className={styles.sums}>
+            <dt>{texts.pick("你的积分", "你的積分", "Your points")}</dt>
+            <dd>{balance}</dd>
+            <dt>{texts.pick("兑换后", "兌換後", "Afterwards")}</dt>
+            <dd>{rest < 0 ? missingText(texts, -rest) : rest}</dd>
+          </dl>
+        )}
         {offer.cost !== props.offer.cost && (
           <p>{texts.pick("价格刚刚变了。", "價格剛剛變了。", "The price has just changed.")}</p>
         )}
@@ -80,7 +82,7 @@ function ExchangeSheet(
   }
   switch (outcome.kind) {
     case "done": {
-      // Whoever has signed out meanwhile has no points to be shown.
+      // It may not be known yet, and whoever has signed out meanwhile has none.
       const left = balance === null ? "" : texts.pick(`, 还有 ${balance}`, `, 還有 ${balance}`, `, ${balance} left`);
       return (
         <AnswerSheet

@@ -36,7 +36,8 @@ function MakeUpSheet(props: {
   const { center, day, onDecline, onMakeUp } = props;
   const texts = pagesLocalizationsOf(useUiContext());
   const { year, month, dayPoints, makeupCost, makeupLeft } = center.hub.value!.sign;
-  const missing = makeupCost - (center.balance.value ?? 0);
+  const balance = center.balance.value ?? null;
+  const missing = balance === null ? 0 : makeupCost - balance;
   const gift = pointsText(texts, dayPoints[day] ?? 0);
   const price = pointsText(texts, makeupCost);
   const date = new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "long", timeZone: "UTC" });

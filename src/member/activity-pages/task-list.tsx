@@ -85,7 +85,7 @@ export function InviteSection({ center }: ActivityParts) {
             icon={glyphs.userPlus}
             hue="cyan"
             title={texts.pick("你的邀请码", "你的邀請碼", "Your invite code")}
-            subtitle={texts.pick("账号 → 邀请好友", "帳號 → 邀請好友", "Account → Invite friends")}
+            subtitle={texts.pick("菜单 → 我的 → 邀请好友", "選單 → 我的 → 邀請好友", "Menu → Me → Invite friends")}
           />
         </NListGroup>
       </HeldGroup>

@@ -3,7 +3,7 @@ import { NActionButton } from "../../kit/content/action-button.tsx";
 import { NIconTile } from "../../kit/content/icon-tile.tsx";
 import { NSurfaceCard } from "../../kit/content/surface-card.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { useNotifier } from "../../toolkit/use-value.ts";
+import { useNotifier, useValue } from "../../toolkit/use-value.ts";
 import { missingText, pointsText, rewardLook } from "../rewards.ts";
 import type { ActivityParts } from "./activity-parts.ts";
 import { sentencesOf, type WelfareOffer } from "./bridge-methods.ts";
@@ -70,7 +70,7 @@ function OfferAction({ offer, ...parts }: ActivityParts & { offer: WelfareOffer 
   const texts = pagesLocalizationsOf(context);
   const { id, cost, stock, pendingKey } = offer;
   const price = pointsText(texts, cost);
-  const { loggedIn, points } = useNotifier(center.welfare).value!;
+  const balance = useValue(center.balance);
   if (pendingKey) {
     return (
       <NActionButton
@@ -80,17 +80,17 @@ function OfferAction({ offer, ...parts }: ActivityParts & { offer: WelfareOffer 
       />
     );
   }
-  const missing = loggedIn ? cost - (points ?? 0) : 0;
+  const missing = typeof balance === "number" ? cost - balance : 0;
   if (missing > 0 || stock === 0) {
     return (
       <div className={styles.price}>
         {price}
-        {missing > 0 && <span>{missingText(texts, missing)}</span>}
+        {stock > 0 && <span>{missingText(texts, missing)}</span>}
       </div>
     );
   }
   const ask = async () => {
-    if (!loggedIn && !(await center.signIn())) return;
+    if (balance === null && !(await center.signIn())) return;
     const current = center.welfare.value!.items.find((other) => other.id === id);
     // Whoever has signed in may have too little, or an exchange of their own that is open.
     if (current && !current.pendingKey && current.stock > 0) showExchange(context, parts, current, null);
