@@ -78,6 +78,8 @@ test("an exchange that breaks off is told as unknown, and asked again it is ther
     assert.equal(pendingKey, broken.kind === "unknown" && broken.key);
     const outcome = await exchange(center, pendingKey!);
     assert.equal(outcome.kind, "done");
+    // Nobody can say yet whether the last answer already counted it.
+    assert.equal(center.balance.value, undefined);
     // Nobody has read it yet.
     await center.welfare.load();
     assert.equal(offerOf(center).pendingKey, pendingKey);
@@ -98,6 +100,25 @@ test("an exchange that never arrived has charged nothing, and can be made anew",
   await center.acknowledge(broken.key);
   assert.equal(center.balance.value, 1000);
   assert.equal((await exchange(center)).kind, "done");
+  assert.equal(center.balance.value, 1000 - PRICE);
+});
+
+test("a balance that was asked for before an exchange doesn't come back after it", async (t) => {
+  const { cloud, join } = await openPages(t);
+  const center = await join("mira");
+  const [isRead, isTold] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const late = {
+    get until() {
+      isRead.resolve();
+      return isTold.promise;
+    },
+  };
+  cloud.fail("/api/v1/member/summary", late, 1);
+  const question = center.welfare.load();
+  await isRead.promise;
+  await exchange(center);
+  isTold.resolve();
+  await question;
   assert.equal(center.balance.value, 1000 - PRICE);
 });
 

@@ -222,8 +222,8 @@ export class Answer<T> extends ChangeNotifier {
     const question = ++this.#asked;
     try {
       const value = await this.#ask();
-      // Answers can overtake each other.
-      if (question < this.#heard) return true;
+      // Answers can overtake each other, and one that is outdated calls for another.
+      if (question < this.#heard) return question < this.#asked || this.load();
       this.#heard = question;
       this.#value = value;
       this.#hasFailed = false;
