@@ -15,6 +15,7 @@ import pages from "./account-pages.module.css";
 import { closePage } from "./account-route.tsx";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
+import { nameOf } from "./account-user.ts";
 import { SavedAccountsList } from "./saved-accounts-list.tsx";
 
 /** Leads from one account of this device to another, or to a new sign-in. */
@@ -54,7 +55,7 @@ function CurrentAccount() {
   const texts = pagesLocalizationsOf(useUiContext());
   const user = useValue(useAccountManager().currentUser);
   if (user === null) return null;
-  const name = user.displayName || user.signInLabel || `${accountText(texts, "account")} ${user.id}`;
+  const name = nameOf(user) || `${accountText(texts, "account")} ${user.id}`;
   return (
     <NListGroup>
       <NInfoRow

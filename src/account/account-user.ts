@@ -5,6 +5,7 @@ import { accountNumericId } from "../backend/session-tokens.ts";
 /** Who is signed in, as the screens show it. All texts are "" until the profile is there. */
 export interface AccountUser {
   readonly id: bigint;
+  /** What the person wants to be called; "" also where they have never said it. See `nameOf`. */
   readonly displayName: string;
   readonly avatarUrl: string;
   /** What the person signs in with: an email address, a phone number or a username. */
@@ -13,6 +14,11 @@ export interface AccountUser {
 
 export function placeholderUser(id: bigint): AccountUser {
   return { id, displayName: "", avatarUrl: "", signInLabel: "" };
+}
+
+/** What a screen calls them: by their own name or, without one, by what they sign in with. */
+export function nameOf({ displayName, signInLabel }: AccountUser): string {
+  return displayName || signInLabel;
 }
 
 export function isSameUser(one: AccountUser | null, other: AccountUser | null): boolean {
@@ -24,6 +30,6 @@ export function isSameUser(one: AccountUser | null, other: AccountUser | null): 
 export function parseAccountUser(user: JsonMembers): AccountUser {
   if (typeof user.id !== "string") throw unexpectedReply("unexpected user");
   const signInLabel = nonEmptyString(user.email) ?? nonEmptyString(user.phone) ?? nonEmptyString(user.username) ?? "";
-  const displayName = nonEmptyString(user.display_name) ?? signInLabel;
+  const displayName = nonEmptyString(user.display_name) ?? "";
   return { id: accountNumericId(user.id), displayName, avatarUrl: "", signInLabel };
 }

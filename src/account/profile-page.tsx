@@ -80,7 +80,7 @@ function NicknameRow({ user: { displayName } }: { user: AccountUser }) {
       if (context.mounted) showToast(context, authErrorMessage(texts, error), { tone: "error" });
     }
   }
-  return <NInfoRow title={label} subtitle={displayName} chevron onTap={edit} />;
+  return <NInfoRow title={label} subtitle={displayName || accountText(texts, "notSet")} chevron onTap={edit} />;
 }
 
 function BirthdayRow({ gate }: { gate: AgeGate }) {

@@ -304,9 +304,9 @@ function SignInForm(props: {
             />
             <p className={pages.note}>
               {texts.pick(
-                "我们会生成用户名和密码, 只显示一次",
-                "我們會產生使用者名稱和密碼, 只顯示一次",
-                "We generate a username and password and show them only once",
+                "我们会生成用户名和密码",
+                "我們會產生使用者名稱和密碼",
+                "We generate a username and password",
               )}
             </p>
           </div>

@@ -1,6 +1,7 @@
 import { AccountAvatar } from "../account/account-avatar.tsx";
 import { openAccountHome } from "../account/account-home-page.tsx";
 import { accountManagerOf } from "../account/account-scope.tsx";
+import { nameOf } from "../account/account-user.ts";
 import { isInternalPageUrl, isWebPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
@@ -158,7 +159,7 @@ function textSize({ page, pick }: MenuPage): NStepperRow {
 
 function accountRow({ page: { context }, pick }: MenuPage): NAccountHeader {
   const user = accountManagerOf(context).currentUser.value;
-  const name = user?.displayName ?? "";
+  const name = user ? nameOf(user) : "";
   return {
     text: user ? name || pick("我的", "Account") : pick("登录后同步书签与标签", "Sign in to sync bookmarks and tabs"),
     avatar: <AccountAvatar name={name} size={36} />,

@@ -5,7 +5,7 @@ import { accountPage } from "../account/account-route.tsx";
 import { useAccountManager } from "../account/account-scope.tsx";
 import { AccountSwitchEntry } from "../account/account-switch-page.tsx";
 import { accountText } from "../account/account-texts.ts";
-import type { AccountUser } from "../account/account-user.ts";
+import { type AccountUser, nameOf } from "../account/account-user.ts";
 import { AgeGate } from "../account/age-gate.ts";
 import { confirmSignOut } from "../account/confirm-sign-out.tsx";
 import { DevicesPage } from "../account/devices-page.tsx";
@@ -48,6 +48,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   const remoteTabs = useProvided(RemoteTabsKey);
   const hasActivityPages = useValue(activityHubUrl) !== null;
   const [leaving, setLeaving] = useState(false);
+  const name = nameOf(user);
   const { level, unread, refresh } = useStanding(services.member, user);
   const scroller = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -88,9 +89,9 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
             aria-label={accountText(texts, "profile")}
             onClick={() => runAction(openProfile)}
           >
-            <AccountAvatar name={user.displayName || "?"} size={72} />
+            <AccountAvatar name={name || "?"} size={72} />
           </button>
-          <h2 className={styles.name}>{user.displayName || texts.pick("我的", "我的", "Account")}</h2>
+          <h2 className={styles.name}>{name || texts.pick("我的", "我的", "Account")}</h2>
           <Tier level={level} />
         </div>
         <div className={styles.numbers}>
@@ -153,7 +154,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
           />
           <NInfoRow
             title={accountText(texts, "profile")}
-            subtitle={user.displayName}
+            subtitle={name}
             icon={glyphs.user}
             hue="purple"
             chevron
