@@ -52,7 +52,7 @@ function openLibrary(queued: number, ads: number) {
     // The host does the writing.
     platform: {
       messenger: linkedMessengers()[0],
-      files: { append: async () => {}, info: async () => null } as Partial<Files> as Files,
+      files: { append: async () => {}, keepLastLines: async () => {} } as Partial<Files> as Files,
       http: { send: () => Promise.reject(), lookUp: () => Promise.reject() },
       directories: { support: "", documents: "", temporary: "" },
     },

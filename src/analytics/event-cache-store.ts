@@ -1,5 +1,4 @@
 import { fileInDir } from "../base/file-in-dir.ts";
-import { encodeUtf8 } from "../formats/utf8.ts";
 import type { Files } from "../platform/files.ts";
 import { type Clock, delay, type Timer } from "../toolkit/clock.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
@@ -123,12 +122,11 @@ export class EventCacheStore {
     await this.#inTurn(() => this.#rewrite((lines) => lines.filter((line) => !names.has(fieldOf(line, "event")))));
   }
 
-  /** Drops the oldest events of a file that has become too long. */
+  /** Drops the oldest events of a file that has become too long. Once it has, this happens every few events. */
   async #trim(): Promise<void> {
-    await this.#inTurn(async () => {
-      const info = await this.#files.info(this.#cache);
-      if (info && info.size > MAX_BYTES) await this.#rewrite((lines) => newestOf(lines));
-    }).catch((error) => analyticsLog(`缓存文件裁剪失败: ${errorText(error)}`));
+    await this.#inTurn(() => this.#files.keepLastLines(this.#cache, MAX_BYTES)).catch((error) =>
+      analyticsLog(`缓存文件裁剪失败: ${errorText(error)}`),
+    );
   }
 
   async #rewrite(choose: (lines: string[]) => string[]): Promise<void> {
@@ -163,13 +161,4 @@ function linesOf(text: string | null): string[] {
 function fieldOf(line: string, key: "event" | "event_id"): string {
   const start = line.indexOf(`"${key}":"`) + key.length + 4;
   return line.slice(start, line.indexOf('"', start));
-}
-
-function newestOf(lines: readonly string[]): string[] {
-  let bytes = 0;
-  const first = lines.findLastIndex((line) => {
-    bytes += encodeUtf8(line).length + 1;
-    return bytes > MAX_BYTES;
-  });
-  return lines.slice(first + 1);
 }

@@ -55,19 +55,7 @@ export class NodeFiles implements Files {
   }
 
   writeAtomic(file: string, content: Uint8Array | string): Promise<void> {
-    return this.#change([file], async () => {
-      const temporary = `${file}.tmp`;
-      await mkdir(path.dirname(file), { recursive: true });
-      try {
-        await writeFlushed(temporary, content);
-        await rename(temporary, file);
-      } catch (error) {
-        await rm(temporary, { force: true }).catch(() => {});
-        throw error;
-      }
-      // Until the folder is on the disk too, a power cut brings the old content back.
-      await flushFolder(path.dirname(file));
-    });
+    return this.#change([file], () => replaceFile(file, content));
   }
 
   append(file: string, content: Uint8Array | string): Promise<void> {
@@ -76,6 +64,17 @@ export class NodeFiles implements Files {
 
   appendDurable(file: string, content: Uint8Array | string): Promise<void> {
     return this.#append(file, content, true);
+  }
+
+  keepLastLines(file: string, maxBytes: number): Promise<void> {
+    return this.#change([file], async () => {
+      const { size } = await stat(file);
+      if (size <= maxBytes) return;
+      // The byte before tells whether a line begins right there.
+      const end = await this.readRange(file, size - maxBytes - 1, maxBytes + 1);
+      const lineEnd = end.indexOf(LINE_FEED);
+      await replaceFile(file, lineEnd < 0 ? "" : end.subarray(lineEnd + 1));
+    });
   }
 
   info(file: string): Promise<FileInfo | null> {
@@ -194,6 +193,7 @@ export class NodeFiles implements Files {
   }
 }
 
+const LINE_FEED = 10;
 const utf8Decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
 /** Changes that run or wait, the oldest first. */
@@ -233,6 +233,21 @@ async function realPathOf(file: string): Promise<string> {
     // It has come meanwhile.
     return realPathOf(file);
   }
+}
+
+/** The file is old or new at any moment. */
+async function replaceFile(file: string, content: Uint8Array | string): Promise<void> {
+  const temporary = `${file}.tmp`;
+  await mkdir(path.dirname(file), { recursive: true });
+  try {
+    await writeFlushed(temporary, content);
+    await rename(temporary, file);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  // Until the folder is on the disk too, a power cut brings the old content back.
+  await flushFolder(path.dirname(file));
 }
 
 async function writeFlushed(file: string, content: Uint8Array | string): Promise<void> {

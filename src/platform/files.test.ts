@@ -62,6 +62,24 @@ test("changes of one path happen in the order in which they were asked for", asy
   assert.equal(await first.info(join(folder, "a")), null);
 });
 
+test("a file that is too long loses whole lines, and nothing that is on its way to it", async (t) => {
+  const file = join(makeFolder(t), "lines");
+  const files = new NodeFiles();
+  const lengths: [maxBytes: number, left: string][] = [
+    [9, "äa\nbb\nc\n"],
+    [8, "bb\nc\n"],
+    [5, "bb\nc\n"],
+    [4, "c\n"],
+    [1, ""],
+  ];
+  for (const [maxBytes, left] of lengths) {
+    void files.writeAtomic(file, "äa\nbb\nc\n");
+    void files.keepLastLines(file, maxBytes);
+    await files.append(file, "new\n");
+    assert.equal(await files.readText(file), `${left}new\n`);
+  }
+});
+
 test("ranges, times and lists tell what is there", async (t) => {
   const folder = makeFolder(t);
   const files = new NodeFiles();

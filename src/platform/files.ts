@@ -32,6 +32,8 @@ export interface Files {
   append(path: string, content: Uint8Array | string): Promise<void>;
   /** The same, but returns only when the bytes are on the disk itself. */
   appendDurable(path: string, content: Uint8Array | string): Promise<void>;
+  /** Drops the first lines of a file until it has no more than `maxBytes`. Its bytes don't leave the host. */
+  keepLastLines(path: string, maxBytes: number): Promise<void>;
   /** Null when there is nothing at that path. */
   info(path: string): Promise<FileInfo | null>;
   list(directory: string): Promise<DirectoryEntry[]>;
