@@ -91,7 +91,10 @@ test("each fixed identity has cookies of its own, which go with it and with noth
   };
   assert.deepEqual(await calls(), ["use "]);
   const [first, second] = ["a", "b"].map((name) => armor.createFixedIdentity(name)!);
+  assert.equal(await armor.isKnownToSites(first!), false);
   armor.selectIdentity(first!);
+  await clock.advance(0);
+  assert.equal(await armor.isKnownToSites(first!), true);
   const [, own] = (await calls()) as [string, string];
   assert.match(own, /^use [0-9a-f]{64}$/);
   armor.setLevel("off");
@@ -131,7 +134,10 @@ test("a site's reads are counted by how they were handled, and kept", async (t) 
     ],
   );
   assert.equal(handledCount(status), 1);
-  assert.deepEqual([siteStatusFor(armor, "b.test", false).kind, armor.stats.allowedSiteCount], ["allowed", 1]);
+  assert.deepEqual(
+    [siteStatusFor(armor, "b.test", false).kind, armor.stats.countAllowed(armor.settings.allow)],
+    ["allowed", 1],
+  );
   assert.deepEqual(
     [siteStatusFor(armor, "www.", false).kind, siteStatusFor(armor, "a", true).kind],
     ["internal", "noAddress"],
@@ -153,6 +159,42 @@ test("a site's reads are counted by how they were handled, and kept", async (t) 
   assert.ok(!next.clearDetectionLog());
 });
 
+test("a read that is told of late was answered by what held before", async (t) => {
+  const { armor, clock, engine } = await openArmor(t);
+  const before = clock.now();
+  clock.setNow(before + 500);
+  armor.setLevel("off");
+  armor.allowHost("a.test");
+  const read = (time: number) => ({ surface: "screen", top_origin: "https://a.test", last_ms: time });
+  await engine.events.onFingerprintBatch(JSON.stringify([read(before), read(clock.now())]));
+  await clock.advance(0);
+  assert.deepEqual(
+    armor.stats.feed.map(({ mode }) => mode),
+    ["pass", "unify"],
+  );
+  // A clock that is set back makes no new read an old one.
+  await clock.advance(5000);
+  await engine.events.onFingerprintBatch(JSON.stringify([read(before)]));
+  await clock.advance(0);
+  assert.equal(armor.stats.feed[0]!.mode, "pass");
+});
+
+test("a site that takes the phone for a computer sees the real screen", async (t) => {
+  const { armor, engine, report } = await openArmor(t);
+  const tab = await engine.host.createTab();
+  await engine.show(tab.id, { url: "https://a.test/maps" });
+  await tab.setDesktopMode(true);
+  await report(["screen", "a.test"], ["screen", "b.test"]);
+  assert.deepEqual(
+    armor.stats.feed.map(({ host, mode }) => [host, mode]),
+    [
+      ["b.test", "unify"],
+      ["a.test", "pass"],
+    ],
+  );
+  assert.equal(siteStatusFor(armor, "a.test", false, { isDesktop: true }).modes!.screen, "pass");
+});
+
 test("what is allowed in an incognito tab stays there, and goes with the last one", async (t) => {
   const { armor, engine, clock, lifecycle, folder } = await openArmor(t);
   armor.allowHost("a.test");
@@ -162,7 +204,7 @@ test("what is allowed in an incognito tab stays there, and goes with the last on
   await clock.advance(0);
   const allowed = engine.takeCalls("setIdentity").slice(-2);
   assert.deepEqual(allowed, ["setAllowedSites(a.test, false)", "setAllowedSites(secret.test, true)"]);
-  const kinds = () => [false, true].map((incognito) => siteStatusFor(armor, "secret.test", false, incognito).kind);
+  const kinds = () => [false, true].map((incognito) => siteStatusFor(armor, "secret.test", false, { incognito }).kind);
   assert.deepEqual(kinds(), ["protected", "allowed"]);
   await lifecycle.pause();
   assert.doesNotMatch(readFileSync(`${folder}/armor.json`, "utf8"), /secret/);
@@ -172,7 +214,8 @@ test("what is allowed in an incognito tab stays there, and goes with the last on
 
 test("what sites read in incognito tabs is told only there, kept nowhere, and goes with the last one", async (t) => {
   const { armor, engine, clock, lifecycle, folder } = await openArmor(t);
-  const counts = () => [false, true].map((incognito) => siteStatusFor(armor, "a.test", false, incognito).counts.size);
+  const counts = () =>
+    [false, true].map((incognito) => siteStatusFor(armor, "a.test", false, { incognito }).counts.size);
   const report = async () => {
     const read = { surface: "canvas_readback", top_origin: "https://a.test", last_ms: clock.now(), incognito: true };
     await engine.events.onFingerprintBatch(JSON.stringify([read]));

@@ -1,4 +1,5 @@
 import type { JsonFileStore } from "../data/json-file-store.ts";
+import type { ScreenSize } from "../platform/engine/told-traits.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
@@ -12,8 +13,8 @@ import type { ArmorSettings } from "./armor-settings.ts";
 import type { ArmorSettingsStore } from "./armor-settings-store.ts";
 import type { ArmorChangeKind, ArmorLevel, FpItem, FpMode } from "./armor-vocabulary.ts";
 import type { DetectionLog } from "./detection-log.ts";
-import type { FingerprintRead, FingerprintWatcher } from "./fingerprint-watcher.ts";
-import { IdentityGenerator } from "./identity-generator.ts";
+import type { FingerprintRead, FingerprintWatcher, TabKind } from "./fingerprint-watcher.ts";
+import { IdentityGenerator, type Person } from "./identity-generator.ts";
 
 /** What a site has read and what it got. */
 export interface HandledRead {
@@ -31,7 +32,23 @@ export interface ArmorParts {
   readonly watcher: FingerprintWatcher;
   readonly clock: Clock;
   readonly foreground: ValueListenable<boolean>;
+  /** In which web pages are shown. */
+  readonly view: ValueListenable<ScreenSize>;
+  /** Those of the person, as sites hear of them. */
+  readonly languages: () => readonly string[];
 }
+
+/** What a person has chosen, as it holds for a while. */
+interface Choices {
+  readonly settings: ArmorSettings;
+  /** The sites that were allowed, or restored, in incognito tabs. */
+  readonly incognito: ReadonlyMap<string, boolean>;
+}
+
+/** Sites see the screen of a computer, which is larger than that of any phone. */
+const desktopView: ScreenSize = { width: 1920, height: 1080 };
+/** Within this time all reads have been told of. */
+const TOLD_MS = 2000;
 
 /**
  * The armor of the whole app: what a person has chosen of it, and what sites have read.
@@ -48,15 +65,18 @@ export class ArmorController extends ChangeNotifier {
   readonly #watcher: FingerprintWatcher;
   readonly #clock: Clock;
   readonly #hits = new BroadcastStream<HandledRead>();
-  /** The sites that were allowed, or restored, in incognito tabs. */
-  readonly #incognito = new Map<string, boolean>();
+  readonly #view: ArmorParts["view"];
+  readonly #languages: ArmorParts["languages"];
+  #choices: Choices;
+  /** What held before, for reads that are told of only now. */
+  readonly #earlier: (Choices & { readonly until: number })[] = [];
   /** What sites have read in such tabs: never stored, and part of no other number. */
   #incognitoStats: ArmorDailyStats;
   #dayTimer: Timer | null = null;
   #hasNewReads = false;
   #hasUnsavedReads = false;
 
-  constructor({ settings, stats, log, changes, files, watcher, clock, foreground }: ArmorParts) {
+  constructor({ settings, stats, log, changes, files, watcher, clock, ...parts }: ArmorParts) {
     super();
     this.stats = stats;
     this.detectionLog = log;
@@ -65,19 +85,28 @@ export class ArmorController extends ChangeNotifier {
     this.#files = files;
     this.#watcher = watcher;
     this.#clock = clock;
+    this.#view = parts.view;
+    this.#languages = parts.languages;
+    this.#choices = { settings: settings.snapshot, incognito: new Map() };
     this.#incognitoStats = this.#newIncognitoStats();
-    settings.subscribe(() => this.#settingsChanged());
+    settings.subscribe(() => this.#choose({ ...this.#choices, settings: settings.snapshot }));
     watcher.reads.listen((read) => this.handleRead(read));
     watcher.subscribe(() => this.notify());
+    parts.view.subscribe(() => this.notify());
     // Timers don't run while the device sleeps.
-    foreground.subscribe(() => foreground.value && this.#beginDay());
+    parts.foreground.subscribe(() => parts.foreground.value && this.#beginDay());
     this.#push();
     this.#scheduleDayTimer();
   }
 
   /** As they are now: the same object until something changes. */
   get settings(): ArmorSettings {
-    return this.#settings.snapshot;
+    return this.#choices.settings;
+  }
+
+  /** Whom the armor protects. */
+  get person(): Person {
+    return { languages: this.#languages(), view: this.#view.value };
   }
 
   get activeIdentity(): ArmorIdentity {
@@ -121,14 +150,7 @@ export class ArmorController extends ChangeNotifier {
 
   /** The keys of the sites that see the real device, in order. */
   allowedHosts(incognito = false): readonly string[] {
-    const hosts = new Set(this.settings.allow);
-    if (incognito) {
-      for (const [key, isAllowed] of this.#incognito) {
-        if (isAllowed) hosts.add(key);
-        else hosts.delete(key);
-      }
-    }
-    return [...hosts].sort();
+    return [...allowedBy(this.#choices, incognito)].sort();
   }
 
   /** What a site has read today: in ordinary tabs, or since there are incognito ones in those. */
@@ -136,10 +158,9 @@ export class ArmorController extends ChangeNotifier {
     return (incognito ? this.#incognitoStats : this.stats).readsForSite(host);
   }
 
-  /** Decides for ordinary tabs, or for incognito ones. */
-  resolver(incognito = false): ArmorModeResolver {
-    if (!incognito) return new ArmorModeResolver(() => this.#settings.settings.allow);
-    return new ArmorModeResolver(() => new Set(this.allowedHosts(true)));
+  /** Decides for the pages of such a tab. */
+  resolver(tab: TabKind = {}): ArmorModeResolver {
+    return this.#resolverFor(tab, this.#choices);
   }
 
   setLevel(level: ArmorLevel): boolean {
@@ -170,19 +191,22 @@ export class ArmorController extends ChangeNotifier {
 
   forgetIncognito(): void {
     this.#incognitoStats = this.#newIncognitoStats();
-    const hadSites = this.#incognito.size > 0;
-    this.#incognito.clear();
-    if (hadSites) this.#push();
-    this.notify();
+    if (this.#choices.incognito.size > 0) this.#choose({ ...this.#choices, incognito: new Map() });
+    else this.notify();
   }
 
   /** Makes up a device; answers its id. It isn't in use until it is selected. */
   createFixedIdentity(name: string): string | null {
     const trimmed = name.trim();
     if (trimmed === "") return null;
-    const id = this.#settings.addIdentity(new IdentityGenerator().newFixedIdentity(trimmed));
+    const id = this.#settings.addIdentity(new IdentityGenerator(this.person).newFixedIdentity(trimmed));
     if (id !== null) this.recordChange(id, "created", "", trimmed);
     return id;
+  }
+
+  /** Whether a fixed identity has been in use before: then it may be signed in somewhere. */
+  isKnownToSites(id: string): Promise<boolean> {
+    return this.#watcher.isKnownToSites(id);
   }
 
   deleteIdentity(id: string): boolean {
@@ -195,7 +219,7 @@ export class ArmorController extends ChangeNotifier {
   /** Gives a made-up device other noise; its traits stay. */
   reforgeIdentity(id: string): boolean {
     const old = this.identityById(id)?.seed ?? "";
-    const seed = new IdentityGenerator().newSeed();
+    const seed = new IdentityGenerator(this.person).newSuitableSeed();
     if (!this.#settings.update((settings) => settings.reseedIdentity(id, seed))) return false;
     this.recordChange(id, "reforged", old, seed);
     return true;
@@ -221,8 +245,9 @@ export class ArmorController extends ChangeNotifier {
   }
 
   handleRead(read: FingerprintRead): void {
-    const { activeIdentity, level } = this.settings;
-    const resolver = this.resolver(read.incognito);
+    const choices = this.#earlier.find(({ until }) => read.time < until) ?? this.#choices;
+    const { activeIdentity, level } = choices.settings;
+    const resolver = this.#resolverFor(read, choices);
     const mode = resolver.modeFor(read.item, activeIdentity, level, read.host);
     if (read.incognito) {
       this.#incognitoStats.recordRead(read, mode, resolver.isHostAllowed(read.host));
@@ -257,15 +282,24 @@ export class ArmorController extends ChangeNotifier {
 
   #switchIncognito(host: string, isAllowed: boolean): boolean {
     const key = armorHostKey(host);
-    if (this.isArmorReadOnly || key === "" || this.resolver(true).isHostAllowed(key) === isAllowed) return false;
-    this.#incognito.set(key, isAllowed);
-    this.#settingsChanged();
+    const { incognito } = this.#choices;
+    const isSame = this.resolver({ incognito: true }).isHostAllowed(key) === isAllowed;
+    if (this.isArmorReadOnly || key === "" || isSame) return false;
+    this.#choose({ ...this.#choices, incognito: new Map(incognito).set(key, isAllowed) });
     return true;
   }
 
-  #settingsChanged(): void {
+  #choose(choices: Choices): void {
+    this.#earlier.push({ ...this.#choices, until: this.#clock.now() });
+    this.#clock.after(TOLD_MS, () => this.#earlier.shift());
+    this.#choices = choices;
     this.#push();
     this.notify();
+  }
+
+  #resolverFor({ incognito = false, isDesktop = false }: TabKind, choices: Choices): ArmorModeResolver {
+    const allowed = allowedBy(choices, incognito);
+    return new ArmorModeResolver(() => allowed, isDesktop ? desktopView : this.#view.value);
   }
 
   #push(): void {
@@ -288,4 +322,15 @@ export class ArmorController extends ChangeNotifier {
     this.notify();
     this.#scheduleDayTimer();
   }
+}
+
+/** The keys of the sites that see the real device. */
+function allowedBy({ settings, incognito }: Choices, isIncognito: boolean): ReadonlySet<string> {
+  if (!isIncognito) return settings.allow;
+  const hosts = new Set(settings.allow);
+  for (const [key, isAllowed] of incognito) {
+    if (isAllowed) hosts.add(key);
+    else hosts.delete(key);
+  }
+  return hosts;
 }

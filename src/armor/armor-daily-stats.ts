@@ -115,14 +115,17 @@ export class ArmorDailyStats {
     return this.#processed;
   }
 
+  /** How many sites have read something, the real values included. */
   get siteCount(): number {
     this.#rollOver();
-    return this.#sitesCleared + this.#sites.size;
+    return this.#sitesCleared + this.#siteReads.size;
   }
 
-  get allowedSiteCount(): number {
+  /** How many of them are among the allowed ones. Those that were cleared count as they were: nobody knows their names. */
+  countAllowed(allowed: ReadonlySet<string>): number {
     this.#rollOver();
-    return this.#allowSitesCleared + this.#allowSites.size;
+    const known = [...this.#siteReads.keys()].filter((host) => allowed.has(host));
+    return Math.min(known.length + this.#allowSitesCleared, allowed.size);
   }
 
   readsForSite(host: string): ReadonlyMap<FpItem, number> {
@@ -156,7 +159,7 @@ export class ArmorDailyStats {
     const counters = Object.values(this.#items);
     const sets = [this.#sites, this.#allowSites, ...counters.flatMap(({ sites, allowSites }) => [sites, allowSites])];
     if (this.#feed.length === 0 && this.#siteReads.size === 0 && sets.every(({ size }) => size === 0)) return false;
-    this.#sitesCleared += this.#sites.size;
+    this.#sitesCleared += this.#siteReads.size;
     this.#allowSitesCleared += this.#allowSites.size;
     for (const set of sets) set.clear();
     this.#feed = [];

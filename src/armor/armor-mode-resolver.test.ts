@@ -32,6 +32,21 @@ for (const [what, identity, level, host, handled] of cases) {
   });
 }
 
+test("pages see the real screen where it is larger than the identity's", () => {
+  const views: [width: number, height: number, mode: string][] = [
+    [360, 690, "unify"],
+    [412, 780, "unify"],
+    [850, 300, "unify"],
+    [430, 820, "pass"],
+    [1200, 748, "pass"],
+  ];
+  for (const [width, height, mode] of views) {
+    const resolver = new ArmorModeResolver(() => new Set(), { width, height });
+    assert.equal(resolver.modeFor("screen", autoIdentity, "standard"), mode);
+    assert.equal(resolver.modeFor("hw", autoIdentity, "standard"), "unify");
+  }
+});
+
 test("a site has one key, however its host is written", () => {
   const keys = [" WWW.Example.com. ", "example.com", "www.www.a.test..", "www."].map(armorHostKey);
   assert.deepEqual(keys, ["example.com", "example.com", "www.a.test.", ""]);

@@ -1,3 +1,4 @@
+import { type ScreenSize, toldScreen } from "../platform/engine/told-traits.ts";
 import type { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { type ArmorLevel, type FpItem, type FpMode, fpItems } from "./armor-vocabulary.ts";
 import { androidProfile, type ItemModes } from "./platform-profiles.ts";
@@ -19,9 +20,12 @@ export function armorHostKey(host: string): string {
 export class ArmorModeResolver {
   readonly profile = androidProfile;
   readonly #allowedHosts: () => ReadonlySet<string>;
+  readonly #view: ScreenSize | null;
 
-  constructor(allowedHosts: () => ReadonlySet<string>) {
+  /** `view` is what shows the pages; null for a decision that holds for all of them. */
+  constructor(allowedHosts: () => ReadonlySet<string>, view: ScreenSize | null = null) {
     this.#allowedHosts = allowedHosts;
+    this.#view = view;
   }
 
   isHostAllowed(host: string | null): boolean {
@@ -41,21 +45,27 @@ export class ArmorModeResolver {
     return Object.fromEntries(fpItems.map((item) => [item, this.modeFor(item, identity, level, host)])) as ItemModes;
   }
 
+  /** How many items don't show their real values. */
+  handledCountFor(identity: ArmorIdentity, level: ArmorLevel): number {
+    return fpItems.filter((item) => this.modeFor(item, identity, level) !== "pass").length;
+  }
+
   /** What takes the place of the real value; null when there is nothing to show. */
   unifiedValueFor<Item extends FpItem>(item: Item, values: IdentityValues | null): UnifiedValues[Item] | null {
-    return values && unifiedValuesOf(values)[item];
+    return values && unifiedValuesOf(values, this.#view)[item];
   }
 }
 
 type UnifiedValues = ReturnType<typeof unifiedValuesOf>;
 
-function unifiedValuesOf(values: IdentityValues) {
+function unifiedValuesOf(values: IdentityValues, view: ScreenSize | null) {
   const { w, h, dpr } = values.screen;
+  const isHidden = view === null || toldScreen(view, { width: w, height: h }) !== null;
   const platform = { platform: values.uaPlatform, osVersion: values.osVersion };
   return {
     webgl: { vendor: values.webglVendor, renderer: values.webglRenderer },
     fonts: { set: values.fontSet, count: values.fontCount },
-    screen: { w, h, dpr },
+    screen: isHidden ? { w, h, dpr } : null,
     hw: { cores: values.cores, memoryGb: values.memoryGb },
     tz: values.timezone,
     lang: values.languages,

@@ -26,7 +26,9 @@ test("today's reads are counted, and are there after a restart", () => {
   read("www.");
   const { reads, processed, sites } = stats.items.canvas;
   assert.deepEqual([reads, processed, [...sites], stats.processed], [4, 2, ["a.test"], 2]);
-  assert.deepEqual([stats.siteCount, stats.allowedSiteCount, stats.readsForSite("a.test").get("canvas")], [1, 1, 2]);
+  const allowedOf = (...hosts: string[]) => stats.countAllowed(new Set(hosts));
+  assert.deepEqual([stats.siteCount, stats.readsForSite("a.test").get("canvas")], [3, 2]);
+  assert.deepEqual([allowedOf(), allowedOf("b.test", "quiet.test"), allowedOf("a.test", "b.test")], [0, 1, 2]);
   const document = stored(stats.toJson());
   assert.deepEqual(stored(ArmorDailyStats.fromJson(document, () => clock.now).toJson()), document);
   assert.equal((document.feed as { at: string }[])[0]!.at, "2027-03-05T12:00:00.000");
@@ -34,7 +36,7 @@ test("today's reads are counted, and are there after a restart", () => {
   assert.ok(stats.clearSites());
   assert.ok(!stats.clearSites());
   read("d.test");
-  assert.deepEqual([stats.siteCount, stats.processed, stats.feed.length], [2, 3, 1]);
+  assert.deepEqual([stats.siteCount, stats.processed, stats.feed.length], [4, 3, 1]);
 });
 
 const days: [what: string, now: string, kept: boolean][] = [

@@ -34,11 +34,13 @@ function folderWith(t: TestContext, content?: string | Uint8Array) {
   };
 }
 
+const generator = new IdentityGenerator({ languages: ["en"], view: { width: 360, height: 700 } });
+
 test("what was chosen is there after a restart, and nothing is written before", async (t) => {
   const armor = folderWith(t);
   const store = await armor.open();
   assert.equal(armor.read(), null);
-  const made = new IdentityGenerator().newFixedIdentity("phone");
+  const made = generator.newFixedIdentity("phone");
   assert.deepEqual(
     [store.addIdentity(made), store.addIdentity(made), store.addIdentity(made)],
     [made.id, `${made.id}-2`, `${made.id}-3`],
@@ -99,7 +101,7 @@ for (const [what, changes, repaired, expected] of documents) {
 }
 
 test("an identity that is made anew keeps its device, unless that doesn't fit together", () => {
-  const made = new IdentityGenerator().newFixedIdentity("phone");
+  const made = generator.newFixedIdentity("phone");
   const odd = made.copyWith({ id: "odd", values: new IdentityValues({ ...made.values!, cores: 1 }) });
   const settings = ArmorSettings.fromJson({ identities: [made.toJson(), odd.toJson()] });
   for (const id of [made.id, "odd"]) assert.ok(settings.reseedIdentity(id, "0BADCAFE"));
@@ -133,7 +135,7 @@ for (const [what, content] of [
       store.update((settings) => settings.setLevel("off")),
       false,
     );
-    assert.equal(store.addIdentity(new IdentityGenerator().newFixedIdentity("phone")), null);
+    assert.equal(store.addIdentity(generator.newFixedIdentity("phone")), null);
     store.save();
     await armor.pause();
     assert.deepEqual([armor.read(), armor.backup()], [content, null]);

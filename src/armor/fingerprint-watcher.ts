@@ -9,6 +9,14 @@ import type { ArmorSettings } from "./armor-settings.ts";
 import type { FpItem } from "./armor-vocabulary.ts";
 import { buildIdentityDocument } from "./identity-document.ts";
 
+/** What of a tab matters to its sites. An ordinary one is neither. */
+export interface TabKind {
+  /** What is allowed there holds in such tabs only. */
+  readonly incognito?: boolean;
+  /** Sites take the phone for a computer, and see the screen that belongs to that. */
+  readonly isDesktop?: boolean;
+}
+
 /** A site has read something that tells devices apart. */
 export class FingerprintRead {
   /** Of the page in the tab, as the engine names it. */
@@ -17,12 +25,14 @@ export class FingerprintRead {
   readonly time: number;
   /** Then it is forgotten with the last incognito tab, and never written down. */
   readonly incognito: boolean;
+  readonly isDesktop: boolean;
 
-  constructor(host: string, item: FpItem, time: number, incognito = false) {
+  constructor(host: string, item: FpItem, time: number, { incognito = false, isDesktop = false }: TabKind = {}) {
     this.host = host;
     this.item = item;
     this.time = time;
     this.incognito = incognito;
+    this.isDesktop = isDesktop;
   }
 
   toJson(): Record<string, unknown> {
@@ -54,8 +64,11 @@ export class FingerprintWatcher extends ChangeNotifier {
 
   listen(): void {
     this.#engine.fingerprintBatches.listen((batch) => {
-      const hasIncognito = [...this.#engine.tabs.values()].some((tab) => tab.incognito);
-      for (const read of decodeFingerprintBatch(batch, this.#now())) {
+      const tabs = [...this.#engine.tabs.values()];
+      const hasIncognito = tabs.some((tab) => tab.incognito);
+      const desktopTabs = tabs.filter((tab) => tab.desktopMode.value);
+      const desktopHosts = new Set(desktopTabs.map((tab) => parseUri(tab.state.value.url)?.host));
+      for (const read of decodeFingerprintBatch(batch, this.#now(), desktopHosts)) {
         // A report may come after the last incognito tab has gone.
         if (hasIncognito || !read.incognito) this.#reads.add(read);
       }
@@ -84,6 +97,11 @@ export class FingerprintWatcher extends ChangeNotifier {
   /** The sites that see the real device. */
   pushAllowedSites(hosts: Iterable<string>, incognito: boolean): void {
     this.#push(this.#engine.api.setAllowedSites([...hosts], incognito));
+  }
+
+  /** Whether any site can know a fixed identity from before. */
+  isKnownToSites(id: string): Promise<boolean> {
+    return this.#engine.hasStorage(storageOf(id));
   }
 
   /** Deletes what sites have stored with a fixed identity. */
@@ -127,7 +145,11 @@ export const fingerprintSurfaceItems: ReadonlyMap<unknown, FpItem> = new Map([
 ]);
 
 /** Leaves out whatever is no read of a site. */
-export function decodeFingerprintBatch(batch: string, now: number): FingerprintRead[] {
+export function decodeFingerprintBatch(
+  batch: string,
+  now: number,
+  desktopHosts: ReadonlySet<string | undefined> = new Set(),
+): FingerprintRead[] {
   let list: unknown;
   try {
     list = JSON.parse(batch);
@@ -147,6 +169,7 @@ export function decodeFingerprintBatch(batch: string, now: number): FingerprintR
     if (!item || host === "") return [];
     // There are no dates beyond.
     const isTime = typeof time === "number" && Math.abs(time) <= 8.64e15;
-    return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now, incognito === true)];
+    const tab = { incognito: incognito === true, isDesktop: desktopHosts.has(host) };
+    return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now, tab)];
   });
 }

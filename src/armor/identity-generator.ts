@@ -1,15 +1,47 @@
+import { nearestRegion } from "../platform/engine/regions.ts";
+import type { ScreenSize } from "../platform/engine/told-traits.ts";
 import { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { androidProfile } from "./platform-profiles.ts";
 
+/** For whom a device is made up. */
+export interface Person {
+  /** The favourite first. */
+  readonly languages: readonly string[];
+  /** In which web pages are shown. */
+  readonly view: ScreenSize;
+}
+
 /** Makes up devices. A device follows from its seed: it is the same wherever and whenever it is made anew. */
 export class IdentityGenerator {
+  readonly #person: Person;
+
+  constructor(person: Person) {
+    this.#person = person;
+  }
+
   /** 8 hexadecimal digits that nobody can guess. */
   newSeed(): string {
     return crypto.getRandomValues(new Uint8Array(4)).toHex().toUpperCase();
   }
 
+  /**
+   * The seed of a device that one can live with: sites write in a language that its person reads, by a clock that is
+   * near to theirs, and its screen is large enough to hide the real one.
+   */
+  newSuitableSeed(): string {
+    const { languages, view } = this.#person;
+    const region = nearestRegion(languages[0] ?? "") ?? nearestRegion("en")!;
+    const widths = androidProfile.pool.screens.map(({ w }) => w);
+    const width = Math.min(view.width, view.height, Math.max(...widths));
+    for (;;) {
+      const seed = this.newSeed();
+      const { timezone, screen } = valuesFromSeed(seed);
+      if (timezone === region.tz && screen.w >= width) return seed;
+    }
+  }
+
   newFixedIdentity(name: string): ArmorIdentity {
-    const seed = this.newSeed();
+    const seed = this.newSuitableSeed();
     const id = `fp-${this.newSeed().toLowerCase()}`;
     return new ArmorIdentity({ id, name, kind: "fixed", seed, values: valuesFromSeed(seed), binding: "" });
   }

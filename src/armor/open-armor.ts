@@ -3,10 +3,12 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import type { BrandPack } from "../brand/brand-pack.ts";
 import { FeatureFlags } from "../brand/feature-flags.ts";
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
+import { pageViewSize } from "../platform/engine/view/page-view-size.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
+import { deviceFacts } from "../toolkit/device-facts.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { parseChangeLog } from "./armor-changes.ts";
 import { ArmorController } from "./armor-controller.ts";
@@ -69,6 +71,8 @@ export async function loadArmorController(
     watcher,
     clock,
     foreground: appForeground,
+    view: pageViewSize,
+    languages: () => deviceFacts.value.locales,
     log: DetectionLog.fromJson(storedLog, stats.day),
     changes: parseChangeLog(storedChanges),
     files: {

@@ -1,3 +1,4 @@
+import { type RegionSpec, regions } from "../platform/engine/regions.ts";
 import type { ScreenSpec } from "./armor-identity.ts";
 import { type ArmorLevel, type FpItem, type FpMode, fpItems } from "./armor-vocabulary.ts";
 
@@ -9,11 +10,6 @@ export interface GpuSpec {
 export interface HardwareSpec {
   readonly cores: number;
   readonly memoryGb: number;
-}
-
-export interface RegionSpec {
-  readonly tz: string;
-  readonly languages: readonly string[];
 }
 
 export interface MediaSpec {
@@ -73,18 +69,6 @@ export class PlatformProfile {
     return { off: openModes, standard: this.standard, strict: this.strict }[level];
   }
 }
-
-const regions: readonly RegionSpec[] = [
-  { tz: "Asia/Shanghai", languages: ["zh-CN", "en"] },
-  { tz: "Asia/Shanghai", languages: ["zh-CN"] },
-  { tz: "America/New_York", languages: ["en-US"] },
-  { tz: "America/Los_Angeles", languages: ["en-US"] },
-  { tz: "Europe/London", languages: ["en-GB", "en"] },
-  { tz: "Europe/Berlin", languages: ["de-DE", "en"] },
-  { tz: "Europe/Paris", languages: ["fr-FR"] },
-  { tz: "Asia/Tokyo", languages: ["ja-JP", "en"] },
-  { tz: "Asia/Seoul", languages: ["ko-KR"] },
-];
 
 const allButFonts = fpItems.filter((item) => item !== "fonts");
 

@@ -1,6 +1,7 @@
 import type { ArmorController } from "./armor-controller.ts";
 import { armorHostKey } from "./armor-mode-resolver.ts";
 import { type ArmorSiteKind, type FpItem, fpItems } from "./armor-vocabulary.ts";
+import type { TabKind } from "./fingerprint-watcher.ts";
 import type { ItemModes } from "./platform-profiles.ts";
 
 /** What the armor does on one page. */
@@ -19,15 +20,15 @@ export function siteStatusFor(
   controller: ArmorController,
   host: string | null,
   hasNoAddress: boolean,
-  incognito = false,
+  tab: TabKind = {},
 ): ArmorSiteStatus {
   const key = armorHostKey(host ?? "");
   if (hasNoAddress || key === "") {
     return { kind: hasNoAddress ? "noAddress" : "internal", host: "", counts: new Map(), modes: null };
   }
   const { activeIdentity: identity, level } = controller.settings;
-  const resolver = controller.resolver(incognito);
-  const reads = controller.readsForSite(key, incognito);
+  const resolver = controller.resolver(tab);
+  const reads = controller.readsForSite(key, tab.incognito);
   const kindOf = (): ArmorSiteKind => {
     if (identity.kind === "real") return "real";
     if (level === "off") return "off";

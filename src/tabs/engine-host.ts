@@ -179,6 +179,11 @@ export class EngineHost {
     await this.#storages.use(storage);
   }
 
+  /** Whether any site can have kept something there. */
+  hasStorage(storage: string): Promise<boolean> {
+    return this.#storages.has(storage);
+  }
+
   /** Deletes all that sites keep there. */
   removeStorage(storage: string): Promise<void> {
     return this.#storages.remove(storage);

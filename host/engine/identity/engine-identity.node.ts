@@ -1,8 +1,10 @@
 import { randomInt } from "node:crypto";
+import { commonRegionFor } from "../../../src/platform/engine/regions.ts";
 import { type Disguise, type Identity, noDisguise, parseIdentity } from "./identity-document.ts";
 import { siteOf } from "./site-of.ts";
 
-const BATCH_MS = 1000;
+/** So often at most it is told that a site goes on reading the same. */
+const REPEAT_MS = 1000;
 
 /** What is told of reads. Whatever else comes from a page is its own invention. */
 const surfaces = new Set([
@@ -33,7 +35,9 @@ interface Read {
 /** Which device the engine shows to pages, and what pages read of it. One for all tabs. */
 export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
-  readonly #reads = new Map<string, Read>();
+  /** What was told of lately, each with the last read that has followed it since. */
+  readonly #reads = new Map<string, Read | null>();
+  #document: string | null = null;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
   /** The sites that see the real device, in ordinary tabs and in incognito ones. */
@@ -74,7 +78,7 @@ export class EngineIdentity {
 
   speak(languages: readonly string[]): void {
     this.#languages = languages;
-    this.#changed();
+    this.show(this.#document);
   }
 
   get isWatched(): boolean {
@@ -83,7 +87,8 @@ export class EngineIdentity {
 
   /** Null shows the real device again. */
   show(document: string | null): void {
-    this.#identity = parseIdentity(document);
+    this.#document = document;
+    this.#identity = settle(parseIdentity(document), this.#languages);
     this.#changed();
   }
 
@@ -102,7 +107,7 @@ export class EngineIdentity {
   /** The last incognito tab has gone: nobody shall know the next one by what this one has read. */
   endIncognito(): void {
     this.#incognitoSalt = newSalt();
-    for (const [key, { incognito }] of this.#reads) if (incognito) this.#reads.delete(key);
+    for (const [key, read] of this.#reads) if (read?.incognito) this.#reads.delete(key);
     this.#changed();
   }
 
@@ -115,21 +120,36 @@ export class EngineIdentity {
   /** A page has read something that tells devices apart. `topOrigin` is what the browser says of its tab. */
   addRead(surface: string, topOrigin: string, incognito: boolean): void {
     if (!this.#report || !surfaces.has(surface) || !siteOf(topOrigin)) return;
-    const read = { surface, top_origin: topOrigin, last_ms: Date.now() };
-    this.#reads.set(`${surface} ${topOrigin} ${incognito}`, incognito ? { ...read, incognito } : read);
-    this.#timer ??= setTimeout(() => this.#send(), BATCH_MS).unref();
+    const read: Read = { surface, top_origin: topOrigin, last_ms: Date.now(), ...(incognito && { incognito }) };
+    const key = `${surface} ${topOrigin} ${incognito}`;
+    // The person sees at once what a site does, and a flood of it costs no more than its first drop.
+    const isNews = !this.#reads.has(key);
+    this.#reads.set(key, isNews ? null : read);
+    if (isNews) this.#tell([read]);
+    this.#timer ??= setTimeout(() => this.#tellRepeated(), REPEAT_MS).unref();
   }
 
-  #send(): void {
+  #tellRepeated(): void {
     this.#timer = null;
-    if (this.#reads.size === 0) return;
-    this.#report?.(JSON.stringify([...this.#reads.values()]));
+    const reads = [...this.#reads.values()].filter((read) => read !== null);
     this.#reads.clear();
+    if (reads.length > 0) this.#tell(reads);
+  }
+
+  #tell(reads: readonly Read[]): void {
+    this.#report?.(JSON.stringify(reads));
   }
 
   #changed(): void {
     for (const listener of this.#listeners) listener();
   }
+}
+
+/** The document has one place for the automatic identity, but people have to read what sites write. */
+function settle(identity: Identity | null, languages: readonly string[]): Identity | null {
+  if (!identity?.isAutomatic || identity.timezone === null) return identity;
+  const region = commonRegionFor(languages);
+  return { ...identity, timezone: region.tz, languages: region.languages };
 }
 
 function newSalt(): number {

@@ -59,6 +59,7 @@ export class EngineRun {
     serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
     serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
       use: async (storage) => this.#moveTo(storage),
+      has: async (storage) => (await engine.storages.all()).includes(storage),
       remove: (storage) => engine.storages.remove(storage),
     });
   }

@@ -23,15 +23,14 @@ export function ArmorBadgeButton(props: { armor: ArmorController; page: BrowserP
   useArmor(armor);
   useValue(tab.state);
   const error = useValue(tab.loadError);
-  const url = error?.url ?? page.tabs.urlOf(tab);
+  const isDesktop = useValue(tab.desktopMode);
+  // What a page has made itself ("blob:https://…") is its site's, too.
+  const url = (error?.url ?? page.tabs.urlOf(tab)).replace(/^blob:/i, "");
   if (url === "" || isInternalPageUrl(url)) return null;
   const host = parseUri(url)?.host || null;
-  const site = { host, hasNoAddress: host === null, incognito: tab.incognito, reload: () => tab.reload() };
-  const look = badgeLookOf(
-    texts,
-    siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito),
-    armor.kernelConnected,
-  );
+  const { incognito } = tab;
+  const site = { host, hasNoAddress: host === null, incognito, isDesktop, reload: () => tab.reload() };
+  const look = badgeLookOf(texts, siteStatusFor(armor, host, site.hasNoAddress, site), armor.kernelConnected);
   return <ArmorBadgeFace look={look} onTap={() => showFingerprintArmor(page.context, armor, site)} />;
 }
 

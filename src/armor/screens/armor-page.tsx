@@ -103,9 +103,9 @@ function Notices({ armor }: { armor: ArmorController }) {
             "Using the “Real device” identity — armor is off",
           )}
           text={texts.pick(
-            "网站读到这台电脑的真实特征，可以凭它认出你。排查完记得换回。",
-            "網站讀到這臺電腦的真實特徵，可以憑它認出你。排查完記得換回。",
-            "Sites read this computer's real traits and can recognise you by them. Switch back when you're done troubleshooting.",
+            "网站读到这台设备的真实特征，可以凭它认出你。排查完记得换回。",
+            "網站讀到這臺裝置的真實特徵，可以憑它認出你。排查完記得換回。",
+            "Sites read this device's real traits and can recognise you by them. Switch back when you're done troubleshooting.",
           )}
           actionLabel={backToAutoText(texts)}
           onAction={isArmorReadOnly ? null : () => armor.selectIdentity(autoIdentity.id)}

@@ -11,6 +11,7 @@ import { autoIdentity } from "../armor-identity.ts";
 import { armorLabelsOf, armorStanceFor } from "../armor-vocabulary.ts";
 import { ArmorFigure } from "../figure/armor-figure.tsx";
 import { ArmorFigureStage } from "../figure/armor-figure-stage.tsx";
+import type { TabKind } from "../fingerprint-watcher.ts";
 import { siteStatusFor } from "../site-status.ts";
 import { ArmorColors } from "./armor-colors.tsx";
 import { openArmorPage } from "./armor-page.tsx";
@@ -18,23 +19,21 @@ import styles from "./armor-status-panel.module.css";
 import { allowSiteText, armorTitle, backToAutoText, readOnlyText, timesText, todayText } from "./armor-texts.ts";
 import { FpModeBadge } from "./marks.tsx";
 import { ArmorWarningBanner } from "./notices.tsx";
-import { sitePanelFooterOf, sitePanelTitleOf } from "./site-panel-texts.ts";
+import { panelItemLabel, sitePanelFooterOf, sitePanelTitleOf } from "./site-panel-texts.ts";
 import { useArmor } from "./use-armor.ts";
 
 /** The page that a tab shows, as the armor sees it. */
-export interface ArmorSite {
+export interface ArmorSite extends TabKind {
   readonly host: string | null;
   /** For pages that come from no site, such as a local file. */
   readonly hasNoAddress: boolean;
-  /** What is allowed in such a tab holds in such tabs only. */
-  readonly incognito: boolean;
   readonly reload: () => Promise<void>;
 }
 
 /** Shows what a site has read, and lets it through when it breaks. */
 export async function showFingerprintArmor(context: UiContext, armor: ArmorController, site: ArmorSite): Promise<void> {
   const texts = pagesLocalizationsOf(context);
-  const isAllowed = () => siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito).kind === "allowed";
+  const isAllowed = () => siteStatusFor(armor, site.host, site.hasNoAddress, site).kind === "allowed";
   const wasAllowed = isAllowed();
   const toasts = toastPresenterOf(context);
   let visit = Promise.resolve();
@@ -74,7 +73,7 @@ function ArmorStatusPanel(props: { armor: ArmorController; site: ArmorSite; onOp
   useArmor(armor);
   const { settings, activeIdentity: identity, kernelConnected, isArmorReadOnly } = armor;
   const { level } = settings;
-  const status = siteStatusFor(armor, site.host, site.hasNoAddress, site.incognito);
+  const status = siteStatusFor(armor, site.host, site.hasNoAddress, site);
   const { kind, host, counts, modes } = status;
   const labels = armorLabelsOf(texts, kernelConnected);
   const appTitle = BrandPack.current.appTitleFor(context.read(appLocale).language);
@@ -118,7 +117,7 @@ function ArmorStatusPanel(props: { armor: ArmorController; site: ArmorSite; onOp
               const mode = modes?.[item] ?? "pass";
               return (
                 <li key={item}>
-                  <span className={styles.item}>{labels.items[item]}</span>
+                  <span className={styles.item}>{panelItemLabel(texts, labels, item)}</span>
                   <span className={styles.count}>{timesText(texts, count)}</span>
                   <FpModeBadge mode={mode} label={labels.results[mode]} />
                 </li>

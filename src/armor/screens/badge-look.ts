@@ -1,3 +1,4 @@
+import { counted } from "../../base/counted.ts";
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
 import type { ArmorSiteStatus } from "../site-status.ts";
@@ -64,7 +65,7 @@ export function badgeLookOf(
         texts.pick(
           `本站读取了 ${counts.size} 项`,
           `本站讀取了 ${counts.size} 項`,
-          `This site read ${counts.size} items`,
+          `This site read ${counted(counts.size, "item")}`,
         ),
         { count: counts.size },
       );

@@ -1,4 +1,5 @@
 import { useMemo, useState } from "react";
+import { counted } from "../../base/counted.ts";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
 import { NSearchField } from "../../kit/content/search-field.tsx";
@@ -74,7 +75,7 @@ export function ArmorDetectionLogTab({ armor }: { armor: ArmorController }) {
         subtitle={texts.pick(
           `${sites.length} 个网站读取过指纹`,
           `${sites.length} 個網站讀取過指紋`,
-          `${sites.length} sites read fingerprints`,
+          `${counted(sites.length, "site")} read fingerprints`,
         )}
         trailing={
           <NDesktopButton

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
 import { useWidth } from "../../kit/shells/use-width.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
@@ -29,8 +29,10 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   const { level } = settings;
   const stance = armorStanceFor(identity, level);
   const isStandby = !kernelConnected && stance !== "real" && stance !== "off";
-  const { title, subtitle } = armorStateTexts(texts, identity, level, isStandby);
-  const modes = useMemo(() => armor.resolver().modesFor(identity, level), [armor, identity, level]);
+  const resolver = armor.resolver();
+  const modes = resolver.modesFor(identity, level);
+  const count = resolver.handledCountFor(identity, level);
+  const { title, subtitle } = armorStateTexts(texts, identity, level, isStandby, count);
   const labels = armorLabelsOf(texts, kernelConnected);
   const { items } = stats;
   const chips = Object.fromEntries(
@@ -46,10 +48,16 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   const frame = useRef<HTMLDivElement>(null);
   const [isWide, setWide] = useState(false);
   useWidth(frame, (width) => setWide(width >= WIDE_FROM));
-  const count = (
+  const processed = (
     <p className={styles.count}>
       <strong>{stats.processed.toLocaleString(context.read(appLocale))}</strong>
-      <span>{texts.pick("次读取，今天替你处理过", "次讀取，今天替你處理過", "reads handled for you today")}</span>
+      <span>
+        {texts.pick(
+          "次读取，今天替你处理过",
+          "次讀取，今天替你處理過",
+          stats.processed === 1 ? "read handled for you today" : "reads handled for you today",
+        )}
+      </span>
     </p>
   );
   const light = isStandby ? "off" : stance;
@@ -62,7 +70,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
             <h2 data-state={light}>{title}</h2>
             <p className={styles.subtitle}>{subtitle}</p>
           </div>
-          {isWide && count}
+          {isWide && processed}
         </div>
         <div className={styles.stage}>
           <ArmorFigureStage>
@@ -78,7 +86,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
               maxHeight={isWide ? FIGURE_HEIGHT.wide : FIGURE_HEIGHT.narrow}
             />
           </ArmorFigureStage>
-          {!isWide && count}
+          {!isWide && processed}
         </div>
         <p className={styles.footnote}>
           {texts.pick(

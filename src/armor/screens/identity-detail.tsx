@@ -3,6 +3,7 @@ import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";
+import { showToast } from "../../kit/overlays/toasts.tsx";
 import { systemClock } from "../../toolkit/clock.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
@@ -18,6 +19,7 @@ import styles from "./identity-detail.module.css";
 import { changeText, changeTimeText, identityItemValue, realValueText } from "./identity-texts.ts";
 import { ArmorStatusPill, FpModeBadge, IdentityTag } from "./marks.tsx";
 import { identityKindDescription } from "./overview-texts.ts";
+import { switchToFixedIdentity } from "./switch-identity.tsx";
 
 interface DetailProps {
   readonly armor: ArmorController;
@@ -56,6 +58,7 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
   const deleteLabel = texts.pick("删除", "刪除", "Delete");
 
   async function use() {
+    if (kind === "fixed") return switchToFixedIdentity(context, armor, id);
     if (kind === "real" && !(await confirmRealDevice(context))) return;
     if (context.mounted) armor.selectIdentity(id);
   }
@@ -75,15 +78,16 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
   async function remove() {
     const { name } = identity;
     const message = texts.pick(
-      "删除后无法恢复；正在用它的话会回到「自动」。",
-      "刪除後無法恢復；正在用它的話會回到「自動」。",
-      "This can't be undone. If it is in use, you'll go back to “Auto”.",
+      "用它登录过的网站会一并退出登录，网站存下的数据也会删掉。删除后无法恢复；正在用它的话会回到「自动」。",
+      "用它登入過的網站會一併登出，網站存下的資料也會刪掉。刪除後無法恢復；正在用它的話會回到「自動」。",
+      "Its sign-ins and all that sites have stored with it go, too. This can't be undone. If it is in use, you'll go back to “Auto”.",
     );
     const title = texts.pick(`删除「${name}」？`, `刪除「${name}」？`, `Delete “${name}”?`);
     const isSure = await showConfirmDialog(context, message, { title, confirmLabel: deleteLabel });
     if (!isSure || !context.mounted) return;
-    if (armor.deleteIdentity(id)) onDeleted();
-    else onRefused();
+    if (!armor.deleteIdentity(id)) return onRefused();
+    onDeleted();
+    showToast(context, texts.pick(`已删除「${name}」`, `已刪除「${name}」`, `“${name}” has been deleted`));
   }
 
   return (
@@ -171,7 +175,7 @@ function ConsistencyCheckCard({ identity: { kind, values } }: Pick<DetailProps, 
   const count = findings.length;
   const status =
     count === 0 ? (
-      <ArmorStatusPill tone="ok" text={texts.pick("全部通过", "全部透過", "All passed")} />
+      <ArmorStatusPill tone="ok" text={texts.pick("全部通过", "全部通過", "All passed")} />
     ) : (
       <ArmorStatusPill tone="warning" text={texts.pick(`${count} 项要处理`, `${count} 項要處理`, `${count} to fix`)} />
     );
@@ -244,9 +248,7 @@ function IdentityDetailsCard({ armor, identity }: DetailProps) {
             <li key={item} className={styles.detail}>
               <div>
                 <h3>{labels.items[item]}</h3>
-                <p>
-                  {isReal ? realValueText(texts) : identityItemValue(texts, identity, item, armor.engineMajorVersion)}
-                </p>
+                <p>{isReal ? realValueText(texts) : identityItemValue(texts, identity, item, armor)}</p>
               </div>
               <FpModeBadge mode={modes[item]} label={labels.modes[modes[item]]} />
             </li>

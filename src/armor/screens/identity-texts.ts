@@ -1,31 +1,48 @@
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
+import { commonRegionFor } from "../../platform/engine/regions.ts";
+import { toldMemory, toldScreen } from "../../platform/engine/told-traits.ts";
 import type { ArmorChange } from "../armor-changes.ts";
 import { armorDayKey } from "../armor-days.ts";
 import type { ArmorIdentity } from "../armor-identity.ts";
 import type { FpItem } from "../armor-vocabulary.ts";
+import type { Person } from "../identity-generator.ts";
+
+/** Where an identity seems to be. The automatic one is where most people are who speak the person's language. */
+export function placeOf(
+  { kind, values }: ArmorIdentity,
+  { languages }: Person,
+): { readonly timeZone: string | null; readonly languages: readonly string[] | null } {
+  if (kind !== "auto") return { timeZone: values?.timezone ?? null, languages: values?.languages ?? null };
+  const region = commonRegionFor(languages);
+  return { timeZone: region.tz, languages: region.languages };
+}
 
 /** What sites read of an item while it is handled. Nothing stands in for the fonts: sites always see the real ones. */
 export function identityItemValue(
   texts: NimbrelPagesLocalizations,
-  { kind, seed, values }: ArmorIdentity,
+  identity: ArmorIdentity,
   item: FpItem,
-  engineMajorVersion: number,
+  { engineMajorVersion, person }: { readonly engineMajorVersion: number; readonly person: Person },
 ): string {
+  const { kind, seed, values } = identity;
   if (!values || item === "fonts") return realValueText(texts);
   const followsSystem = texts.pick("跟随系统", "跟隨系統", "Follow system");
+  const place = placeOf(identity, person);
   switch (item) {
     case "ua":
       return `Chrome ${engineMajorVersion} · ${values.uaPlatform} ${values.osVersion}`;
     case "hints":
       return texts.pick("与浏览器标识一致", "與瀏覽器標識一致", "Same as browser identity");
     case "screen": {
-      const { w, h, dpr } = values.screen;
-      return `${w}×${h} · ${texts.pick(`${dpr} 倍`, `${dpr} 倍`, `${dpr}x`)}`;
+      const { w: width, h: height, dpr } = values.screen;
+      const told = toldScreen(person.view, { width, height });
+      if (!told) return realValueText(texts);
+      return `${told.width}×${told.height} · ${texts.pick(`${dpr} 倍`, `${dpr} 倍`, `${dpr}x`)}`;
     }
     case "tz":
-      return values.timezone ?? followsSystem;
+      return place.timeZone ?? followsSystem;
     case "lang":
-      return values.languages?.join(", ") ?? followsSystem;
+      return place.languages?.join(", ") ?? followsSystem;
     case "canvas":
     case "audio":
       if (kind === "fixed" && seed !== null) {
@@ -34,9 +51,16 @@ export function identityItemValue(
       break;
     case "hw": {
       const { cores, memoryGb } = values;
-      return `${texts.pick(`${cores} 核`, `${cores} 核`, `${cores} cores`)} · ${memoryGb} GB`;
+      return `${texts.pick(`${cores} 核`, `${cores} 核`, `${cores} cores`)} · ${toldMemory(memoryGb)} GB`;
     }
     case "rtc":
+      if (kind === "auto") {
+        return texts.pick(
+          "网站获准使用摄像头或麦克风之前，不暴露局域网地址",
+          "網站獲准使用攝像頭或麥克風之前，不暴露區域網地址",
+          "Local network address hidden until a site may use camera or microphone",
+        );
+      }
       return texts.pick("不暴露局域网地址", "不暴露區域網地址", "Local network address hidden");
   }
   return texts.pick("按网站加噪", "按網站加噪", "Noised per site");

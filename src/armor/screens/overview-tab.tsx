@@ -5,10 +5,10 @@ import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
 import { type ArmorIdentity, autoIdentity, realIdentity } from "../armor-identity.ts";
 import {
-  type ArmorLevel,
   armorLabelsOf,
   armorLevels,
   type FpIdentityKind,
+  type FpMode,
   fpIdentityKinds,
   fpItems,
   fpModes,
@@ -18,11 +18,12 @@ import { ArmorGlassPanel } from "./armor-glass-panel.tsx";
 import { noReadsYetText, restoreProtectionText, todayText, unprotectedText } from "./armor-texts.ts";
 import { confirmRealDevice } from "./confirm-real-device.tsx";
 import { ArmorHeroCard } from "./hero-card.tsx";
-import { twoDigits } from "./identity-texts.ts";
+import { placeOf, twoDigits } from "./identity-texts.ts";
 import { ArmorStatusPill, FpModeBadge, FpModeDot, IdentityGradient, NIdentityAvatar, SiteName } from "./marks.tsx";
 import styles from "./overview-tab.module.css";
-import { identityKindDescription, levelNoteOf } from "./overview-texts.ts";
+import { identityNoteOf, levelNoteOf, timeZoneNoteOf } from "./overview-texts.ts";
 import { ArmorSegmentedChoice } from "./segmented-choice.tsx";
+import { switchToFixedIdentity } from "./switch-identity.tsx";
 import { useArmor, useArmorSettings } from "./use-armor.ts";
 
 interface CardProps {
@@ -45,13 +46,17 @@ export function ArmorOverviewTab({ armor, onOpenLog }: { armor: ArmorController;
 }
 
 function ArmorProtectionCard({ armor }: CardProps) {
-  const texts = pagesLocalizationsOf(useUiContext());
+  const context = useUiContext();
+  const texts = pagesLocalizationsOf(context);
   useArmorSettings(armor);
   const { settings, activeIdentity, isUnprotected, kernelConnected, isArmorReadOnly } = armor;
   const { level } = settings;
   const { kind } = activeIdentity;
   const chooseIdentityKind = useIdentityKindChoice(armor);
-  const note = levelNoteOf(texts, kind, level, handledItemCount(armor, level));
+  const resolver = armor.resolver();
+  const note = levelNoteOf(texts, kind, level, resolver.handledCountFor(autoIdentity, level));
+  const hasOwnTime = resolver.modeFor("tz", activeIdentity, level) === "unify";
+  const timeZoneNote = hasOwnTime && timeZoneNoteOf(texts, placeOf(activeIdentity, armor.person).timeZone);
   const fixedIdentities = kind === "fixed" ? settings.identities.filter((identity) => identity.kind === "fixed") : [];
   const levelCaption = texts.pick("防护等级", "防護等級", "Protection level");
   const identityCaption = texts.pick("当前身份", "當前身份", "Current identity");
@@ -76,6 +81,7 @@ function ArmorProtectionCard({ armor }: CardProps) {
         {note.lead && <strong>{note.lead}</strong>}
         {note.text}
       </p>
+      {timeZoneNote && <p className={styles.note}>{timeZoneNote}</p>}
       <p className={styles.caption}>{identityCaption}</p>
       <ArmorSegmentedChoice
         kind="choice"
@@ -97,19 +103,14 @@ function ArmorProtectionCard({ armor }: CardProps) {
               key={identity.id}
               identity={identity}
               selected={identity.id === activeIdentity.id}
-              onTap={isArmorReadOnly ? undefined : () => armor.selectIdentity(identity.id)}
+              onTap={isArmorReadOnly ? undefined : () => switchToFixedIdentity(context, armor, identity.id)}
             />
           ))}
         </div>
       )}
-      <p className={styles.note}>{identityKindDescription(texts, kind)}</p>
+      <p className={styles.note}>{identityNoteOf(texts, kind, level)}</p>
     </ArmorGlassPanel>
   );
-}
-
-function handledItemCount(armor: ArmorController, level: ArmorLevel): number {
-  const modes = armor.resolver().modesFor(autoIdentity, level);
-  return fpItems.filter((item) => modes[item] !== "pass").length;
 }
 
 function FixedIdentityChip(props: { identity: ArmorIdentity; selected: boolean; onTap: (() => void) | undefined }) {
@@ -146,7 +147,7 @@ function useIdentityKindChoice(armor: ArmorController): (kind: FpIdentityKind) =
       const identities = armor.identities.filter((identity) => identity.kind === "fixed");
       const known = identities.find(({ id }) => id === lastFixed.current) ?? identities[0];
       const id = known?.id ?? armor.createFixedIdentity(texts.pick("身份 1", "身份 1", "Identity 1"));
-      if (id !== null) armor.selectIdentity(id);
+      if (id !== null) await switchToFixedIdentity(context, armor, id);
     } else if (armor.activeIdentity.kind !== "real" && (await confirmRealDevice(context))) {
       armor.selectIdentity(realIdentity.id);
     }
@@ -161,7 +162,10 @@ function ArmorTodayCard({ armor }: CardProps) {
   const { settings, activeIdentity, stats, kernelConnected } = armor;
   const modes = armor.resolver().modesFor(activeIdentity, settings.level);
   const labels = armorLabelsOf(texts, kernelConnected);
-  const allowed = stats.allowedSiteCount;
+  const counts = Object.fromEntries(
+    fpModes.map((mode) => [mode, fpItems.filter((item) => modes[item] === mode).length]),
+  ) as Record<FpMode, number>;
+  const allowed = stats.countAllowed(settings.allow);
   const barLabel = texts.pick("12 项的处理方式", "12 項的處理方式", "How each of the 12 items is handled");
   return (
     <ArmorGlassPanel
@@ -192,8 +196,8 @@ function ArmorTodayCard({ armor }: CardProps) {
       <div className={styles.legend}>
         {fpModes.map((mode) => (
           <span key={mode}>
-            <FpModeDot mode={mode} size={8} /> {labels.modes[mode]}{" "}
-            <strong>{fpItems.filter((item) => modes[item] === mode).length}</strong> {texts.pick("项", "項", "items")}
+            <FpModeDot mode={mode} size={8} /> {labels.modes[mode]} <strong>{counts[mode]}</strong>{" "}
+            {texts.pick("项", "項", counts[mode] === 1 ? "item" : "items")}
           </span>
         ))}
       </div>
@@ -292,9 +296,9 @@ function AllowedSitesCard({ armor }: CardProps) {
       </ul>
       <p className={styles.footnote}>
         {texts.pick(
-          "网站出问题时，在工具栏盾牌里点「本站放行」。只对那个网站生效。",
-          "網站出問題時，在工具欄盾牌裡點「本站放行」。只對那個網站生效。",
-          "When a site breaks, click “Allow this site” in the toolbar shield. It only affects that site.",
+          "网站出问题时，点一下地址栏的盾牌，再打开「本站放行」。只对那个网站生效。",
+          "網站出問題時，點一下網址列的盾牌，再開啟「本站放行」。只對那個網站生效。",
+          "When a site breaks, tap the shield in the address bar, then “Allow this site”. It only affects that site.",
         )}
       </p>
     </ArmorGlassPanel>

@@ -1,22 +1,26 @@
+import { counted } from "../../base/counted.ts";
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
+import { minutesAheadIn } from "../../platform/engine/regions.ts";
 import type { ArmorIdentity } from "../armor-identity.ts";
 import { type ArmorLevel, type ArmorStance, armorStanceFor, type FpIdentityKind } from "../armor-vocabulary.ts";
+import { twoDigits } from "./identity-texts.ts";
 
-/** How the armor stands. The first case that holds decides: standing by comes before an identity's name. */
+/** How the armor stands, which handles `count` items. The first case that holds decides: standing by comes before an identity's name. */
 export function armorStateTexts(
   texts: NimbrelPagesLocalizations,
   identity: ArmorIdentity,
   level: ArmorLevel,
   isStandby: boolean,
+  count: number,
 ): { readonly title: string; readonly subtitle: string } {
   const stance: ArmorStance = armorStanceFor(identity, level);
   if (stance === "real") {
     return {
       title: texts.pick("铠甲已卸下 · 真实设备", "鎧甲已卸下 · 真實裝置", "Armor off · real device"),
       subtitle: texts.pick(
-        "排查用：网站能认出这台电脑，用完记得换回",
-        "排查用：網站能認出這臺電腦，用完記得換回",
-        "For troubleshooting: sites can recognise this computer. Switch back when done",
+        "排查用：网站能认出这台设备，用完记得换回",
+        "排查用：網站能認出這臺裝置，用完記得換回",
+        "For troubleshooting: sites can recognise this device. Switch back when done",
       ),
     };
   }
@@ -24,9 +28,9 @@ export function armorStateTexts(
     return {
       title: texts.pick("铠甲已卸下", "鎧甲已卸下", "Armor off"),
       subtitle: texts.pick(
-        "防护已关闭，网站读到这台电脑的真实特征",
-        "防護已關閉，網站讀到這臺電腦的真實特徵",
-        "Protection is off; sites read this computer's real traits",
+        "防护已关闭，网站读到这台设备的真实特征",
+        "防護已關閉，網站讀到這臺裝置的真實特徵",
+        "Protection is off; sites read this device's real traits",
       ),
     };
   }
@@ -59,9 +63,9 @@ export function armorStateTexts(
     return {
       title: texts.pick("铠甲已全副合拢", "鎧甲已全副合攏", "Armor fully closed"),
       subtitle: texts.pick(
-        "严格防护：12 处全部护住，少数网站的验证码可能要放行",
-        "嚴格防護：12 處全部護住，少數網站的驗證碼可能要放行",
-        "Strict: all 12 items covered; a few sites' CAPTCHAs may need an allow",
+        `严格防护：${count} 处全部护住，少数网站的验证码可能要放行`,
+        `嚴格防護：${count} 處全部護住，少數網站的驗證碼可能要放行`,
+        `Strict: all ${count} items covered; a few sites' CAPTCHAs may need an allow`,
       ),
     };
   }
@@ -82,7 +86,7 @@ export function levelNoteOf(
   level: ArmorLevel,
   count: number,
 ): { readonly lead: string; readonly text: string } {
-  if (kind === "fixed") {
+  if (kind === "fixed" && level !== "off") {
     return {
       lead: texts.pick("当前是固定身份，", "當前是固定身份，", "Using a fixed identity. "),
       text: texts.pick(
@@ -108,14 +112,14 @@ export function levelNoteOf(
   }
   const notes: Readonly<Record<ArmorLevel, string>> = {
     off: texts.pick(
-      "全部放行：网站能凭设备特征认出这台电脑",
-      "全部放行：網站能憑裝置特徵認出這臺電腦",
-      "Everything allowed: sites can recognise this computer by its traits",
+      "全部放行：网站能凭设备特征认出这台设备",
+      "全部放行：網站能憑裝置特徵認出這臺裝置",
+      "Everything allowed: sites can recognise this device by its traits",
     ),
     standard: texts.pick(
       `处理 ${count} 项，时区和语言保持真实，网站照常用`,
       `處理 ${count} 項，時區和語言保持真實，網站照常用`,
-      `${count} items handled; time zone and language stay real; sites work as usual`,
+      `${counted(count, "item")} handled; time zone and language stay real; sites work as usual`,
     ),
     strict: texts.pick(
       `${count} 项全部处理；少数网站的验证码、视频可能出问题`,
@@ -124,6 +128,35 @@ export function levelNoteOf(
     ),
   };
   return { lead: "", text: notes[level] };
+}
+
+/** What becomes of the times that sites show, where they are told of another zone; null where that is all the same. */
+export function timeZoneNoteOf(texts: NimbrelPagesLocalizations, timeZone: string | null): string | null {
+  const minutes = timeZone === null ? 0 : minutesAheadIn(timeZone);
+  if (minutes === 0) return null;
+  // Half a day off at most: on which day it is says nothing more.
+  const shown = (10 * 60 + minutes + 24 * 60) % (24 * 60);
+  const time = [Math.floor(shown / 60), shown % 60].map(twoDigits).join(":");
+  return texts.pick(
+    `网站看到的时区和你的不同：网页日历里，10:00 会显示成 ${time}。`,
+    `網站看到的時區和你的不同：網頁日曆裡，10:00 會顯示成 ${time}。`,
+    `Sites see another time zone than yours: in web calendars, 10:00 shows as ${time}.`,
+  );
+}
+
+/** What the identity in use does at this level. */
+export function identityNoteOf(texts: NimbrelPagesLocalizations, kind: FpIdentityKind, level: ArmorLevel): string {
+  if (level === "off" && kind === "auto") {
+    return texts.pick("防护关闭时不起作用。", "防護關閉時不起作用。", "It does nothing while protection is off.");
+  }
+  if (level === "off" && kind === "fixed") {
+    return texts.pick(
+      "防护关闭时，只有 Cookie 和存储和其他身份分开，登录状态仍然互不串。",
+      "防護關閉時，只有 Cookie 和儲存和其他身份分開，登入狀態仍然互不串。",
+      "While protection is off, only cookies and storage are kept apart from other identities. Sign-ins still don't mix.",
+    );
+  }
+  return identityKindDescription(texts, kind);
 }
 
 export function identityKindDescription(texts: NimbrelPagesLocalizations, kind: FpIdentityKind): string {

@@ -16,7 +16,15 @@ import { SteadyOrder, siteReadEntryOf } from "./site-read-entry.ts";
 const english = new NimbrelPagesLocalizations("en");
 const traditional = new NimbrelPagesLocalizations("zh_Hant");
 const modes = new ArmorModeResolver(() => new Set()).modesFor(autoIdentity, "standard");
-const work = new ArmorIdentity({ ...autoIdentity, id: "fp-1", name: "Work", kind: "fixed", seed: "3FA9C2D1" });
+const large = new IdentityValues({ ...defaultIdentityValues, memoryGb: 12 });
+const work = new ArmorIdentity({
+  ...autoIdentity,
+  id: "fp-1",
+  name: "Work",
+  kind: "fixed",
+  seed: "3FA9C2D1",
+  values: large,
+});
 
 test("badge and panel tell first what matters most", () => {
   const reads = new Map<FpItem, number>([
@@ -62,7 +70,7 @@ test("the overview says that the armor is off or standing by before it names wha
     [autoIdentity, "standard", false, "鎧甲已穿上"],
   ];
   for (const [identity, level, isStandby, title] of cases) {
-    assert.equal(armorStateTexts(traditional, identity, level, isStandby).title, title);
+    assert.equal(armorStateTexts(traditional, identity, level, isStandby, 11).title, title);
   }
 });
 
@@ -83,10 +91,13 @@ test("an identity whose traits don't fit together is found out", () => {
 });
 
 test("an identity tells what sites read, and promises no fonts or devices that none is shown", () => {
-  const value = (identity: ArmorIdentity, item: FpItem) => identityItemValue(english, identity, item, 156);
+  const facts = { engineMajorVersion: 156, person: { languages: ["de-AT"], view: { width: 390, height: 750 } } };
+  const value = (identity: ArmorIdentity, item: FpItem) => identityItemValue(english, identity, item, facts);
   assert.equal(value(work, "canvas"), "Fixed seed #3FA9C2D1");
   assert.equal(value(autoIdentity, "canvas"), "Noised per site");
-  assert.equal(value(autoIdentity, "screen"), "412×915 · 2.625x");
+  assert.equal(value(autoIdentity, "screen"), "390×915 · 2.625x", "as wide as the page around it");
+  assert.deepEqual([value(autoIdentity, "tz"), value(autoIdentity, "lang")], ["Europe/Berlin", "de-DE, en"]);
+  assert.deepEqual([value(work, "tz"), value(work, "hw")], ["Asia/Shanghai", "8 cores · 8 GB"]);
   assert.equal(value(autoIdentity, "ua"), "Chrome 156 · Android 15");
   for (const item of ["webgl", "media"] as const) assert.equal(value(work, item), "Noised per site");
   for (const identity of [work, realIdentity]) assert.equal(value(identity, "fonts"), "Real value");

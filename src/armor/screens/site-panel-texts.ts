@@ -1,6 +1,7 @@
+import { counted } from "../../base/counted.ts";
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
 import type { ArmorIdentity } from "../armor-identity.ts";
-import { type ArmorLevel, identityLabel, levelLabel } from "../armor-vocabulary.ts";
+import { type ArmorLabels, type ArmorLevel, type FpItem, identityLabel, levelLabel } from "../armor-vocabulary.ts";
 import { type ArmorSiteStatus, handledCount } from "../site-status.ts";
 
 /** What the armor does on a page, in two lines. The first case that holds decides. */
@@ -44,9 +45,9 @@ export function sitePanelTitleOf(
       return {
         title: texts.pick("真实设备", "真實裝置", "Real device"),
         subtitle: texts.pick(
-          "网站读到这台电脑的真实特征",
-          "網站讀到這臺電腦的真實特徵",
-          "Sites read this computer's real traits",
+          "网站读到这台设备的真实特征",
+          "網站讀到這臺裝置的真實特徵",
+          "Sites read this device's real traits",
         ),
       };
     case "off":
@@ -74,7 +75,7 @@ export function sitePanelTitleOf(
         title: texts.pick(
           `已防护 · 本站读取了 ${counts.size} 项`,
           `已防護 · 本站讀取了 ${counts.size} 項`,
-          `Protected · this site read ${counts.size} items`,
+          `Protected · this site read ${counted(counts.size, "item")}`,
         ),
         subtitle: texts.pick(
           `${handledCount(status)} 项已处理`,
@@ -83,6 +84,12 @@ export function sitePanelTitleOf(
         ),
       };
   }
+}
+
+/** "Camera & microphone: Allowed" would read as if the site might film one: it has only read which ones there are. */
+export function panelItemLabel(texts: NimbrelPagesLocalizations, labels: ArmorLabels, item: FpItem): string {
+  if (item !== "media") return labels.items[item];
+  return texts.pick("摄像头与麦克风的名称", "攝影機與麥克風的名稱", "Names of cameras and microphones");
 }
 
 /** Who one is to sites; the level says nothing of the real device. */
@@ -96,6 +103,8 @@ export function sitePanelFooterOf(
   const who = texts.pick(`身份：${label}`, `身份：${label}`, `Identity: ${label}`);
   if (kind === "real") return who;
   const levelText =
-    identity.kind === "fixed" ? texts.pick("按身份", "按身份", "By identity") : levelLabel(texts, level);
+    identity.kind === "fixed" && level !== "off"
+      ? texts.pick("按身份", "按身份", "By identity")
+      : levelLabel(texts, level);
   return who + texts.pick(` · 等级：${levelText}`, ` · 等級：${levelText}`, ` · Level: ${levelText}`);
 }

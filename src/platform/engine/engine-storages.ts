@@ -10,6 +10,8 @@ import { remoteService } from "../remote-service.ts";
 export interface EngineStorages {
   /** Moves the ordinary tabs to a storage: they load their pages again there. It is "" until then. */
   use(storage: string): Promise<void>;
+  /** Whether it has ever been in use, and isn't removed. */
+  has(storage: string): Promise<boolean>;
   /** Deletes what is stored there, once nobody uses it and its last download has ended. */
   remove(storage: string): Promise<void>;
 }

@@ -5,3 +5,19 @@ export function toldMemory(gigabytes: number): number {
   const lower = 2 ** Math.floor(Math.log2(gigabytes));
   return Math.min(gigabytes > lower * 1.5 ? lower * 2 : lower, 8);
 }
+
+export interface ScreenSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+/**
+ * The screen of which pages are told in a view of this size. Its width is the real one, by which many lay themselves
+ * out. Null where the view is larger than the screen: nobody would believe that, so they see the real one.
+ */
+export function toldScreen(view: ScreenSize, screen: ScreenSize): ScreenSize | null {
+  const short = Math.min(screen.width, screen.height);
+  const long = Math.max(screen.width, screen.height);
+  if (Math.min(view.width, view.height) > short || Math.max(view.width, view.height) > long) return null;
+  return { width: view.width, height: view.height >= view.width ? long : short };
+}

@@ -3,6 +3,7 @@ import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { Files } from "../../files.ts";
 import type { FrameSocket } from "../../frame-socket.ts";
 import type { AppDirectories } from "../../platform.ts";
+import { publishPageViewSize } from "./page-view-size.ts";
 import {
   type ClipboardContent,
   decodeViewMessage,
@@ -95,6 +96,7 @@ export class ViewLink {
     if (request.type === "view") this.#view = request;
     if (!this.#isCurrent) return;
     if (request.type === "text") textsSent++;
+    if (request.type === "view") publishPageViewSize(request.width, request.height);
     this.#frames.send(encodeViewMessage(request));
   }
 
