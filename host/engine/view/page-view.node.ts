@@ -215,8 +215,7 @@ export class PageView {
 
   async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
     await input?.command(command);
-    // Whoever has copied is done with the selection.
-    if (command === "copy" && this.#touched) await this.#ask(this.#touched, "touch", "endSelection");
+    if (this.#touched) await this.#ask(this.#touched, "touch", "edited", command);
   }
 
   async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {

@@ -35,6 +35,10 @@ before(async () => {
       </script>`,
     "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
       oninput="parent.postMessage(this.value, '*')">`,
+    "/writing": `<!doctype html><meta name="viewport" content="width=device-width"><style>
+      body, p { margin: 0 } body { font: 20px/40px monospace }
+      input, textarea, div { display: block; width: 400px; height: 200px; padding: 0; border: 0; font: inherit }
+      input { height: 40px }</style>`,
     "/pretender": `<!doctype html><body style="margin: 0">
       <select multiple style="width: 300px; height: 300px"><option>one</select><script>
         const list = document.querySelector("select");
@@ -378,6 +382,46 @@ test("pages get what was copied elsewhere only when the person pastes it, and te
     (news) => news !== undefined,
   );
   assert.deepEqual(copied?.content, { text: "secret", html: "" });
+});
+
+const field = `<input value="one two">`;
+const lines = "<textarea>one two\n\nthree</textarea>";
+const editor = "<div contenteditable><p>one two</p><p><br></p><p>three</p></div>";
+const pastes: [where: string, writing: string, x: number, y: number, expected: string][] = [
+  ["on a word", field, 60, 20, "one NEW"],
+  ["just behind the last word", field, 90, 20, "one twoNEW"],
+  ["behind an email address", `<input type="email" value="a@b.example">`, 300, 20, "a@b.exampleNEW"],
+  ["on a password", `<input type="password" value="one two">`, 60, 20, "NEW"],
+  ["beside a short line", lines, 300, 20, "one twoNEW\n\nthree"],
+  ["on an empty line", lines, 10, 60, "one two\nNEW\nthree"],
+  ["below the text", lines, 20, 180, "one two\n\nthreeNEW"],
+  ["on a word of an editor", editor, 60, 20, "one NEW\n\nthree"],
+  ["on an empty paragraph", editor, 10, 60, "one two\nNEW\nthree"],
+  ["below the text of an editor", editor, 20, 180, "one two\n\nthreeNEW"],
+];
+
+test("a finger that rests on a text pastes there, and only a word under it is replaced", async (t) => {
+  const { app, tab, send } = await openView(t, "/writing");
+  const isMenuOpen = () => Boolean(newsOf(app).findLast((news) => news.type === "selection")?.selection);
+  send({ type: "clipboard", content: { text: "NEW", html: "" } });
+  for (const [where, writing, x, y, expected] of pastes) {
+    await tab.run(
+      `touched = false; ontouchstart = () => { touched = true }; document.body.innerHTML = ${JSON.stringify(writing)}`,
+    );
+    const point = { id: 1, x, y, radiusX: 1, radiusY: 1, force: 1 };
+    send({ type: "touch", phase: "start", points: [point], modifiers: 0, time: Date.now() });
+    await until(() => tab.run("touched"), Boolean);
+    send({ type: "hold", x, y });
+    await until(isMenuOpen, Boolean);
+    send({ type: "edit", command: "paste" });
+    const read = "(({ value, children }) => value ?? [...children].map((line) => line.textContent).join('\\n'))";
+    const text = await until(
+      () => tab.run(`${read}(document.body.firstElementChild)`),
+      (now) => String(now).includes("NEW"),
+    );
+    assert.equal(text, expected, where);
+    assert.equal(await until(isMenuOpen, (isOpen) => !isOpen), false, where);
+  }
 });
 
 test("what was copied can be pasted with every identity", async (t) => {

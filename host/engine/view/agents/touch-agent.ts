@@ -1,8 +1,14 @@
-import type { PageMenu, PageSelection } from "../../../../src/platform/engine/view/view-messages.ts";
+import type { EditCommand, PageMenu, PageSelection } from "../../../../src/platform/engine/view/view-messages.ts";
 import type { AgentNews } from "../agent-news.ts";
 import type { DomAgent } from "./dom-agent.ts";
 
 declare const dom: DomAgent;
+
+type Measured = Pick<Range, "getClientRects">;
+/** Too new for TypeScript, and for an older Chromium: text in a field can be measured. */
+type MeasuredField = (HTMLInputElement | HTMLTextAreaElement) & {
+  createValueRange?(start: number, end: number): Measured;
+};
 
 /** Tells what is under a resting finger or a right click, and lets fingers select text. */
 export interface TouchAgent {
@@ -13,7 +19,8 @@ export interface TouchAgent {
   hold(x: number, y: number, pixel: number): boolean;
   /** Moves one end of the selection to this place in the view; the other end stays where it was at the begin. */
   extend(edge: "start" | "end", begins: boolean, x: number, y: number): void;
-  endSelection(): void;
+  /** The person has chosen this for what is selected, and it was done. */
+  edited(command: EditCommand): void;
 }
 
 export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
@@ -21,6 +28,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   const { after, originOf, isFromTouch, isTextField, editableRoot } = dom;
   /** Long enough that nothing flickers while the page moves under its selection. */
   const SETTLE_MS = 200;
+  /** How far above and below a line a finger still means it where text can be written. */
+  const BETWEEN_LINES = 4;
   let touch = { target: null as Element | null, x: 0, y: 0 };
   let isAsking = false;
   let ignoresTap = false;
@@ -71,7 +80,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     if (!isFree) return false;
     held = { x: x - touch.x * pixel, y: y - touch.y * pixel, pixel };
     shrink = visualViewport!.scale / pixel;
-    if (!target.closest("a[href], area[href], img")) return selectWordAt(touch.x, touch.y);
+    if (!target.closest("a[href], area[href], img")) return selectAt(target, touch.x, touch.y);
     tell({ type: "menu", menu: menuOf(target) });
     return true;
   }
@@ -96,49 +105,96 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     return { x: -offsetLeft * pixel, y: -offsetTop * pixel, pixel };
   }
 
-  /** False when there is nothing to select. */
-  function selectWordAt(x: number, y: number): boolean {
-    const caret = document.caretPositionFromPoint(x, y);
-    const node = caret?.offsetNode;
-    if (!caret || !node) return false;
-    if (isTextField(node as Element)) {
-      const field = node as HTMLInputElement;
-      field.focus();
-      if (field.selectionStart !== null) field.setSelectionRange(...wordAt(field.value, caret.offset));
+  /**
+   * Selects the word under the finger. Where text can be written and there is no word, the caret goes there: what is
+   * pasted must not replace a word that only stands nearby. False when there is nothing to do.
+   */
+  function selectAt(target: Element, x: number, y: number): boolean {
+    const caret = caretAt(target, x, y);
+    if (!caret) return false;
+    const { offsetNode: node, offset } = caret;
+    const element = node instanceof Element ? node : node.parentElement!;
+    if (isTextField(element)) {
+      element.focus();
+      selectInField(element, offset, x, y);
       selected = "field";
-    } else if (node instanceof Text && isSelectable(node.parentElement!)) {
-      const range = new Range();
-      const [start, end] = wordAt(node.data, caret.offset);
-      range.setStart(node, start);
-      range.setEnd(node, end);
-      const isHit = [...range.getClientRects()].some(
-        (box) => x >= box.left - 12 && x <= box.right + 12 && y >= box.top - 8 && y <= box.bottom + 8,
-      );
-      if (!isHit || range.toString().trim() === "") return false;
-      editableRoot(node.parentElement)?.focus();
-      getSelection()!.setBaseAndExtent(node, start, node, end);
-      selected = "page";
     } else {
-      const root = editableRoot(node instanceof Element ? node : node.parentElement);
-      if (!root) return false;
-      root.focus();
-      selected = "field";
+      const root = editableRoot(element);
+      const isUnderFinger = (start: number, end: number) => {
+        const range = new Range();
+        range.setStart(node, start);
+        range.setEnd(node, end);
+        return root ? isIn(range, x, y, 0, BETWEEN_LINES) : isIn(range, x, y, 12, 8);
+      };
+      const isText = node instanceof Text && isSelectable(element);
+      const word = isText ? wordAt(node.data, offset, isUnderFinger) : null;
+      if (!word && !root) return false;
+      root?.focus();
+      const [start, end] = word ?? [offset, offset];
+      getSelection()!.setBaseAndExtent(node, start, node, end);
+      selected = word ? "page" : "field";
     }
     show();
     return true;
+  }
+
+  function caretAt(target: Element, x: number, y: number): CaretPosition | null {
+    const shadowRoots: ShadowRoot[] = [];
+    for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
+      shadowRoots.push(root);
+    }
+    const { top, height } = target.getBoundingClientRect();
+    // Above and below its only line Chromium takes the beginning and the end of a field.
+    const line = target instanceof HTMLInputElement ? top + height / 2 : y;
+    return document.caretPositionFromPoint(x, line, { shadowRoots });
+  }
+
+  function selectInField(field: MeasuredField, caret: number, x: number, y: number): void {
+    if (field.selectionStart === null) {
+      // Fields for numbers and email addresses tell nothing of their text, but the caret can be moved in them.
+      const selection = getSelection()!;
+      selection.modify("move", "backward", "lineboundary");
+      for (let step = 0; step < caret; step++) selection.modify("move", "forward", "character");
+      return;
+    }
+    const { value, type } = field;
+    const besideY = field instanceof HTMLInputElement ? field.offsetHeight : BETWEEN_LINES;
+    const isUnderFinger = (start: number, end: number) => {
+      const range = field.createValueRange?.(start, end);
+      return range !== undefined && isIn(range, x, y, 0, besideY);
+    };
+    let word = wordAt(value, caret, isUnderFinger);
+    // Nobody sees the words of a password.
+    if (type === "password") word = isUnderFinger(0, value.length) ? [0, value.length] : null;
+    const [start, end] = word ?? [caret, caret];
+    field.setSelectionRange(start, end);
+  }
+
+  function isIn(range: Measured, x: number, y: number, besideX: number, besideY: number): boolean {
+    return [...range.getClientRects()].some(
+      ({ left, right, top, bottom }) =>
+        x >= left - besideX && x <= right + besideX && y >= top - besideY && y <= bottom + besideY,
+    );
   }
 
   function isSelectable(element: Element): boolean {
     return getComputedStyle(element).userSelect !== "none" && !element.closest("button");
   }
 
-  function wordAt(text: string, offset: number): [start: number, end: number] {
-    const from = Math.max(offset - 100, 0);
-    const near = text.slice(from, offset + 100);
-    const words = [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(near)];
-    const at = Math.min(offset - from, Math.max(near.length - 1, 0));
-    const word = words.find(({ index, segment }) => index <= at && at < index + segment.length);
-    return word ? [from + word.index, from + word.index + word.segment.length] : [offset, offset];
+  /** The word that the caret is in or beside, if it also is under the finger. */
+  function wordAt(
+    text: string,
+    caret: number,
+    isUnderFinger: (start: number, end: number) => boolean,
+  ): [start: number, end: number] | null {
+    const from = Math.max(caret - 100, 0);
+    const near = text.slice(from, caret + 100);
+    return (
+      [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(near)]
+        .filter(({ segment }) => !/^[\s\p{P}]*$/u.test(segment))
+        .map(({ index, segment }): [number, number] => [from + index, from + index + segment.length])
+        .findLast(([start, end]) => start <= caret && caret <= end && isUnderFinger(start, end)) ?? null
+    );
   }
 
   function describe(): PageSelection | null {
@@ -146,8 +202,9 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     const toView = (left: number, top: number) => ({ x: x + left * pixel, y: y + top * pixel });
     const field = dom.focusedElement();
     if (selected === "field" && field) {
+      // Passwords can't be copied.
       const hasText = isTextField(field)
-        ? field.selectionStart !== field.selectionEnd
+        ? field.type !== "password" && String(getSelection()) !== ""
         : getSelection()?.isCollapsed === false;
       return { start: null, end: null, place: toView(touch.x, touch.y), hasText, editable: true };
     }
@@ -211,10 +268,11 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     selection.setBaseAndExtent(...fixed, caret.offsetNode, caret.offset);
   }
 
-  function endSelection(): void {
-    const field = dom.focusedElement();
-    if (selected === "field" && isTextField(field)) field.setSelectionRange(field.selectionEnd, field.selectionEnd);
-    else getSelection()?.removeAllRanges();
+  function edited(command: EditCommand): void {
+    if (command === "selectAll") return;
+    // Whoever has copied is done with the selection, but may go on writing behind it.
+    if (command === "copy" && describe()?.editable) getSelection()!.modify("move", "forward", "character");
+    else if (command === "copy") getSelection()?.removeAllRanges();
     forget();
   }
 
@@ -232,7 +290,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   }
   addEventListener("selectionchange", () => selected && !settling && after(show), true);
   for (const type of ["scroll", "resize"]) addEventListener(type, settle, { capture: true, passive: true });
-  for (const type of ["mousedown", "keydown"]) addEventListener(type, forget, true);
+  for (const type of ["mousedown", "keydown", "input"]) addEventListener(type, forget, true);
 
   /** Keeps a page out of Chromium's cache: with two fingers in there, later pages of the tab would get no touches. */
   const leaveForGood = () => {};
@@ -273,5 +331,5 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     true,
   );
 
-  return { hold, extend, endSelection };
+  return { hold, extend, edited };
 }
