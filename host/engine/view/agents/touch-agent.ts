@@ -81,6 +81,13 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     held = { x: x - touch.x * pixel, y: y - touch.y * pixel, pixel };
     shrink = visualViewport!.scale / pixel;
     if (!target.closest("a[href], area[href], img")) return selectAt(target, touch.x, touch.y);
+    const root = editableRoot(target);
+    const caret = root && getSelection()?.isCollapsed !== false ? caretAt(target, touch.x, touch.y) : null;
+    // The menu can paste, too.
+    if (caret) {
+      root!.focus();
+      getSelection()!.collapse(caret.offsetNode, caret.offset);
+    }
     tell({ type: "menu", menu: menuOf(target) });
     return true;
   }
