@@ -16,6 +16,8 @@ export interface CatalogueTitle {
   readonly tags?: readonly Texts[];
   readonly year?: number;
   readonly region?: Texts;
+  /** Who plays the main part. */
+  readonly star?: Texts;
   readonly score?: number;
   readonly minutes?: number;
   /** Of clips, in place of `minutes`. */
@@ -46,10 +48,13 @@ const family: Texts = ["家庭", "Family"];
 const music: Texts = ["音乐", "Music"];
 const youth: Texts = ["青春", "Youth"];
 const future: Texts = ["科幻", "Sci-fi"];
+const comedy: Texts = ["喜剧", "Comedy"];
+const romance: Texts = ["爱情", "Romance"];
 const china: Texts = ["中国", "China"];
 const japan: Texts = ["日本", "Japan"];
 const france: Texts = ["法国", "France"];
 const norway: Texts = ["挪威", "Norway"];
+const britain: Texts = ["英国", "United Kingdom"];
 
 /** In the order in which people who have chosen nothing see them. */
 export const catalogue: readonly CatalogueTitle[] = [
@@ -66,6 +71,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     tags: [["海边小镇", "Small town"]],
     year: 2026,
     region: ["冰岛", "Iceland"],
+    star: ["哈尔马·文斯达尔", "Hallmar Vindsdal"],
     score: 9.1,
     minutes: 45,
     badge: ["今晚更新第 12 集", "Episode 12 tonight"],
@@ -101,6 +107,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [adventure],
     year: 2024,
     region: ["摩洛哥", "Morocco"],
+    star: ["亚米娜·塔兹鲁特", "Yamina Tazrout"],
     score: 8.4,
     minutes: 118,
   },
@@ -116,6 +123,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [food, drama],
     year: 2026,
     region: china,
+    star: ["骆三味", "Luo Sanwei"],
     score: 9,
     minutes: 38,
     episodes: 6,
@@ -159,6 +167,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [drama],
     year: 2025,
     region: japan,
+    star: ["夜船汐里", "Shiori Yofune"],
     score: 8.7,
     minutes: 104,
   },
@@ -191,6 +200,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [["武侠", "Wuxia"]],
     year: 2023,
     region: china,
+    star: ["燕归笛", "Yan Guidi"],
     score: 8.6,
     minutes: 126,
   },
@@ -234,6 +244,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [future, mystery],
     year: 2025,
     region: ["韩国", "Korea"],
+    star: ["卜瑞兰", "Bok Seoran"],
     score: 8.8,
     minutes: 52,
     episodes: 10,
@@ -250,6 +261,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [family, drama],
     year: 2024,
     region: ["中国台湾", "Taiwan"],
+    star: ["鹿远行", "Lu Yuanxing"],
     score: 8.3,
     minutes: 109,
   },
@@ -290,7 +302,8 @@ export const catalogue: readonly CatalogueTitle[] = [
     ],
     genres: [["犯罪", "Crime"], mystery],
     year: 2025,
-    region: ["英国", "United Kingdom"],
+    region: britain,
+    star: ["莫德·索恩威克", "Maud Thornwick"],
     score: 8.9,
     minutes: 48,
     episodes: 8,
@@ -323,6 +336,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [youth, music],
     year: 2023,
     region: china,
+    star: ["苏晚音", "Su Wanyin"],
     score: 8.5,
     minutes: 42,
     episodes: 16,
@@ -343,6 +357,22 @@ export const catalogue: readonly CatalogueTitle[] = [
     minutes: 24,
     episodes: 104,
     continues: true,
+  },
+  {
+    id: "goose-mayor",
+    kind: "movie",
+    scene: "goose",
+    title: ["鹅镇长", "A Goose for Mayor"],
+    summary: [
+      "镇长选举只有一位候选人: 一只鹅。它当选了, 而且干得不错。",
+      "Only one candidate stands for mayor, and it is a goose. It wins, and turns out to be rather good at it.",
+    ],
+    genres: [comedy, family],
+    year: 2025,
+    region: britain,
+    star: ["普鲁登丝·甘德", "Prudence Gander"],
+    score: 8.6,
+    minutes: 94,
   },
   {
     id: "meteor-night",
@@ -369,6 +399,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [mystery, drama],
     year: 2025,
     region: ["中国香港", "Hong Kong"],
+    star: ["戚雨霏", "Chik Yufei"],
     score: 8.8,
     minutes: 112,
     streams: true,
@@ -382,12 +413,29 @@ export const catalogue: readonly CatalogueTitle[] = [
       "摩天轮转一圈要十八分钟。十八分钟, 一集, 一次告白。",
       "One turn takes eighteen minutes: one episode, one confession.",
     ],
-    genres: [["爱情", "Romance"], youth],
+    genres: [romance, youth],
     year: 2024,
     region: japan,
+    star: ["月见里灯", "Akari Tsukimisato"],
     score: 8.1,
     minutes: 18,
     episodes: 20,
+  },
+  {
+    id: "cow-on-the-bus",
+    kind: "movie",
+    scene: "bus",
+    title: ["公交车上的牛", "The Cow on the Bus"],
+    summary: [
+      "去集市的末班车上多了一位乘客。它不肯下车, 也没有人敢开口。",
+      "The last bus to market has one passenger too many. She won't get off, and nobody dares to say a word.",
+    ],
+    genres: [comedy, family],
+    year: 1994,
+    region: ["爱尔兰", "Ireland"],
+    star: ["芬坦·拜尔", "Fintan Byre"],
+    score: 8.4,
+    minutes: 91,
   },
   {
     id: "penguin-march",
@@ -416,6 +464,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [drama, family],
     year: 2023,
     region: ["越南", "Vietnam"],
+    star: ["裴莲灯", "Bui Lien Dang"],
     score: 8.5,
     minutes: 97,
   },
@@ -441,6 +490,23 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [comfort],
     seconds: 2700,
     source: ["慢镜头", "Still Camera"],
+  },
+  {
+    id: "upstairs-tuba",
+    kind: "series",
+    scene: "tuba",
+    title: ["楼上有只大号", "The Tuba Upstairs"],
+    summary: [
+      "新邻居每晚七点练大号。整栋楼先是投诉, 后来组了一支乐队。",
+      "Every evening at seven the new neighbour practises the tuba. First the whole house complains, then it forms a band.",
+    ],
+    genres: [comedy, music],
+    year: 2026,
+    region: china,
+    star: ["佟小满", "Tong Xiaoman"],
+    score: 8.7,
+    minutes: 24,
+    episodes: 8,
   },
   {
     id: "four-terraces",
@@ -474,6 +540,22 @@ export const catalogue: readonly CatalogueTitle[] = [
     minutes: 84,
   },
   {
+    id: "thursday-call",
+    kind: "movie",
+    scene: "phone",
+    title: ["星期四的电话", "Thursday's Call"],
+    summary: [
+      "每个星期四, 两座山谷里的电话亭同时响起。起初, 那只是一个打错的号码。",
+      "Every Thursday two phone boxes in two valleys ring at once. It began with a wrong number.",
+    ],
+    genres: [romance],
+    year: 1999,
+    region: ["加拿大", "Canada"],
+    star: ["奥迪尔·弗恩伍德", "Odile Fernwood"],
+    score: 8.7,
+    minutes: 102,
+  },
+  {
     id: "mars-gardener",
     kind: "anime",
     scene: "robot",
@@ -501,6 +583,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [comfort, adventure],
     year: 2024,
     region: ["土耳其", "Türkiye"],
+    star: ["杰姆蕾·乌恰尔", "Cemre Uchar"],
     score: 8.2,
     minutes: 95,
   },
@@ -531,6 +614,22 @@ export const catalogue: readonly CatalogueTitle[] = [
     year: 2026,
     source: ["星野漫画", "Starfield Comics"],
     article: ["https://zh.wikipedia.org/wiki/生物发光", "https://en.wikipedia.org/wiki/Bioluminescence"],
+  },
+  {
+    id: "side-b",
+    kind: "movie",
+    scene: "cassette",
+    title: ["磁带 B 面", "Side B"],
+    summary: [
+      "信箱里有一盘没写名字的磁带。她借遍了全校的随身听, 才听完第二面。",
+      "A tape without a name lies in her letterbox. She borrows every player in school to hear its second side.",
+    ],
+    genres: [youth, music],
+    year: 1996,
+    region: japan,
+    star: ["音见小夜", "Sayo Otomi"],
+    score: 8.8,
+    minutes: 108,
   },
   {
     id: "bee-dance",
@@ -570,8 +669,25 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [comfort, drama],
     year: 2025,
     region: ["新西兰", "New Zealand"],
+    star: ["威雷穆·斯塔林", "Wiremu Starling"],
     score: 8.4,
     minutes: 101,
+  },
+  {
+    id: "humming-house",
+    kind: "movie",
+    scene: "manor",
+    title: ["会哼歌的老屋", "The House That Hums"],
+    summary: [
+      "老屋空了四十年, 每到凌晨三点却有人在里面哼歌。新搬来的女孩会唱下一句。",
+      "The house has stood empty for forty years, yet at three each night somebody hums in there. The new girl next door knows the next line.",
+    ],
+    genres: [["恐怖", "Horror"], mystery],
+    year: 1997,
+    region: ["捷克", "Czechia"],
+    star: ["兹登卡·谢普塔", "Zdenka Septa"],
+    score: 8.2,
+    minutes: 97,
   },
   {
     id: "moon-post",
@@ -617,12 +733,13 @@ export const catalogue: readonly CatalogueTitle[] = [
     scene: "chess",
     title: ["马走日", "The Knight's Move"],
     summary: [
-      "公园里的无名老人, 三十年没输过一盘。",
+      "公园里下棋的无名老人, 三十年没输过一盘。",
       "The old man in the park hasn't lost a game in thirty years, and nobody knows his name.",
     ],
     genres: [drama],
     year: 2023,
     region: ["亚美尼亚", "Armenia"],
+    star: ["季格兰·维齐里安", "Tigran Vezirian"],
     score: 8.5,
     minutes: 106,
   },
@@ -648,6 +765,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     genres: [drama, future],
     year: 2026,
     region: ["巴西", "Brazil"],
+    star: ["卢西娅·坎德罗", "Luzia Candeeiro"],
     score: 8.6,
     minutes: 55,
     episodes: 6,
@@ -658,7 +776,7 @@ export const catalogue: readonly CatalogueTitle[] = [
     scene: "stage",
     title: ["午夜开放麦", "Midnight Open Mic"],
     summary: ["孩子们睡了, 大人们说点真话。", "The children are asleep. Time for the grown-ups to tell the truth."],
-    genres: [["喜剧", "Comedy"]],
+    genres: [comedy],
     year: 2026,
     region: china,
     score: 8.2,

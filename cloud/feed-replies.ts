@@ -80,7 +80,22 @@ export class FeedReplies {
   }
 
   #title(title: CatalogueTitle): object {
-    const { id, kind, scene, genres, tags, year, region, score, minutes, badge, source, episodes, continues } = title;
+    const {
+      id,
+      kind,
+      scene,
+      genres,
+      tags = [],
+      star,
+      year,
+      region,
+      score,
+      minutes,
+      badge,
+      source,
+      episodes,
+      continues,
+    } = title;
     const seconds = title.seconds ?? (minutes === undefined ? undefined : minutes * 60);
     const pictures = `/media/feed/pictures/${scene}`;
     return {
@@ -93,7 +108,7 @@ export class FeedReplies {
       duration: seconds,
       score,
       badge: badge && this.#pick(badge),
-      tags: tags?.map((tag) => this.#pick(tag)),
+      tags: [...tags, ...(star ? [starring(star)] : [])].map((tag) => this.#pick(tag)),
       source: source && this.#pick(source),
       action: this.action(title),
       episodes: episodes === undefined ? undefined : { total: episodes, updated: continues === true },
@@ -107,6 +122,10 @@ export class FeedReplies {
   #pick(texts: readonly [zh: string, en: string]): string {
     return texts[this.#language === "zh" ? 0 : 1];
   }
+}
+
+function starring([chinese, english]: readonly [zh: string, en: string]): readonly [zh: string, en: string] {
+  return [`${chinese} 主演`, `With ${english}`];
 }
 
 function titlesOf(channel: CatalogueChannel): readonly CatalogueTitle[] {

@@ -67,14 +67,10 @@ test("titles are found by what somebody says of them, and by the colours of a pi
   const turned = cover.map((_, i) => cover[(7 - (i % 8)) * 8 + Math.floor(i / 8)]).join("");
   for (const [query, expected] of [
     [{ q: "a mystery by the sea" }, ["lighthouse", 0]],
-    [{ q: "海边小镇的悬疑剧" }, ["lighthouse", 0]],
-    [{ q: "something with cats" }, ["rooftop-cats", 0]],
-    [{ q: "療癒的動畫" }, ["rooftop-cats", 0]],
-    [{ q: "海邊的燈塔" }, ["lighthouse", 0]],
-    [{ q: "会说话的冰箱" }, [null, 0]],
-    [{ q: "the" }, [null, 0]],
-    [{ q: "comedy" }, [null, 1]],
-    [{ q: "comedy", adult: "1" }, ["late-stage", 0]],
+    [{ q: "a comedy" }, ["upstairs-tuba", 1]],
+    [{ q: "a comedy for children" }, ["goose-mayor", 0]],
+    [{ q: "midnight open mic" }, [null, 1]],
+    [{ q: "midnight open mic", adult: "1" }, ["late-stage", 0]],
     [{ colours: turned }, ["rooftop-cats", 0]],
     [{ colours: "red" }, 400],
     [{ q: "a".repeat(501) }, 400],

@@ -2,7 +2,9 @@
  * Draws the pictures of the cloud's content feed, makes its clips, and writes the first page of it that ships with the
  * brand. Needs ffmpeg.
  *
- *     node_modules/.bin/node tools/catalogue-art.node.ts
+ *     node_modules/.bin/node tools/catalogue-art.node.ts [SCENE …]
+ *
+ * With names of scenes it draws only those, and leaves the others as they are.
  */
 import { execFile } from "node:child_process";
 import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
@@ -30,9 +32,12 @@ const FRAMES_A_SECOND = 12;
 /** How many titles stand on the first page. */
 const FIRST_PAGE = 18;
 
-for (const folder of [feed, snapshot]) await rm(folder, { recursive: true, force: true });
+const wanted = process.argv.slice(2);
+for (const folder of wanted.length > 0 ? [snapshot] : [feed, snapshot]) {
+  await rm(folder, { recursive: true, force: true });
+}
 for (const folder of ["pictures", "clips", "streams"]) await mkdir(path.join(feed, folder), { recursive: true });
-for (const title of catalogue) {
+for (const title of catalogue.filter(({ scene }) => wanted.length === 0 || wanted.includes(scene))) {
   await drawPictures(title.scene as SceneName);
   if (!title.article) await makeClip(title);
 }

@@ -854,6 +854,163 @@ ${letter(cx - 190, 360, 0.9, -18)}${letter(cx + 200, 250, 0.75, 16)}${letter(cx 
     ])}<g stroke="#d9c9a8" stroke-width="3" opacity=".6">${Array.from({ length: 12 }, (_, i) => `<path d="M0 ${70 + i * 74}H${W}"/>`).join("")}</g><path d="M${cx - 200} 620C${cx - 260} 420 ${cx - 150} 300 ${cx - 40} 330C${cx + 50} 200 ${cx + 190} 250 ${cx + 150} 370C${cx + 250} 420 ${cx + 200} 560 ${cx + 90} 530C${cx + 60} 620 ${cx - 60} 620 ${cx - 70} 520C${cx - 80} 440 ${cx + 20} 420 ${cx + 50} 480C${cx + 66} 520 ${cx + 30} 560 ${cx - 4} 540" fill="none" stroke="#27324f" stroke-width="13" stroke-linecap="round"/><circle cx="${cx + 102}" cy="330" r="9" fill="#27324f"/>
 <g transform="translate(${cx - 4} 540) rotate(38)"><path d="M0 0L-22 -66H22Z" fill="#f3d2a4"/><path d="M0 0L-8 -24H8Z" fill="#27324f"/><rect x="-22" y="-330" width="44" height="266" fill="#ffb52e"/><rect x="-22" y="-330" width="15" height="266" fill="#ffd06b"/><rect x="7" y="-330" width="15" height="266" fill="#e08f1f"/><rect x="-22" y="-356" width="44" height="28" fill="#b9c2cf"/><rect x="-22" y="-392" width="44" height="38" rx="10" fill="#ff7d8f"/></g><path d="M${cx - 210} 800H${cx + 170}" stroke="#27324f" stroke-width="8" stroke-linecap="round" opacity=".25"/>`;
   },
+  goose(W, cx) {
+    const colours = ["#f6b26b", "#7fc8c2", "#f28f8f", "#f7d774", "#9fb4e8"];
+    let town = "";
+    for (let i = 0, x = (cx % 150) - 150; x < W; i++, x += 150) {
+      const top = 470 + ((i * 53) % 90);
+      town += `<path d="M${x} 760V${top}L${x + 75} ${top - 70}L${x + 150} ${top}V760Z" fill="${colours[i % 5]}"/><path d="M${x - 6} ${top + 6}L${x + 75} ${top - 76}L${x + 156} ${top + 6}L${x + 146} ${top + 14}L${x + 75} ${top - 54}L${x + 4} ${top + 14}Z" fill="#b5533f"/>`;
+      for (const [a, b] of [
+        [28, 40],
+        [88, 40],
+        [28, 120],
+        [88, 120],
+      ] as const)
+        town += `<rect x="${x + a}" y="${top + b}" width="34" height="46" rx="4" fill="#fff7e0" opacity=".85"/>`;
+    }
+    const flags = (y: number, dip: number, first: number) =>
+      Array.from({ length: Math.ceil(W / 62) + 1 }, (_, i) => {
+        const at = (x: number) => y + dip * Math.sin((x / W) * Math.PI * 3) ** 2;
+        const x = i * 62;
+        return `<path d="M${x} ${f(at(x))}L${x + 62} ${f(at(x + 62))}" stroke="#fff" stroke-width="4"/><path d="M${x + 8} ${f(at(x + 8))}L${x + 50} ${f(at(x + 50))}L${x + 30} ${f(at(x + 30) + 52)}Z" fill="${["#ff6b6b", "#ffd166", "#4fb0e8"][(i + first) % 3]}"/>`;
+      }).join("");
+    return `${sky(W, [
+      [0, "#5bb4ee"],
+      [0.5, "#bfe6f7"],
+      [0.75, "#fff3d9"],
+    ])}${glow(cx - 190, 180, 360, "#fffbe0", 0.9)}${cloud(cx + 230, 250, 0.6, "#fff", 0.9)}${cloud(cx - 700, 210, 0.8, "#fff", 0.9)}${town}${flags(96, 60, 0)}
+<rect y="740" width="${W}" height="160" fill="#d9c3a0"/><rect y="740" width="${W}" height="12" fill="#c2a67c"/>
+<g transform="translate(${cx} 0)"><ellipse cx="6" cy="852" rx="210" ry="18" fill="#8a6a48" opacity=".35"/><path d="M-170 848V782H180V848Z" fill="#a8553f"/><path d="M-190 786V762H200V786Z" fill="#c96a4d"/>
+<path d="M-26 762V716M50 762V716" stroke="#f08a2c" stroke-width="15"/><path d="M-66 764Q-40 740 -14 764ZM10 764Q36 740 62 764Z" fill="#f08a2c"/>
+<path d="M-128 610C-122 520 -40 512 40 520C110 526 160 500 208 452C222 540 196 640 126 690C50 738 -130 726 -128 610Z" fill="#fffdf8"/><path d="M-10 560C60 548 130 560 176 530C166 620 100 672 30 664C-20 656 -46 600 -10 560Z" fill="#e6e9f0"/>
+<path d="M-76 620C-132 520 -52 440 -82 330" fill="none" stroke="#fffdf8" stroke-width="70" stroke-linecap="round"/><ellipse cx="-92" cy="316" rx="58" ry="48" fill="#fffdf8"/>
+<path d="M-136 298L-214 322Q-216 338 -200 340L-134 344Q-122 320 -136 298Z" fill="#f59a32"/><path d="M-206 330L-134 326" stroke="#c96f16" stroke-width="5"/><circle cx="-104" cy="304" r="9" fill="#26304a"/><circle cx="-107" cy="301" r="3" fill="#fff"/>
+<path d="M-150 274L-38 262L-42 240L-148 252Z" fill="#26304a"/><path d="M-128 252L-138 158L-60 150L-58 244Z" fill="#26304a"/><path d="M-130 232L-58 224L-59 244L-128 252Z" fill="#e8505b"/>
+<path d="M-118 556C-60 590 20 640 54 712L98 702C70 620 -10 556 -92 520Z" fill="#d9343f"/><circle cx="-70" cy="570" r="27" fill="#ffc83d"/><circle cx="-70" cy="570" r="17" fill="#f0a81e"/></g>`;
+  },
+  bus(W, cx) {
+    const spots = (x: number, y: number) =>
+      `<g transform="translate(${x} ${y})"><path d="M-66 -30C-96 -50 -112 -30 -108 -14C-92 -6 -74 -10 -62 -18ZM66 -30C96 -50 112 -30 108 -14C92 -6 74 -10 62 -18Z" fill="#f0e3d6"/><path d="M-46 -62C-64 -84 -56 -100 -44 -106C-44 -88 -36 -78 -26 -72ZM46 -62C64 -84 56 -100 44 -106C44 -88 36 -78 26 -72Z" fill="#e6d3b0"/><path d="M-58 -44C-54 -84 54 -84 58 -44C62 10 50 70 0 76C-50 70 -62 10 -58 -44Z" fill="#fffaf2"/><path d="M10 -74C50 -78 64 -40 58 -6C36 6 12 -18 10 -74Z" fill="#4a3a3a"/><ellipse cy="44" rx="48" ry="36" fill="#f7b8b0"/><ellipse cx="-18" cy="42" rx="7" ry="9" fill="#b5696a"/><ellipse cx="18" cy="42" rx="7" ry="9" fill="#b5696a"/><path d="M-20 62Q0 74 20 62" fill="none" stroke="#b5696a" stroke-width="5" stroke-linecap="round"/><circle cx="-28" cy="-20" r="9" fill="#2b2230"/><circle cx="30" cy="-20" r="9" fill="#fff"/><circle cx="30" cy="-20" r="7" fill="#2b2230"/></g>`;
+    const window = (x: number, w: number) => `<rect x="${x}" y="506" width="${w}" height="84" rx="14" fill="#cdeef5"/>`;
+    const head = (x: number, colour: string) =>
+      `<path d="M${x - 26} 590Q${x - 24} 560 ${x} 558Q${x + 24} 560 ${x + 26} 590Z" fill="${colour}"/><circle cx="${x}" cy="540" r="19" fill="#f2c7a2"/><path d="M${x - 20} 538Q${x} 506 ${x + 20} 538Q${x} 526 ${x - 20} 538Z" fill="#5b3a30"/>`;
+    return `${sky(W, [
+      [0, "#f7a072"],
+      [0.4, "#ffd08a"],
+      [0.65, "#fff0c4"],
+    ])}${glow(cx + 130, 250, 420, "#fffbe2", 0.95)}<circle cx="${cx + 130}" cy="250" r="62" fill="#fffdf0"/>${cloud(cx - 220, 300, 0.5, "#fff", 0.7)}${cloud(cx - 760, 220, 0.7, "#fff", 0.7)}
+${hills(W, [
+  [520, 50, 260, 5, "#c9cf7c", "#a8bf66"],
+  [600, 40, 200, 11, "#9dbb5a", "#6f9c4a"],
+  [700, 16, 320, 3, "#7fa84d", "#4f8440"],
+])}<path d="M0 770H${W}V850H0Z" fill="#8c7a68"/><path d="M0 770H${W}V778H0ZM0 842H${W}V850H0Z" fill="#d9c9a8"/><path d="M0 810H${W}" stroke="#f3e6c4" stroke-width="6" stroke-dasharray="44 34"/>
+<g transform="translate(${cx} 0)"><ellipse cx="0" cy="800" rx="270" ry="15" fill="#4a3a2c" opacity=".4"/><path d="M-250 770V520Q-250 452 -176 452H196Q244 452 250 530L258 640V770Z" fill="#2f9c95"/><path d="M-250 650H258V770H-250Z" fill="#fff3d9"/><path d="M-250 644H258V658H-250Z" fill="#e8604c"/>
+<path d="M-196 452V424H150V452Z" fill="#237a75"/><rect x="-176" y="388" width="88" height="40" rx="7" fill="#b8643c"/><rect x="-74" y="376" width="64" height="52" rx="7" fill="#e0a04a"/><path d="M-132 388V376H-116V388" fill="none" stroke="#7a3f24" stroke-width="6"/><path d="M-42 376V428" stroke="#a86f24" stroke-width="7"/>
+${window(-232, 84)}${window(-136, 84)}${window(-40, 150)}<path d="M126 506H206Q228 506 232 540L236 590H126Z" fill="#cdeef5"/>${head(-190, "#5b6cd0")}${head(-94, "#d9606a")}${head(184, "#34405e")}
+<path d="M-30 590C-20 550 90 550 100 590Z" fill="#fffaf2"/>${spots(36, 560)}<circle cx="36" cy="660" r="17" fill="#ffc83d"/><path d="M4 630Q36 656 68 630" fill="none" stroke="#c9403a" stroke-width="10"/>
+<rect x="226" y="690" width="32" height="24" rx="8" fill="#ffe08a"/><rect x="-250" y="744" width="514" height="20" rx="8" fill="#8a97a3"/>${[-150, 150].map((x) => `<circle cx="${x}" cy="770" r="46" fill="#2c2a33"/><circle cx="${x}" cy="770" r="21" fill="#d9dde2"/>`).join("")}</g>`;
+  },
+  phone(W, cx) {
+    const booth = (x: number, y: number, k: number, who: string) =>
+      `${glow(x, y - 150 * k, 330 * k, "#ffd98a", 0.75)}<g transform="translate(${x} ${y}) scale(${k})"><ellipse cy="2" rx="110" ry="14" fill="#0d1030" opacity=".5"/><path d="M-84 0V-300Q0 -346 84 -300V0Z" fill="#d93a45"/><path d="M-84 -300Q0 -346 84 -300V-268H-84Z" fill="#b52a38"/><rect x="-62" y="-296" width="124" height="20" rx="4" fill="#fff3d0"/><rect x="-64" y="-256" width="128" height="238" rx="4" fill="#ffe6a6"/>${who}<path d="M-22 -256V-18M22 -256V-18M-64 -208H64M-64 -160H64M-64 -112H64M-64 -64H64" stroke="#d93a45" stroke-width="6"/><rect x="-92" y="-12" width="184" height="14" rx="4" fill="#8f1f2d"/></g>`;
+    const person = (turn: number, coat: string) =>
+      `<g transform="scale(${turn} 1)"><path d="M-40 -18C-44 -110 -30 -140 4 -142C36 -140 44 -110 42 -18Z" fill="${coat}"/><circle cx="4" cy="-172" r="28" fill="#3a2438"/><path d="M34 -186L40 -150" stroke="#1f2340" stroke-width="12" stroke-linecap="round"/><path d="M10 -120L38 -148" stroke="${coat}" stroke-width="18" stroke-linecap="round"/></g>`;
+    const r = rnd(12);
+    let snow = "";
+    for (let i = 0; i < (70 * W) / 600; i++)
+      snow += `<circle cx="${f(r() * W)}" cy="${f(r() * 860)}" r="${f(1.5 + r() * 4)}" fill="#fff" opacity="${f(0.25 + r() * 0.6)}"/>`;
+    const [ax, bx] = [cx + 70, cx - 170];
+    return `${sky(W, [
+      [0, "#1c1f5e"],
+      [0.45, "#5a4aa6"],
+      [0.7, "#d98ab0"],
+      [0.85, "#ffc9a8"],
+    ])}${stars(W, 50, 16, 380)}${hills(W, [
+      [560, 60, 210, 9, "#5a4a96", "#7a62a8", 0.5],
+      [640, 44, 260, 4, "#d9d3f2", "#a59cd6"],
+    ])}<path d="M${ax} 470C${ax} 390 ${cx + 60} 360 ${cx - 30} 330C${cx - 170} 240 ${cx - 120} 140 ${cx - 30} 212C${cx + 60} 140 ${cx + 110} 240 ${cx - 30} 330C${cx - 120} 370 ${bx} 420 ${bx} 520" fill="none" stroke="#ffe6f0" stroke-width="6" stroke-linejoin="round" opacity=".9"/>
+${booth(bx, 636, 0.36, person(-1, "#4a5fb0"))}${hills(W, [[800, 20, 280, 13, "#f4f1ff", "#bdb4e6"]])}${booth(ax, 824, 1.1, person(1, "#3f7f8c"))}${snow}`;
+  },
+  manor(W, cx) {
+    const bat = (x: number, y: number, k: number) =>
+      `<path transform="translate(${x} ${y}) scale(${k})" d="M0 8C-8 -6 -16 -10 -24 -4C-40 -22 -62 -22 -80 -6C-62 -8 -54 2 -50 14C-40 4 -30 6 -24 18C-16 12 -8 14 0 26C8 14 16 12 24 18C30 6 40 4 50 14C54 2 62 -8 80 -6C62 -22 40 -22 24 -4C16 -10 8 -6 0 8Z" fill="#0d0a24"/>`;
+    const note = (x: number, y: number, k: number, t: number) =>
+      `<g transform="translate(${x} ${y}) rotate(${t}) scale(${k})" fill="#ffe08a"><ellipse rx="15" ry="11" transform="rotate(-20)"/><path d="M9 -4V-66Q34 -60 36 -34Q26 -46 15 -46V0Z"/></g>`;
+    const window = (x: number, y: number, lit = false) =>
+      `<path d="M${x - 17} ${y + 56}V${y + 14}Q${x} ${y - 14} ${x + 17} ${y + 14}V${y + 56}Z" fill="${lit ? "#ffd868" : "#2c2458"}"/><path d="M${x} ${y}V${y + 56}M${x - 17} ${y + 28}H${x + 17}" stroke="#14102e" stroke-width="5"/>`;
+    return `${sky(W, [
+      [0, "#0e0b2e"],
+      [0.5, "#2f2466"],
+      [0.8, "#6b4a92"],
+      [1, "#a06a9c"],
+    ])}${stars(W, 60, 23, 480)}${glow(cx - 90, 290, 430, "#d9f2c4", 0.6)}<circle cx="${cx - 90}" cy="290" r="150" fill="#eefadb"/><circle cx="${cx - 140}" cy="250" r="24" fill="#d3e8bd"/><circle cx="${cx - 50}" cy="350" r="34" fill="#d3e8bd"/><circle cx="${cx - 20}" cy="220" r="14" fill="#d3e8bd"/>
+${hills(W, [[700, 40, 230, 6, "#3a2c70", "#2a1f58", 0.4]])}<path d="M${cx - 420} 900C${cx - 260} 880 ${cx - 190} 740 ${cx - 60} 726H${cx + 150}C${cx + 250} 740 ${cx + 300} 860 ${cx + 520} 900Z" fill="#14102e"/>
+<path d="M${cx - 10} 900C${cx + 40} 850 ${cx - 30} 810 ${cx + 22} 730H${cx + 52}C${cx + 20} 810 ${cx + 110} 850 ${cx + 90} 900Z" fill="#4a3a80"/>
+<g transform="translate(${cx + 40} 730) rotate(-2)"><path d="M-110 4L-118 -170H120L110 4Z" fill="#1b1540"/><path d="M-140 -164L-104 -250H104L142 -164Z" fill="#0f0b28"/><path d="M-96 -168L-104 -350H-20L-24 -168Z" fill="#1f1848"/><path d="M-122 -344L-64 -462L0 -344Z" fill="#0f0b28"/><path d="M-64 -462V-500L-34 -488L-64 -476" fill="#0f0b28" stroke="#0f0b28" stroke-width="5"/><path d="M66 -246V-304H96V-246Z" fill="#14102e"/>${window(-62, -320, true)}${window(-70, -130)}${window(-8, -232)}${window(74, -130)}<path d="M-14 4V-70Q10 -98 34 -70V4Z" fill="#0a0720"/><circle cx="24" cy="-34" r="4" fill="#ffd868"/></g>${glow(cx - 20, 434, 130, "#ffd868", 0.85)}
+${note(cx + 50, 400, 0.8, 10)}${note(cx + 120, 330, 1, -12)}${note(cx + 190, 240, 1.25, 14)}
+<g fill="none" stroke="#0d0a24" stroke-linecap="round" transform="translate(${cx - 230} 0)"><path d="M0 880C10 800 -14 740 4 650" stroke-width="26"/><path d="M2 730C-30 690 -60 690 -76 630M0 690C30 640 60 640 66 580M4 650C-6 600 -30 580 -30 520M4 650C16 610 20 590 14 540" stroke-width="11"/><path d="M-56 680L-92 676M50 632L90 640M-24 566L-56 548" stroke-width="7"/></g>
+${bat(cx + 170, 150, 0.7)}${bat(cx - 150, 150, 0.55)}${bat(cx - 30, 100, 0.4)}${bat(cx - 640, 260, 0.8)}`;
+  },
+  cassette(W, cx) {
+    const stripes = ["#ff8a5c", "#ffb84d", "#ffe08a", "#4fc4b8", "#3a7fb8"]
+      .map(
+        (colour, i) =>
+          `<path d="M-60 ${720 + i * 46}C${cx - 260} ${560 + i * 46} ${cx - 120} ${880 + i * 46} ${cx + 120} ${700 + i * 46}S${W - 80} ${560 + i * 46} ${W + 80} ${660 + i * 46}" fill="none" stroke="${colour}" stroke-width="47"/>`,
+      )
+      .join("");
+    const reel = (x: number) =>
+      `<g transform="translate(${x} 10)"><circle r="46" fill="#2a2238"/><circle r="30" fill="#fffaf0"/>${Array.from({ length: 6 }, (_, i) => `<rect x="-5" y="-30" width="10" height="13" fill="#2a2238" transform="rotate(${i * 60})"/>`).join("")}<circle r="13" fill="#2a2238"/></g>`;
+    return `${sky(W, [
+      [0, "#5a3f8f"],
+      [0.6, "#e0699a"],
+      [1, "#ffb07a"],
+    ])}${glow(cx, 360, 560, "#ffe3c9", 0.55)}${stripes}
+<path d="M${cx + 130} 520C${cx + 210} 640 ${cx + 60} 700 ${cx + 130} 770S${cx + 260} 800 ${cx + 210} 900" fill="none" stroke="#3a2a3a" stroke-width="13"/>
+<g transform="translate(${cx} 380) rotate(-9)"><rect x="-236" y="-142" width="480" height="306" rx="26" fill="#2a1a40" opacity=".35"/><rect x="-242" y="-156" width="484" height="306" rx="26" fill="#34405e"/><rect x="-242" y="-156" width="484" height="306" rx="26" fill="none" stroke="#5c6c94" stroke-width="6"/><rect x="-204" y="-126" width="408" height="206" rx="16" fill="#fff6e0"/><path d="M-204 36H204V64Q204 80 188 80H-188Q-204 80 -204 64Z" fill="#ff6b6b"/><path d="M-204 14H204V36H-204Z" fill="#ffc83d"/>
+<path d="M-120 -92H150M-120 -66H90" stroke="#c9b48f" stroke-width="5" stroke-linecap="round"/><path d="M-186 -106H-152Q-138 -106 -138 -94Q-138 -84 -148 -82Q-134 -80 -134 -66Q-134 -52 -152 -52H-186Z" fill="#34405e"/><path d="M-172 -95V-86H-158Q-152 -90 -158 -95ZM-172 -75V-63H-156Q-148 -69 -156 -75Z" fill="#fff6e0"/><path d="M170 -66C140 -86 150 -108 170 -94C190 -108 200 -86 170 -66Z" fill="#e8505b"/>
+<rect x="-136" y="-42" width="272" height="104" rx="52" fill="#4a3a58"/><rect x="-44" y="-22" width="88" height="64" rx="8" fill="#8fd0e0"/><path d="M-44 42V4Q-10 -14 -6 42Z" fill="#3a2a3a"/>${reel(-84)}${reel(84)}<path d="M-150 150L-128 100H128L150 150Z" fill="#232c44"/>${[-90, -40, 40, 90].map((x) => `<circle cx="${x}" cy="128" r="8" fill="#8d97b3"/>`).join("")}${[-222, 222].map((x) => `<circle cx="${x}" cy="-136" r="7" fill="#8d97b3"/><circle cx="${x}" cy="130" r="7" fill="#8d97b3"/>`).join("")}</g>`;
+  },
+  tuba(W, cx) {
+    const note = (x: number, y: number, k: number, t: number) =>
+      `<g transform="translate(${x} ${y}) rotate(${t}) scale(${k})" fill="#fff6d9"><ellipse rx="17" ry="13" transform="rotate(-20)"/><ellipse cx="52" cy="-10" rx="17" ry="13" transform="rotate(-20 52 -10)"/><path d="M11 -4V-78L68 -90V-14H60V-66L19 -58V0Z"/></g>`;
+    const neighbours = [
+      `<path d="M-30 52Q-28 10 0 8Q28 10 30 52Z" fill="#7a4f9c"/><circle cy="-14" r="21" fill="#f2c7a2"/><path d="M-22 -16Q0 -52 22 -16Q0 -28 -22 -16Z" fill="#e6e6f0"/><path d="M-32 40L-40 0L-22 -12M32 40L40 0L22 -12" fill="none" stroke="#f2c7a2" stroke-width="10" stroke-linecap="round" stroke-linejoin="round"/>`,
+      `<path d="M-32 52C-40 20 -24 4 0 4S40 20 32 52Z" fill="#2f2a3a"/><path d="M-26 -10L-24 -42L-8 -28H8L24 -42L26 -10C26 12 -26 12 -26 -10Z" fill="#2f2a3a"/><circle cx="-10" cy="-10" r="5" fill="#ffe08a"/><circle cx="10" cy="-10" r="5" fill="#ffe08a"/>`,
+      `<path d="M-30 52Q-28 10 0 8Q28 10 30 52Z" fill="#d9606a"/><circle cy="-14" r="21" fill="#c98f6a"/><path d="M-22 -10Q-24 -40 0 -40T22 -10Q14 -26 0 -26T-22 -10Z" fill="#2b2230"/><path d="M-26 30L-46 -20M26 30L46 -20" stroke="#c98f6a" stroke-width="10" stroke-linecap="round"/><path d="M-8 -4Q0 4 8 -4" fill="none" stroke="#6b3a2a" stroke-width="4"/>`,
+      `<path d="M-14 52L-18 18H18L14 52Z" fill="#c96a4d"/><path d="M0 18C-30 4 -30 -24 -14 -34C-10 -16 -2 -10 0 18C2 -20 16 -34 26 -34C32 -10 20 10 0 18Z" fill="#4fa86b"/>`,
+    ];
+    const window = (x: number, y: number, who: string, lit = "#ffdf94") =>
+      `<g transform="translate(${x} ${y})"><rect x="-58" y="-70" width="116" height="130" rx="6" fill="#fff6e6"/><rect x="-48" y="-60" width="96" height="112" rx="3" fill="${lit}"/>${who}<rect x="-68" y="52" width="136" height="14" rx="4" fill="#fff6e6"/></g>`;
+    const lefts = [cx - 190, cx, cx + 190];
+    const rows = [600, 780]
+      .flatMap((y, row) =>
+        lefts.map((x, i) => window(x, y, neighbours[(row * 2 + i + 1) % 4]!, (row + i) % 2 ? "#9fd6e0" : "#ffdf94")),
+      )
+      .join("");
+    const [gold, fill] = lin(
+      [
+        [0, "#fff0a8"],
+        [0.5, "#f2b632"],
+        [1, "#b87414"],
+      ],
+      [0, 0, 1, 1],
+    );
+    const far = Array.from(
+      { length: Math.ceil(W / 130) },
+      (_, i) =>
+        `<rect x="${i * 130 - 20}" y="${430 + ((i * 71) % 130)}" width="124" height="500" fill="${i % 2 ? "#6a5aa8" : "#5a4c98"}"/>`,
+    ).join("");
+    return `${sky(W, [
+      [0, "#3a3a8c"],
+      [0.4, "#a06ab8"],
+      [0.75, "#ffab8f"],
+    ])}${stars(W, 34, 27, 260)}${far}
+<rect x="${cx - 292}" y="330" width="584" height="600" fill="#e0765a"/><path d="M${cx - 310} 334V306H${cx + 310}V334Z" fill="#b5503f"/>${Array.from({ length: 26 }, (_, i) => `<rect x="${cx - 280 + ((i * 137) % 540)}" y="${350 + ((i * 89) % 540)}" width="34" height="10" rx="3" fill="#c9614a"/>`).join("")}
+${window(lefts[0]!, 420, neighbours[3]!, "#9fd6e0")}${window(lefts[2]!, 420, neighbours[0]!)}${rows}
+<g transform="translate(${cx} 420)"><rect x="-66" y="-80" width="132" height="146" rx="6" fill="#fff6e6"/><rect x="-56" y="-70" width="112" height="128" rx="3" fill="#ffe9b0"/></g>${glow(cx, 330, 240, "#fff0b8", 0.7)}
+${gold}<g transform="translate(${cx} 400)"><path d="M-34 60C-36 10 30 10 34 60Z" fill="#34405e"/><circle cx="-26" cy="-8" r="24" fill="#f2c7a2"/><path d="M-50 -12Q-30 -50 -4 -20Q-26 -26 -50 -12Z" fill="#5b3a30"/><path d="M22 40C-30 46 -30 -10 6 -10C44 -10 44 40 12 40" fill="none" stroke="${fill}" stroke-width="15"/><path d="M20 36C70 20 50 -60 58 -110" fill="none" stroke="${fill}" stroke-width="20"/><path d="M40 -96C44 -140 10 -190 -40 -206L156 -232C110 -196 78 -150 76 -98Z" fill="${fill}"/><ellipse cx="58" cy="-219" rx="100" ry="25" transform="rotate(-8 58 -219)" fill="#8a5210"/><ellipse cx="58" cy="-221" rx="100" ry="25" transform="rotate(-8 58 -221)" fill="none" stroke="#ffe38a" stroke-width="7"/><path d="M-6 -4L10 0" stroke="#b87414" stroke-width="9" stroke-linecap="round"/></g>
+${note(cx - 30, 130, 0.9, -14)}${note(cx + 130, 90, 1.1, 10)}${note(cx - 180, 200, 0.7, 8)}${note(cx + 220, 210, 0.75, 20)}`;
+  },
 } satisfies Record<string, Scene>;
 
 export type SceneName = keyof typeof scenes;
