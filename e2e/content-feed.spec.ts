@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { expect, test } from "./app.ts";
+import { expect, searchFieldOf, test } from "./app.ts";
 
 test.use({ viewport: { width: 412, height: 900 }, hasTouch: true });
 
@@ -55,6 +55,10 @@ test("who comes back from something to read is where they were; no action leads 
 });
 
 test("channels are chosen and ordered, those for adults only by adults", async ({ app }) => {
+  await searchFieldOf(app).fill("page:feed/late");
+  await searchFieldOf(app).press("Enter");
+  await expect(button(app, "Confirm your age")).toBeVisible();
+  await button(app, "Back").click();
   await button(app, "Manage channels").click();
   await button(app, "Remove Movies").click();
   await button(app, "Remove Series").press("ArrowRight");
@@ -69,4 +73,9 @@ test("channels are chosen and ordered, those for adults only by adults", async (
   await expect(tabs).toHaveText(["For you", "Anime", "Series", "Clips", "Late night"]);
   await button(app, "Late night").click();
   await expect(button(app, /^Midnight Open Mic/)).toBeVisible();
+
+  // The next one to see it may be somebody else.
+  await button(app, /^Tabs/).click();
+  await button(app, /New tab/).click();
+  await expect(button(app, "For you")).toHaveAttribute("aria-current");
 });

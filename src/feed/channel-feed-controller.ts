@@ -174,6 +174,16 @@ export class ChannelFeedController extends ChangeNotifier {
     this.selectChannel(this.#channels.findIndex((channel) => channel.id === id));
   }
 
+  /** Those of a channel that may not be the selected one; none when they can't be had. */
+  async firstTitlesOf({ id, firstPage }: FeedChannel): Promise<readonly FeedItem[]> {
+    try {
+      return (firstPage ?? (await this.#limited(this.#client.channelPage(id, null, this.#language)))).items;
+    } catch (error) {
+      debugPrint(`feed items: ${errorText(error)}`);
+      return [];
+    }
+  }
+
   /** Loads the list of channels, then the titles of the selected one. */
   async loadChannels(): Promise<void> {
     const generation = ++this.#requestGeneration;
@@ -348,7 +358,8 @@ export class ChannelFeedController extends ChangeNotifier {
       this.#itemIds.clear();
       this.#showingCached = false;
       this.#firstPages.set(channel.id, page);
-      void this.#options.cache?.save(this.#language, this.#channels, channel.id, page);
+      // No tab begins with it unasked.
+      if (!channel.adult) void this.#options.cache?.save(this.#language, this.#channels, channel.id, page);
     }
     const isNew = ({ id }: FeedItem) => !this.#itemIds.has(id) && this.#itemIds.add(id);
     this.#items = [...this.#items, ...page.items.filter(isNew)];

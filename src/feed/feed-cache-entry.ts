@@ -22,6 +22,8 @@ export function parseFeedCacheEntry(json: unknown): FeedCacheEntry | null {
   const items = readFeedList(fields.items, FeedItem.fromJson);
   const { channel: channelId, next_cursor: cursor } = fields;
   if (channels.length === 0 || items.length === 0 || typeof channelId !== "string") return null;
+  // Whoever opens a tab may not be alone.
+  if (channels.some(({ id, adult }) => id === channelId && adult)) return null;
   const nextCursor = typeof cursor === "string" ? cursor || null : null;
   return { savedAt, channels, channelId, page: { items, nextCursor } };
 }

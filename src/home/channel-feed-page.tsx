@@ -1,13 +1,16 @@
 import { useEffect } from "react";
+import { ensureAdultConfirmed } from "../account/adult-confirmation.tsx";
 import { apiLanguageCode, appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
+import { glyphs } from "../kit/glyphs.ts";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
+import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { TrackedPage } from "../reporting/tracked-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
-import { useNotifier, useOwned } from "../toolkit/use-value.ts";
+import { useNotifier, useOwned, useValue } from "../toolkit/use-value.ts";
 import styles from "./channel-feed-page.module.css";
 import { ChannelTitles } from "./channel-titles.tsx";
 import { FeedSkeleton } from "./feed-skeleton.tsx";
@@ -43,14 +46,31 @@ function ChannelFeedPage({ feed, channel, incognito, onOpen }: ChannelPageProps)
   useEffect(() => controller.setSource(language, feed.client), [controller, language, feed]);
   useEffect(() => controller.start(), [controller]);
 
-  const { currentChannel, showingCached, failed } = controller;
-  // Until the service has named its channels, another one may stand in for it.
+  const { channels, currentChannel, showingCached, failed } = controller;
+  // Another one stands in for it until the service has named its channels, and while it may not be seen.
   const isThere = currentChannel?.id === channel;
+  const adultAllowed = useValue(feed.adultAllowed);
+  const isForAdults = channels.some(({ id, adult }) => id === channel && adult);
+  useEffect(() => {
+    if (isForAdults && adultAllowed) controller.selectChannelById(channel);
+  }, [controller, channel, isForAdults, adultAllowed]);
   const items = isThere ? controller.items.filter(({ adult }) => currentChannel.adult || !adult) : [];
   return (
     <NPageScaffold title={isThere ? currentChannel.title : texts.pick("频道", "頻道", "Channel")}>
       <div className={styles.page}>
-        {!isThere && showingCached && !failed ? (
+        {isForAdults && !adultAllowed ? (
+          <NStatusPanel
+            icon={glyphs.lock}
+            title={texts.pick("18+ 频道", "18+ 頻道", "18+ channel")}
+            message={texts.pick(
+              "确认年龄后可以查看",
+              "確認年齡後可以查看",
+              "You can see it once you have confirmed your age",
+            )}
+            primaryLabel={texts.pick("确认年龄", "確認年齡", "Confirm your age")}
+            onPrimary={() => ensureAdultConfirmed(context)}
+          />
+        ) : !isThere && (isForAdults || showingCached) && !failed ? (
           <FeedSkeleton />
         ) : (
           <ChannelTitles controller={controller} items={items} feed={feed} incognito={incognito} onOpen={onOpen} />

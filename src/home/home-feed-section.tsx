@@ -21,9 +21,13 @@ import styles from "./home-feed-section.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
 
 /** The feed of a tab's home page, as the person has left it; null where there is none. */
-export function useHomeFeed(feeds: HomeFeeds | null, tab: object, features: boolean): HomeFeed | null {
+export function useHomeFeed(
+  feeds: HomeFeeds | null,
+  tab: object,
+  featuredAmong: readonly string[] | null,
+): HomeFeed | null {
   const language = apiLanguageCode(useUiContext().read(appLocale).language);
-  const home = useMemo(() => feeds?.open(tab, language, features) ?? null, [feeds, tab, language, features]);
+  const home = useMemo(() => feeds?.open(tab, language, featuredAmong) ?? null, [feeds, tab, language, featuredAmong]);
   useNotifier(home ?? noFeed);
   // Before the first drawing is shown: what is in memory is seen at once.
   useLayoutEffect(() => home?.controller.start(), [home]);

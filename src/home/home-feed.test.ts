@@ -60,6 +60,22 @@ test("fresh titles replace stored ones, but stand below them once somebody has b
   }
 });
 
+test("the large titles are those of the leading channel, also for a tab that begins with another one", async () => {
+  const banner = [{ url: "https://feed.example/wide.webp", width: 1280, height: 640 }];
+  const items = Array.from({ length: 8 }, (_, i) => ({ id: `large${i}`, title: "T", kind: "movie", banner }));
+  for (const firstPage of [{ channel: "picks", items }, null]) {
+    const { feeds, clock, service } = openFeeds();
+    const picks = { id: "picks", title: "For you" };
+    service.answers.set("channels", () => ({ channels: [picks, ...channels], first_page: firstPage }));
+    service.answers.set("items", (query) => (query.get("channel") === "picks" ? { items } : feedPage(["film"])));
+    const home = feeds.open({}, "en", []);
+    home.controller.start();
+    await clock.advance(0);
+    const shown = [home.featured, home.items].map((titles) => titles.map(({ id }) => id).join(" "));
+    assert.deepEqual(shown, ["large0 large1 large2 large3", "film"]);
+  }
+});
+
 test("a tab finds its feed again, as does who goes back home; later, or in another language, all is new", async () => {
   const { feeds, clock } = openFeeds();
   const [tab, other, third] = [{}, {}, {}];

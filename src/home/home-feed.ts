@@ -1,6 +1,8 @@
 import type { ChannelFeedController } from "../feed/channel-feed-controller.ts";
 import type { Feed } from "../feed/feed.ts";
+import type { FeedChannel } from "../feed/feed-channel.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
+import { filterConfiguredChannels, leadChannelOf } from "../feed/home-channels.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { joinBelow } from "./feed-rows.ts";
@@ -21,15 +23,17 @@ export class HomeFeed extends ChangeNotifier {
   #kept: readonly FeedItem[] = [];
   #last: { readonly channel: string | undefined; readonly cached: boolean; readonly source: readonly FeedItem[] };
   #items: readonly FeedItem[] = [];
-  readonly #features: boolean;
+  readonly #featuredAmong: readonly string[] | null;
   #featured: readonly FeedItem[] = [];
   #featuredChannel: string | null = null;
+  /** The leading channel whose first titles were looked at, or are on their way. */
+  #lookedAt: FeedChannel | null = null;
 
-  /** With `features`, the first titles stand apart from the others. */
-  constructor(controller: ChannelFeedController, features = false) {
+  /** See `HomeFeeds.open`. */
+  constructor(controller: ChannelFeedController, featuredAmong: readonly string[] | null) {
     super();
     this.controller = controller;
-    this.#features = features;
+    this.#featuredAmong = featuredAmong;
     this.#last = { channel: undefined, cached: false, source: [] };
     this.onDispose(() => controller.dispose());
     this.onDispose(controller.subscribe(() => this.#follow()));
@@ -41,9 +45,16 @@ export class HomeFeed extends ChangeNotifier {
     return this.#items;
   }
 
-  /** The first titles of the channel with which the page has begun. They aren't among its `items`. */
+  /** The first titles of the leading channel, whichever is shown. They aren't among its `items`. */
   get featured(): readonly FeedItem[] {
     return this.#featured;
+  }
+
+  /** Whether they are still on their way. */
+  get awaitsFeatured(): boolean {
+    const { channels, failed, emptyOrFailed } = this.controller;
+    const mayCome = channels.length === 0 ? this.#featuredAmong !== null : this.#lead !== null;
+    return mayCome && this.#featuredChannel === null && !failed && !emptyOrFailed;
   }
 
   /** All that leads, for those who look for something to watch. */
@@ -60,33 +71,57 @@ export class HomeFeed extends ChangeNotifier {
   }
 
   #follow(): void {
-    const { currentChannel, showingCached, items } = this.controller;
+    const { currentChannel, showingCached, items, firstLoadDone } = this.controller;
     const last = this.#last;
     this.#last = { channel: currentChannel?.id, cached: showingCached, source: items };
     if (last.channel !== currentChannel?.id || items.length === 0) this.#kept = [];
     // Fresh titles take the place of stored ones only while nobody has begun to read.
-    else if (last.cached && !showingCached && (this.isWithin || this.offset > 0)) this.#kept = this.#items;
+    else if (last.cached && !showingCached && this.#isRead) this.#kept = this.#items;
+    const lead = this.#lead;
+    if (lead && lead !== currentChannel) void this.#featureFromAfar(lead);
     if (items !== last.source) {
       const seen = currentChannel?.adult ? items : items.filter(({ adult }) => !adult);
-      if (currentChannel && !currentChannel.adult && this.#kept.length === 0) this.#feature(currentChannel.id, seen);
-      const isHere = currentChannel?.id === this.#featuredChannel;
-      const others = isHere ? seen.filter((item) => !this.#featured.some(({ id }) => id === item.id)) : seen;
+      const isLead = lead !== null && lead === currentChannel;
+      if (isLead && firstLoadDone) this.#feature(lead, seen);
+      const others = isLead ? seen.filter((item) => !this.#featured.some(({ id }) => id === item.id)) : seen;
       this.#items = this.#kept.length > 0 ? joinBelow(this.#kept, others) : others;
     }
     this.notify();
   }
 
-  /** The same array while the same titles lead. */
-  #feature(channel: string, titles: readonly FeedItem[]): void {
-    if (!this.#features || channel !== (this.#featuredChannel ?? channel)) return;
+  /** Whether somebody has begun to read. */
+  get #isRead(): boolean {
+    return this.isWithin || this.offset > 0;
+  }
+
+  /** The channel whose first titles stand apart; null where none do. */
+  get #lead(): FeedChannel | null {
+    const among = this.#featuredAmong;
+    return among && leadChannelOf(filterConfiguredChannels(this.controller.channels, among));
+  }
+
+  /** While another channel is shown. Mostly the titles have come along with the list of channels. */
+  async #featureFromAfar(lead: FeedChannel): Promise<void> {
+    if (lead === this.#lookedAt) return;
+    this.#lookedAt = lead;
+    const titles = lead.firstPage?.items ?? (await this.controller.firstTitlesOf(lead));
+    if (lead !== this.#lookedAt || this.disposed) return;
+    this.#feature(lead, titles);
+    this.notify();
+  }
+
+  /** The same array while the same titles lead. For those who read below them, only a place that was kept is filled. */
+  #feature(lead: FeedChannel, titles: readonly FeedItem[]): void {
+    const mayChange = this.awaitsFeatured || !this.#isRead;
+    this.#lookedAt = lead;
+    this.#featuredChannel = lead.id;
     const found = titles
-      .filter(({ banner, kind }) => banner.length > 0 && ["movie", "series", "anime"].includes(kind))
+      .filter(({ banner, kind, adult }) => banner.length > 0 && !adult && ["movie", "series", "anime"].includes(kind))
       .slice(0, FEATURED_TITLES);
     // Of a short list, nothing would be left.
     if (found.length === 0 || titles.length < 2 * FEATURED_TITLES) return;
-    this.#featuredChannel = channel;
     const isSame = found.length === this.#featured.length && found.every(({ id }, i) => id === this.#featured[i]!.id);
-    if (!isSame) this.#featured = found;
+    if (!isSame && mayChange) this.#featured = found;
   }
 }
 
@@ -120,15 +155,18 @@ export class HomeFeeds {
     this.#isReturning = true;
   }
 
-  /** With `features`, the first titles stand apart from the others. */
-  open(tab: object, language: string, features = false): HomeFeed {
+  /**
+   * With `featuredAmong`, the first titles of the leading channel stand apart from the others: it has the ids of the
+   * channels that the page's configuration names.
+   */
+  open(tab: object, language: string, featuredAmong: readonly string[] | null = null): HomeFeed {
     const last = this.#isReturning ? [...this.#kept.keys()].at(-1) : null;
     this.#isReturning = false;
     const known = this.#take(last ?? tab);
     const feed =
       known?.language === language && this.#isFresh(known)
         ? known.feed
-        : new HomeFeed(this.feed.openChannels(language), features);
+        : new HomeFeed(this.feed.openChannels(language), featuredAmong);
     if (known && known.feed !== feed) known.feed.dispose();
     this.#take(tab)?.feed.dispose();
     this.#kept.set(tab, { feed, language, leftAt: null });

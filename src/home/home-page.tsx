@@ -61,7 +61,7 @@ export function HomePage(props: HomePageProps) {
   const isImmersive = layout.name === "immersive";
   const feeds = flags.feed && !incognito ? parts.feeds : null;
   const feed = feeds?.feed ?? null;
-  const home = useHomeFeed(feeds, tab, isImmersive);
+  const home = useHomeFeed(feeds, tab, isImmersive ? layout.feedChannels : null);
   const channels = useVisibleChannels(home?.controller ?? null, feed?.adultAllowed ?? nobody, layout.feedChannels);
 
   const [task, setTask] = useState<HomeTask | null>(null);
@@ -170,7 +170,7 @@ export function HomePage(props: HomePageProps) {
                 onEdit={() => setTask({ kind: "edit", end: endEditing })}
               />
             )}
-            {isImmersive && home && (home.featured.length > 0 || isLoading) && (
+            {home && (home.featured.length > 0 || home.awaitsFeatured) && (
               <div inert={task !== null}>
                 <FeaturedTitles
                   items={home.featured}
