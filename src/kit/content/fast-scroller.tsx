@@ -41,10 +41,16 @@ function Track(props: TrackProps) {
   /** The item under the finger while it drags. */
   const [dragged, setDragged] = useState<number | null>(null);
   const index = dragged ?? current;
+  /** Where the list was last sent. */
+  const jumped = useRef(0);
 
   const indexUnder = (event: PointerEvent<HTMLElement>) => {
     const { top, height } = event.currentTarget.getBoundingClientRect();
     return itemUnder(event.clientY - top, height, itemCount);
+  };
+  const jumpUnder = (event: PointerEvent<HTMLElement>) => {
+    jumped.current = indexUnder(event);
+    onJump(jumped.current);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const targets: Record<string, number> = {
@@ -90,13 +96,15 @@ function Track(props: TrackProps) {
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
-          onJump(indexUnder(event));
+          jumpUnder(event);
         }}
         onPointerMove={(event) => {
           if (event.currentTarget.hasPointerCapture(event.pointerId)) setDragged(indexUnder(event));
         }}
-        onPointerUp={() => {
-          if (dragged !== null) onJump(dragged);
+        onPointerUp={(event) => {
+          // Where the finger has left, which a slow phone may not have drawn yet.
+          const isHeld = event.currentTarget.hasPointerCapture(event.pointerId);
+          if (isHeld && indexUnder(event) !== jumped.current) jumpUnder(event);
         }}
         onLostPointerCapture={() => setDragged(null)}
       >
