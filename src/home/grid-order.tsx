@@ -71,11 +71,14 @@ export function useGridOrder(options: {
     setDrag({ from: index, to: index, x: 0, y: 0, places, settling: false });
   };
   const end = (event: PointerEvent) => {
-    start.current?.hold.cancel();
+    const begin = start.current;
+    begin?.hold.cancel();
     start.current = null;
-    if (!isMoving.current || !drag) return;
+    if (!isMoving.current || !drag || !begin) return;
     isMoving.current = false;
-    const to = event.type === "pointerup" ? drag.to : drag.from;
+    // Where the finger has left, which a slow phone may not have drawn yet.
+    const place = nearest(drag, event.clientX - begin.x, event.clientY - begin.y);
+    const to = event.type === "pointerup" ? Math.max(place, fixed) : drag.from;
     setDrag({ ...drag, to, ...between(drag.places[drag.from]!, drag.places[to]!), settling: true });
     settled.current = systemClock.after(SETTLE_MS, () => {
       // Both in one drawing: the cells stand in their new order exactly where they have moved to.

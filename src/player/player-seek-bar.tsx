@@ -28,10 +28,12 @@ export function PlayerSeekBar(props: {
     onChange(place);
     return place;
   };
-  const end = (finish: (place: number) => void) => () => {
+  const end = (finish: (place: number) => void) => (event: PointerEvent) => {
     if (dragged === null) return;
+    // Where the finger has left, which a slow phone may not have drawn yet.
+    const place = event.type === "pointerup" ? drag(event) : dragged;
     setDragged(null);
-    finish(dragged);
+    finish(place);
   };
   const percent = (part: number) => `${clamp(part) * 100}%`;
   return (

@@ -73,9 +73,12 @@ export function useReordering(count: number, onMoved: (from: number, to: number)
     onNextFrame(scrollAtEdge);
   };
   const end = (event: PointerEvent) => {
-    if (!drag || !pointer.current) return;
+    const held = pointer.current;
+    if (!drag || !held) return;
     pointer.current = null;
-    const to = event.type === "pointerup" ? drag.to : drag.from;
+    held.y = event.clientY;
+    // Where the finger has left, which a slow phone may not have drawn yet.
+    const to = event.type === "pointerup" ? placeAt(drag, held.offset) : drag.from;
     setDrag({ ...drag, to, offset: distanceTo(drag, to), settling: true });
     settled.current = systemClock.after(SETTLE_MS, () => {
       // Both in one drawing: the rows stand in their new order exactly where they have moved to.
