@@ -95,7 +95,7 @@ export class PageEngine implements HostPart {
   }
 
   attach(session: PageSession): void {
-    this.identity.speak(session.languages);
+    this.identity.begin(session.languages);
     const run = new EngineRun(this, session.messenger);
     const view = new PageView(run, session.frames, path.join(this.#options.temporary, "uploads"));
     session.onEnd(() => view.end());

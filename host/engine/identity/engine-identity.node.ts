@@ -37,7 +37,6 @@ export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
   /** What was told of lately, each with the last read that has followed it since. */
   readonly #reads = new Map<string, Read | null>();
-  #document: string | null = null;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
   /** The sites that see the real device, in ordinary tabs and in incognito ones. */
@@ -76,9 +75,11 @@ export class EngineIdentity {
     return this.#languages;
   }
 
-  speak(languages: readonly string[]): void {
+  /** Another run of the app begins, for a person with these languages: sites see the real device until it says more. */
+  begin(languages: readonly string[]): void {
     this.#languages = languages;
-    this.show(this.#document);
+    this.#allowed.ordinary = this.#allowed.incognito = [];
+    this.show(null);
   }
 
   get isWatched(): boolean {
@@ -87,7 +88,6 @@ export class EngineIdentity {
 
   /** Null shows the real device again. */
   show(document: string | null): void {
-    this.#document = document;
     this.#identity = settle(parseIdentity(document), this.#languages);
     this.#changed();
   }

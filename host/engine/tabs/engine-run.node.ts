@@ -198,9 +198,8 @@ export class EngineRun {
   async end(): Promise<void> {
     this.#endNetworkNews();
     this.#engine.media.onRange = null;
+    // What they are shown of this device stays: pages look around when they are closed, too.
     this.#engine.identity.watch(null);
-    this.#engine.identity.show(null);
-    for (const incognito of [false, true]) this.#engine.identity.allow([], incognito);
     this.#shownTab = null;
     this.#updateShown();
     await Promise.all([
