@@ -19,8 +19,6 @@ export interface ArmorPalette {
   readonly orange: Color;
   readonly orangeWash: Color;
   readonly orangeLine: Color;
-  /** Lies below large numbers. */
-  readonly veil: Color;
 }
 
 const dark: ArmorPalette = {
@@ -36,7 +34,6 @@ const dark: ArmorPalette = {
   orange: 0xfffb923c,
   orangeWash: 0x1ffb923c,
   orangeLine: 0x52fb923c,
-  veil: 0xb8061028,
 };
 
 const light: ArmorPalette = {
@@ -52,7 +49,6 @@ const light: ArmorPalette = {
   orange: 0xffc2410c,
   orangeWash: 0x1aea580c,
   orangeLine: 0x47ea580c,
-  veil: 0xc7ffffff,
 };
 
 export function armorPaletteOf(context: UiContext): ArmorPalette {

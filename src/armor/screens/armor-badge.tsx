@@ -9,11 +9,13 @@ import type { BrowserTab } from "../../tabs/browser-tab.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
 import type { ArmorController } from "../armor-controller.ts";
+import type { ArmorIdentity } from "../armor-identity.ts";
 import { siteStatusFor } from "../site-status.ts";
 import styles from "./armor-badge.module.css";
 import { ArmorColors } from "./armor-colors.tsx";
 import { showFingerprintArmor } from "./armor-status-panel.tsx";
 import { type ArmorBadgeLook, badgeLookOf } from "./badge-look.ts";
+import { NIdentityAvatar } from "./marks.tsx";
 import { useArmor } from "./use-armor.ts";
 
 /** Tells in the address bar what the armor does on the page; nothing for the app's own pages. */
@@ -31,11 +33,17 @@ export function ArmorBadgeButton(props: { armor: ArmorController; page: BrowserP
   const { incognito } = tab;
   const site = { host, hasNoAddress: host === null, incognito, isDesktop, reload: () => tab.reload() };
   const look = badgeLookOf(texts, siteStatusFor(armor, host, site.hasNoAddress, site), armor.kernelConnected);
-  return <ArmorBadgeFace look={look} onTap={() => showFingerprintArmor(page.context, armor, site)} />;
+  const { activeIdentity } = armor;
+  const identity = activeIdentity.kind === "fixed" ? activeIdentity : null;
+  return (
+    <ArmorBadgeFace look={look} identity={identity} onTap={() => showFingerprintArmor(page.context, armor, site)} />
+  );
 }
 
-function ArmorBadgeFace({ look, onTap }: { look: ArmorBadgeLook; onTap: PressAction }) {
-  const { icon, label, count, warns } = look;
+function ArmorBadgeFace(props: { look: ArmorBadgeLook; identity: ArmorIdentity | null; onTap: PressAction }) {
+  const { look, identity, onTap } = props;
+  const { icon, count, warns } = look;
+  const label = identity ? `${look.label} · ${identity.name}` : look.label;
   return (
     <ArmorColors className={styles.place}>
       <button
@@ -49,6 +57,7 @@ function ArmorBadgeFace({ look, onTap }: { look: ArmorBadgeLook; onTap: PressAct
         <NIcon glyph={icon} size={20} />
         {count !== null && <span className={styles.count}>{count}</span>}
         {warns && <span className={styles.dot} />}
+        {identity && <NIdentityAvatar spec={identity} size={16} />}
       </button>
     </ArmorColors>
   );

@@ -32,7 +32,11 @@ const fixedGradients = [
 export function NIdentityAvatar({ spec, size }: { spec: Pick<ArmorAvatarSpec, "id" | "name" | "kind">; size: number }) {
   const [letter = ""] = spec.name;
   return (
-    <span className={styles.avatar} style={{ width: size, height: size, fontSize: size * 0.4 }} aria-hidden="true">
+    <span
+      className={styles.avatar}
+      style={{ width: size, height: size, fontSize: Math.max(size * 0.4, 10) }}
+      aria-hidden="true"
+    >
       <IdentityGradient spec={spec} />
       <span>{letter.toUpperCase()}</span>
     </span>
