@@ -6,7 +6,12 @@ const PATIENCE_MS = 15_000;
 /** The only server that the page may ask. */
 const server = chrome.runtime.getManifest().host_permissions[0].replace(/\/\*$/, "");
 const [box, field, file, answer, pictureButton, picture] = [
-  ...["box", "question", "file", "answer", "drop-picture", "picture"],
+  "box",
+  "question",
+  "file",
+  "answer",
+  "drop-picture",
+  "picture",
 ].map((id) => document.getElementById(id));
 
 /** The colours of the picture to search with, as the server reads them; null without one. */
@@ -24,6 +29,7 @@ else start();
 function start() {
   for (const [id, name] of [
     ["ask", "search"],
+    ["empty", "empty"],
     ["pick-picture", "pickPicture"],
     ["drop-picture", "dropPicture"],
   ]) {
@@ -37,15 +43,18 @@ function start() {
     event.preventDefault();
     ask(field.value);
   });
+  document.getElementById("empty").addEventListener("click", () => {
+    field.value = "";
+    field.focus();
+  });
   document.getElementById("pick-picture").addEventListener("click", () => file.click());
   file.addEventListener("change", async () => {
     const [chosen] = file.files;
     // The same picture may be chosen again.
     file.value = "";
-    if (chosen && (await takePicture(URL.createObjectURL(chosen)))) {
-      tellOfQuestion();
-      search();
-    }
+    if (!chosen || !(await takePicture(URL.createObjectURL(chosen)))) return;
+    // What was asked before has nothing to do with the picture, but what was typed since then has.
+    ask(field.value.trim() === questionOfAddress() ? "" : field.value);
   });
   pictureButton.addEventListener("click", () => {
     showPicture(null);
@@ -55,28 +64,38 @@ function start() {
   addEventListener("online", () => retry?.());
   // The app hands over a picture that was chosen there.
   globalThis.hostAiSearchImage = async (address, question) => {
+    if (!(await takePicture(address))) return;
     field.value = question;
-    if (await takePicture(address)) search();
+    keepInHistory(question);
+    search();
   };
   searchAddress();
 }
 
-/** Somebody has asked something on the page. Each question has its place in the tab's history. */
+/** Somebody has asked something on the page. */
 function ask(question) {
   field.value = question;
   field.blur();
   if (question.trim() === "" && !colours) return;
-  const address = new URLSearchParams(location.search);
-  if (address.get("q") !== question.trim()) {
-    address.set("q", question.trim());
-    history.pushState(null, "", `?${address}`);
-  }
+  keepInHistory(question);
   tellOfQuestion();
   search();
 }
 
+/** Each question has its place in the tab's history. */
+function keepInHistory(question) {
+  if (question.trim() === questionOfAddress()) return;
+  const address = new URLSearchParams(location.search);
+  address.set("q", question.trim());
+  history.pushState(null, "", `?${address}`);
+}
+
+function questionOfAddress() {
+  return new URLSearchParams(location.search).get("q") ?? "";
+}
+
 function searchAddress() {
-  field.value = new URLSearchParams(location.search).get("q") ?? "";
+  field.value = questionOfAddress();
   showPicture(null);
   search();
 }
@@ -91,18 +110,26 @@ async function search() {
   if (question === "" && !colours) return show(message("welcome", choices(examples, ask)));
   const query = { q: question, lang: pageLanguage, ...(colours && { colours }) };
   try {
-    const found = await find(query, signal);
-    showFound(question, found);
-    if (found.hidden === 0) return;
-    const { birthday, isAdult } = await readProfile();
-    if (signal.aborted) return;
-    if (isAdult) showFound(question, await find({ ...query, adult: "1" }, signal));
-    else offerAdult(found.items.length > 0, birthday);
+    const { items, hidden } = await find(query, signal);
+    showFound(question, items);
+    // When this fails, there is still what everybody may see.
+    if (hidden > 0) addAdult(question, query, items.length, signal).catch(() => {});
   } catch {
     if (signal.aborted) return;
     retry = search;
     show(message("failed", choices([text("again")], search)));
   }
+}
+
+/** Adds the titles for adults, or for others the offer to confirm their age. */
+async function addAdult(question, query, shown, signal) {
+  const { birthday, isAdult } = await readProfile();
+  if (signal.aborted) return;
+  if (!isAdult) return answer.append(adultOffer(birthday));
+  const { items } = await find({ ...query, adult: "1" }, signal);
+  // They come last: what is there already stays under the finger.
+  if (shown === 0) showFound(question, items);
+  else answer.querySelector(".titles").append(...rowsOf(question, items).slice(shown));
 }
 
 async function find(query, signal) {
@@ -114,9 +141,14 @@ async function find(query, signal) {
   return found;
 }
 
-function showFound(question, { items }) {
+function showFound(question, items) {
   if (items.length === 0) return show(message("nothing", choices(examples, ask)));
-  const rows = items.map((item, i) => {
+  const list = element("ul", "titles", ...rowsOf(question, items));
+  show(...(colours ? [element("p", "note", text("byColours"))] : []), list);
+}
+
+function rowsOf(question, items) {
+  return items.map((item, i) => {
     const row = element("li", "", titleRow(item));
     row.addEventListener("click", () => {
       tellOfChoice(question, item, i + 1);
@@ -124,10 +156,9 @@ function showFound(question, { items }) {
     });
     return row;
   });
-  show(...(colours ? [element("p", "note", text("byColours"))] : []), element("ul", "titles", ...rows));
 }
 
-function titleRow({ kind, title, summary, image, year, region, genres = [], source }) {
+function titleRow({ kind, title, summary, image, year, region, genres = [], source, adult }) {
   const cover = element("img", "cover");
   cover.alt = "";
   if (image) cover.src = image.url;
@@ -135,7 +166,7 @@ function titleRow({ kind, title, summary, image, year, region, genres = [], sour
   const about = element(
     "span",
     "about",
-    element("span", "name", title),
+    element("span", "name", title, ...(adult ? [element("span", "adult", "18+")] : [])),
     element("span", "facts", facts),
     element("span", "summary", summary ?? ""),
   );
@@ -144,8 +175,19 @@ function titleRow({ kind, title, summary, image, year, region, genres = [], sour
   return row;
 }
 
-/** Below what everybody may see. */
-function offerAdult(hasOthers, knownBirthday) {
+/** One line below what everybody may see. Whoever taps it can confirm their age. */
+function adultOffer(knownBirthday) {
+  const line = element("button", "also-adult", text("alsoAdult"));
+  line.type = "button";
+  line.addEventListener("click", () => {
+    const form = ageForm(knownBirthday);
+    line.replaceWith(form);
+    form.scrollIntoView({ block: "nearest" });
+  });
+  return line;
+}
+
+function ageForm(knownBirthday) {
   const birthday = element("input", "birthday");
   birthday.value = knownBirthday;
   birthday.inputMode = "numeric";
@@ -159,7 +201,7 @@ function offerAdult(hasOthers, knownBirthday) {
     );
     birthday.value = [year, month, day].filter(Boolean).join("-");
   });
-  const offer = message(
+  const form = message(
     "adult",
     birthday,
     choices([text("confirm")], async () => {
@@ -172,14 +214,16 @@ function offerAdult(hasOthers, knownBirthday) {
     }),
   );
   const say = (name) => {
-    offer.querySelector("p").textContent = text(name);
+    form.querySelector("p").textContent = text(name);
   };
-  if (hasOthers) answer.append(offer);
-  else show(offer);
+  return form;
 }
 
 /** Whether the picture could be read. Of all that it shows, only these colours leave the device. */
 async function takePicture(address) {
+  running.abort();
+  running = new AbortController();
+  const { signal } = running;
   const image = new Image();
   image.src = address;
   try {
@@ -190,6 +234,8 @@ async function takePicture(address) {
     canvas.fillStyle = "#fff";
     canvas.fillRect(0, 0, 8, 8);
     canvas.drawImage(await createImageBitmap(image, size), 0, 0);
+    // Meanwhile something else was asked.
+    if (signal.aborted) return false;
     const { data } = canvas.getImageData(0, 0, 8, 8);
     showPicture(
       address,
@@ -197,8 +243,7 @@ async function takePicture(address) {
     );
     return true;
   } catch {
-    running.abort();
-    show(message("unreadable"));
+    if (!signal.aborted) show(message("unreadable"));
     return false;
   }
 }

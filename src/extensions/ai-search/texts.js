@@ -11,6 +11,7 @@ const texts = {
   hint: ["说说想看什么", "說說想看什麼", "Describe what to watch"],
   hintWithPicture: ["再加几个词", "再加幾個詞", "Add a few words"],
   search: ["搜索", "搜尋", "Search"],
+  empty: ["清空", "清空", "Clear"],
   pickPicture: ["按图片搜片", "按圖片搜片", "Search by image"],
   dropPicture: ["去掉图片", "去掉圖片", "Remove the image"],
   welcome: ["想看什么?", "想看什麼?", "What would you like to watch?"],
@@ -37,6 +38,7 @@ const texts = {
     "無痕標籤不會把你的問題傳給我們的伺服器。",
     "Incognito tabs send none of your questions to our servers.",
   ],
+  alsoAdult: ["还有 18+ 内容 · 确认年龄", "還有 18+ 內容 · 確認年齡", "There is 18+ content, too · Confirm your age"],
   adult: ["有 18+ 内容", "有 18+ 內容", "There is 18+ content"],
   adultMore: [
     "可能包含成人内容, 仅供年满 18 岁的用户查看。请填写出生日期。",
