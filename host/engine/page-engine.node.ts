@@ -1,5 +1,6 @@
 import path from "node:path";
 import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
+import type { RegionSpec } from "../../src/platform/engine/regions.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
@@ -70,7 +71,7 @@ export class PageEngine implements HostPart {
     this.#http = parts.http;
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
-    this.storages = new Storages(options.profile, (storage, folder) => this.#startBrowser(storage, folder));
+    this.storages = new Storages(options.profile, (...place) => this.#startBrowser(...place));
     this.extensions = new Extensions(options.extensions, this.storages);
     this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
     this.downloads = new Downloads({
@@ -206,11 +207,11 @@ export class PageEngine implements HostPart {
     return this.storages.main.browser();
   }
 
-  async #startBrowser(storage: string, profile: string): Promise<Browser> {
+  async #startBrowser(storage: string, profile: string, region: RegionSpec | null): Promise<Browser> {
     const { chromium: program, flags = [] } = this.#options;
     const rules = [this.localPages.rule, ...this.#cloudPages.rules].join(", ");
     const own = [`--host-resolver-rules=${rules}`, this.#cloudPages.flag];
-    const options = { profile, program, flags: [...own, ...flags] };
+    const options = { profile, program, flags: [...own, ...flags], region, hidesAddresses: storage !== "" };
     const browser = await Browser.start(storage, options, {
       page: (target) => this.#prepare(target),
       ownerOf: (worker) => this.#ownerOf(worker),

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Protocol } from "devtools-protocol";
+import type { RegionSpec } from "../../src/platform/engine/regions.ts";
 import { debugPrint, errorText } from "../../src/toolkit/error-reporter.ts";
 import type { Browser } from "./chromium/browser.node.ts";
 import { BrowserHome } from "./chromium/browser-home.node.ts";
@@ -9,6 +10,8 @@ import { BrowserHome } from "./chromium/browser-home.node.ts";
 /** Beside the folder of a storage that shall go: its Chromium may still have a download to end, and the host may end first. */
 const LEAVING = ".leaving";
 const STORAGE = /^[0-9a-f]{32,}$/;
+
+type StartBrowser = (storage: string, folder: string, region: RegionSpec | null) => Promise<Browser>;
 
 /**
  * Where pages keep what sites store.
@@ -20,15 +23,16 @@ export class Storages {
   readonly main: BrowserHome;
   readonly #profile: string;
   readonly #root: string;
-  readonly #start: (storage: string, folder: string) => Promise<Browser>;
+  readonly #start: StartBrowser;
   readonly #others = new Map<string, BrowserHome>();
+  readonly #regions = new Map<string, RegionSpec | null>();
 
   /** `profile` is the folder of the ordinary storage; the others are in one beside it. */
-  constructor(profile: string, start: (storage: string, folder: string) => Promise<Browser>) {
+  constructor(profile: string, start: StartBrowser) {
     this.#profile = profile;
     this.#root = `${profile}-identities`;
     this.#start = start;
-    this.main = new BrowserHome(() => start("", profile));
+    this.main = new BrowserHome(() => start("", profile, null));
     this.main.keep(new Promise(() => {}));
   }
 
@@ -38,10 +42,15 @@ export class Storages {
     let home = this.#others.get(storage);
     if (!home) {
       const folder = this.#folderOf(storage);
-      home = new BrowserHome(() => this.#start(storage, folder));
+      home = new BrowserHome(() => this.#start(storage, folder, this.#regions.get(storage) ?? null));
       this.#others.set(storage, home);
     }
     return home;
+  }
+
+  /** Says where the device of an identity seems to be. Its Chromium is there from the next start. */
+  place(storage: string, region: RegionSpec | null): void {
+    this.#regions.set(storage, region);
   }
 
   /** Those that have something, the ordinary one first. */

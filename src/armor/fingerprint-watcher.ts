@@ -1,10 +1,12 @@
 import { formatIsoDate } from "../formats/dates.ts";
 import { sha256Hex } from "../formats/hashes.ts";
 import { parseUri } from "../formats/uri.ts";
+import type { RegionSpec } from "../platform/engine/regions.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
+import type { IdentityValues } from "./armor-identity.ts";
 import type { ArmorSettings } from "./armor-settings.ts";
 import type { FpItem } from "./armor-vocabulary.ts";
 import { buildIdentityDocument } from "./identity-document.ts";
@@ -88,9 +90,9 @@ export class FingerprintWatcher extends ChangeNotifier {
   }
 
   pushIdentity(settings: ArmorSettings): void {
-    const { kind, id } = settings.activeIdentity;
+    const { kind, id, values } = settings.activeIdentity;
     // First the cookies: no site shall see two devices with the same ones.
-    this.#push(this.#engine.moveTo(kind === "fixed" ? storageOf(id) : ""));
+    this.#push(kind === "fixed" ? this.#engine.moveTo(storageOf(id), regionOf(values)) : this.#engine.moveTo(""));
     this.#push(this.#engine.api.setIdentity(buildIdentityDocument(settings)));
   }
 
@@ -118,6 +120,11 @@ export class FingerprintWatcher extends ChangeNotifier {
 /** Where the sites of a fixed identity keep cookies and all else. Ids are read from a file, and can be any text. */
 function storageOf(id: string): string {
   return sha256Hex(id);
+}
+
+/** Null when it isn't known in full. */
+function regionOf(values: IdentityValues | null): RegionSpec | null {
+  return values?.timezone && values.languages ? { tz: values.timezone, languages: values.languages } : null;
 }
 
 /** Has the watcher hear the engine from now on. */

@@ -12,6 +12,7 @@ import {
   type WebPermission,
 } from "../platform/engine/engine-messages.ts";
 import { type EngineStorages, openEngineStorages } from "../platform/engine/engine-storages.ts";
+import type { RegionSpec } from "../platform/engine/regions.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
@@ -174,9 +175,9 @@ export class EngineHost {
   }
 
   /** Moves all tabs to another storage but the incognito ones; what they show loads again there. */
-  async moveTo(storage: string): Promise<void> {
+  async moveTo(storage: string, region: RegionSpec | null = null): Promise<void> {
     this.#storage = storage;
-    await this.#storages.use(storage);
+    await this.#storages.use(storage, region);
   }
 
   /** Whether any site can have kept something there. */

@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
+import type { RegionSpec } from "../../../src/platform/engine/regions.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import { CdpConnection } from "./cdp-connection.node.ts";
 import { chromiumFlags, setPreferences } from "./chromium-settings.node.ts";
@@ -11,6 +12,10 @@ export interface ChromiumOptions {
   /** The program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly program?: string | undefined;
   readonly flags?: readonly string[] | undefined;
+  /** Where the device seems to be: null for where it is. */
+  readonly region?: RegionSpec | null;
+  /** Pages never learn the device's address in the local network, and can't reach others there directly. */
+  readonly hidesAddresses?: boolean;
 }
 
 /** How long it may take to write what it has in memory. */
@@ -35,15 +40,18 @@ export class ChromiumProcess {
   static async start(options: ChromiumOptions): Promise<ChromiumProcess> {
     const program = options.program || process.env.NIMBREL_CHROMIUM || "chromium";
     const version = await versionOf(program);
-    setPreferences(options.profile);
+    const { region = null, hidesAddresses = false } = options;
+    setPreferences(options.profile, region?.languages ?? [], hidesAddresses);
     const flags = [
       ...chromiumFlags,
       // What no page asks for itself, as service workers do, must not come from another browser.
       `--user-agent=${userAgentOf(version, false).userAgent}`,
       `--user-data-dir=${options.profile}`,
+      ...(region ? [`--lang=${region.languages[0]}`] : []),
       ...(options.flags ?? []),
     ];
-    const child = spawn(program, flags, { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    const env = region ? { ...process.env, TZ: region.tz } : process.env;
+    const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {
       complaints = (complaints + text).slice(-4000);

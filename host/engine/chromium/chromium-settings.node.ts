@@ -69,8 +69,8 @@ export const chromiumFlags: readonly string[] = [
   ].join()}`,
 ];
 
-/** Sets what Chromium reads from its profile only. None may run on it. */
-export function setPreferences(profile: string): void {
+/** Sets what Chromium reads from its profile only. None may run on it. Without languages it has its own. */
+export function setPreferences(profile: string, languages: readonly string[], hidesAddresses: boolean): void {
   // Chromium would ask for a server's password in a window that nobody sees. A server whose ways to ask aren't known is
   // taken at its word instead: the page shows what it answers.
   changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
@@ -87,6 +87,9 @@ export function setPreferences(profile: string): void {
     translate: { enabled: false },
     // Else Chromium forgets who is signed in as soon as the last page is closed.
     session: { restore_on_startup: 1 },
+    // What pages and servers hear where no page's own settings reach, as when it is left.
+    ...(languages.length > 0 && { intl: { accept_languages: languages.join(), selected_languages: languages.join() } }),
+    ...(hidesAddresses && { webrtc: { ip_handling_policy: "default_public_interface_only" } }),
     // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
     // do without.
     profile: { cookie_controls_mode: 2 },

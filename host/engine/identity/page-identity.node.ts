@@ -60,8 +60,11 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   const isNeeded = () => identity.isShown || identity.isWatched;
   const languages = () => identity.shownAt(destination, incognito)?.languages ?? identity.languages;
 
+  // The Chromium of an identity has that one's zone for its own.
+  const ownZone = target.browser.storage === "" ? "" : Intl.DateTimeFormat().resolvedOptions().timeZone;
+
   function applyToProcess(session: CdpSession): void {
-    const timezoneId = identity.shownAt(destination, incognito)?.timezone ?? "";
+    const timezoneId = identity.shownAt(destination, incognito)?.timezone ?? ownZone;
     setForProcess(session, { timezoneId, locale: languages()[0] ?? "" });
   }
 

@@ -58,7 +58,10 @@ export class EngineRun {
     serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
     serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
     serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
-      use: async (storage) => this.#moveTo(storage),
+      use: async (storage, region) => {
+        engine.storages.place(storage, region ?? null);
+        this.#moveTo(storage);
+      },
       has: async (storage) => (await engine.storages.all()).includes(storage),
       remove: (storage) => engine.storages.remove(storage),
     });

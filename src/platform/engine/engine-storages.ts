@@ -1,5 +1,6 @@
 import type { Messenger } from "../messenger.ts";
 import { remoteService } from "../remote-service.ts";
+import type { RegionSpec } from "./regions.ts";
 
 /**
  * Where the page engine keeps what sites store: cookies, sign-ins, caches.
@@ -8,8 +9,11 @@ import { remoteService } from "../remote-service.ts";
  * its storage is there from its first use until it is removed.
  */
 export interface EngineStorages {
-  /** Moves the ordinary tabs to a storage: they load their pages again there. It is "" until then. */
-  use(storage: string): Promise<void>;
+  /**
+   * Moves the ordinary tabs to a storage: they load their pages again there. It is "" until then. A made-up device that
+   * has it for itself alone can seem to be in a region.
+   */
+  use(storage: string, region?: RegionSpec | null): Promise<void>;
   /** Whether it has ever been in use, and isn't removed. */
   has(storage: string): Promise<boolean>;
   /** Deletes what is stored there, once nobody uses it and its last download has ended. */
