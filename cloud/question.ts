@@ -114,12 +114,12 @@ export function wordsOf(text: string): readonly string[] {
   return [...tokens, ...pairsOf(tokens)];
 }
 
-/** Always the same for the same words, however they are written: other phrases are looked for in it with blanks around. */
+/** The same for the same words, however they are written. */
 export function phraseOf(text: string): string {
   return tokensOf(text).join(" ");
 }
 
-/** The stems of words, and Chinese characters: they have no blanks between them. */
+/** The stems of words, and each Chinese character: no blank tells where a Chinese word ends. */
 function tokensOf(text: string): readonly string[] {
   const found = plainOf(text).match(/\p{Script=Han}|[[\p{L}\p{N}]--\p{Script=Han}]+/gv) ?? [];
   return found.map(stemOf);
@@ -135,7 +135,7 @@ function pairsOf(tokens: readonly string[]): readonly string[] {
   });
 }
 
-/** Small letters without marks, and simplified Chinese. */
+/** In lower case, without accents and apostrophes, and in simplified Chinese. */
 function plainOf(text: string): string {
   return text
     .normalize("NFKD")

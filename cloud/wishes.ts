@@ -46,10 +46,13 @@ export const kinds: readonly Wish[] = [
 /** What suits those who watch with children, or with their parents. */
 export const forChildren: Wish = {
   said:
-    "child, children, kid, kiddie, kiddo, toddler, baby, little one, my son, my daughter, my boy, my girl, my little boy, my little girl, family, family friendly, kid friendly, parent, mum, mom, dad, " +
-    "grandma, grandpa, grandmother, grandfather, grandparent, grandchildren, grandson, granddaughter, nephew, niece, all ages, everybody, everyone, " +
-    "孩子, 小孩, 小孩子, 儿童, 小朋友, 宝宝, 宝贝, 娃, 幼儿, 少儿, 小学生, 全家, 全家人, 一家人, 一家, 一家老小, 家人, 家里人, 家庭, " +
-    "亲子, 合家欢, 阖家, 老少皆宜, 爸妈, 父母, 爷爷, 奶奶, 外婆, 外公, 长辈, 孙子, 孙女, 侄子, 外甥, 给儿子, 给女儿",
+    "child, children, kid, kiddie, kiddo, toddler, baby, little one, my son, my daughter, my boy, my girl, " +
+    "my little boy, my little girl, family, family friendly, kid friendly, parent, mum, mom, dad, grandma, " +
+    "grandpa, grandmother, grandfather, grandparent, grandchildren, grandson, granddaughter, nephew, niece, " +
+    "all ages, everybody, everyone, " +
+    "孩子, 小孩, 小孩子, 儿童, 小朋友, 宝宝, 宝贝, 娃, 幼儿, 少儿, 小学生, 全家, 全家人, 一家人, 一家, " +
+    "一家老小, 家人, 家里人, 家庭, 亲子, 合家欢, 阖家, 老少皆宜, 爸妈, 父母, 爷爷, 奶奶, 外婆, 外公, 长辈, " +
+    "孙子, 孙女, 侄子, 外甥, 给儿子, 给女儿",
   fits: hasGenre("Family"),
 };
 
@@ -58,8 +61,8 @@ export const wishes: readonly Wish[] = [
   forChildren,
   {
     said:
-      "funny, fun, laugh, comedy, comedic, humour, humor, humorous, hilarious, joke, silly, cheer up, cheer me up, cheerful, lighthearted, " +
-      "feel sad, feeling sad, feeling down, bad day, " +
+      "funny, fun, laugh, comedy, comedic, humour, humor, humorous, hilarious, joke, silly, cheer up, " +
+      "cheer me up, cheerful, lighthearted, feel sad, feeling sad, feeling down, bad day, " +
       "喜剧, 搞笑, 好笑, 笑, 大笑, 爆笑, 幽默, 逗, 开心, 欢乐, 轻喜剧, 下饭, 心情不好",
     fits: hasGenre("Comedy"),
   },
@@ -77,8 +80,10 @@ export const wishes: readonly Wish[] = [
   },
   {
     said:
-      "comfort, comforting, cosy, cozy, warm, heartwarming, relax, relaxing, calm, soothing, gentle, feel good, wholesome, peaceful, " +
-      "quiet, unwind, sleep, asleep, fall asleep, bedtime, rainy day, hug, happy ending, uplifting, 治愈, 疗愈, 温暖, 暖心, 温馨, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, 下雨天",
+      "comfort, comforting, cosy, cozy, warm, heartwarming, relax, relaxing, calm, soothing, gentle, " +
+      "feel good, wholesome, peaceful, quiet, unwind, sleep, asleep, fall asleep, bedtime, rainy day, hug, " +
+      "happy ending, uplifting, " +
+      "治愈, 疗愈, 温暖, 暖心, 温馨, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, 下雨天",
     fits: hasGenre("Comfort", "Slow TV"),
   },
   {
@@ -129,7 +134,7 @@ export const wishes: readonly Wish[] = [
   { said: "train, railway, 火车, 列车", fits: shows("train", "aurora") },
   { said: "mountain, climbing, hiking, 山, 登山, 爬山", fits: shows("peaks", "fox") },
   { said: "winter, christmas, snow, 冬天, 圣诞, 圣诞节, 雪", fits: shows("fox", "aurora", "phone", "penguins") },
-  { said: "adult, grown up, 成人, 大人", fits: ({ adult }) => adult === true },
+  { said: "adult, grown up, 18, 成人, 大人", fits: ({ adult }) => adult === true },
   // Beside films also series that are over before one must go to bed.
   {
     said: "one evening, one night, one sitting, binge, 一口气, 一口气看完, 一个晚上, 一晚上, 一晚",
@@ -154,18 +159,22 @@ export const wishes: readonly Wish[] = [
 
 /** Says that what comes next isn't wanted. */
 export const refusals =
-  "no, not, nothing, without, isnt, dont, never, less, 不, 不要, 不想, 不想看, 别, 别太, 没有, 不太, 不会";
+  "no, not, nothing, without, isnt, arent, doesnt, dont, never, less, " +
+  "不, 不要, 不想, 不想看, 别, 别太, 没有, 不太, 不会";
 
 /** Words with which people ask, whatever they ask for. */
 export const fillers =
-  "a, about, actor, actress, all, also, am, an, and, any, anything, are, as, at, be, best, bit, bored, by, can, cast, could, day, dont know, do, " +
-  "ever, feel, feeling, few, find, finish, for, friday, from, get, give, good, great, has, have, he, help, her, his, how, i, idea, id, if, im, in, interesting, " +
-  "is, it, its, just, kind, let, like, list, little, look, looking, made, make, maybe, minute, me, mood, more, my, need, nice, night, no idea, now, of, " +
-  "on, one, or, our, play, played, please, plot, popular, quick, really, recommend, recommendation, saturday, see, set, she, should, similar, so, some, somebody, sunday, " +
-  "someone, something, sort, starring, story, suggest, suggestion, suitable, than, that, the, their, them, there, they, thing, " +
-  "this, time, to, today, together, tonight, too, top, us, very, want, was, watch, watching, we, weekend, were, what, when, where, " +
-  "which, while, who, whole, will, with, would, you, your, " +
-  "的, 了, 是, 在, 和, 跟, 与, 或, 我, 我想, 我要, 我们, 你, 他, 她, 想, 想看, 想要, 要, 看, 看看, 有, 有没有, 有什么, 什么, 啥, " +
-  "关于, 讲, 讲述, 故事, 故事片, 做, 当, 怎么, 怎样, 如何, 东西, 片, 片子, 今晚, 今天, 晚上, 周末, 现在, 推荐, 求, 求推荐, 找, 帮我, 给, 给我, 来, 来点, 点, 一点, 一些, 一部, 一个, 一个人, 无聊, 几部, " +
-  "好看, 好, 最好, 适合, 一起, 陪, 让人, 让, 会, 能, 可以, 吗, 呢, 吧, 啊, 比较, 最, 很, 太, 非常, 特别, 那种, 这种, 类型, 类似, " +
-  "主演, 演, 演员, 里, 里面, 有关, 相关, 点儿, 热门, 高分, 评分高";
+  "a, about, actor, actress, all, also, am, an, and, any, anything, are, as, at, be, best, bit, bored, by, " +
+  "can, cast, could, day, dont know, do, ever, feel, feeling, few, find, finish, for, friday, from, get, give, " +
+  "good, great, has, have, he, help, her, his, how, i, idea, id, if, im, in, interesting, is, it, its, just, " +
+  "kind, let, like, list, little, look, looking, made, make, maybe, minute, me, mood, more, my, need, nice, " +
+  "night, no idea, nothing but, now, of, on, one, or, our, play, played, please, plot, popular, quick, really, " +
+  "recommend, recommendation, saturday, see, set, she, should, similar, so, some, somebody, sunday, someone, " +
+  "something, sort, starring, story, suggest, suggestion, suitable, than, that, the, their, them, there, they, " +
+  "thing, this, time, to, today, together, tonight, too, top, us, very, want, was, watch, watching, we, " +
+  "weekend, were, what, when, where, which, while, who, whole, will, with, would, you, your, " +
+  "的, 了, 是, 在, 和, 跟, 与, 或, 我, 我想, 我要, 我们, 你, 他, 她, 想, 想看, 想要, 要, 看, 看看, 有, 有没有, " +
+  "有什么, 什么, 啥, 关于, 讲, 讲述, 故事, 故事片, 做, 当, 怎么, 怎样, 如何, 东西, 片, 片子, 今晚, 今天, 晚上, " +
+  "周末, 现在, 推荐, 求, 求推荐, 找, 帮我, 给, 给我, 来, 来点, 点, 一点, 一些, 一部, 一个, 一个人, 无聊, 几部, " +
+  "好看, 好, 最好, 适合, 一起, 陪, 让人, 让, 会, 能, 可以, 吗, 呢, 吧, 啊, 比较, 最, 很, 太, 非常, 特别, 那种, " +
+  "这种, 类型, 类似, 主演, 演, 演员, 里, 里面, 有关, 相关, 点儿, 热门, 高分, 评分高";
