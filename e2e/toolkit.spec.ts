@@ -57,9 +57,17 @@ test("a covered page keeps its state, scroll position and focus, and isn't drawn
 
 test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
   const first = await openDemo(page, "Pages");
-  await first.getByRole("button", { name: "Open page" }).dblclick();
-  await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
-  await expect(pageNamed(page, "Pages.2")).toHaveCount(0);
+  await first.getByRole("button", { name: "Open page" }).click();
+  const opened = page.getByRole("group", { name: "Pages.1" });
+  await expect(opened).toBeVisible();
+  // However late it comes: the browser counts it with the first.
+  for (const clickCount of [2, 3]) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
+  await expect(pageNamed(page, "Pages.1.1")).toHaveCount(0);
+  await opened.getByRole("button", { name: "Open page" }).click();
+  await expect(pageNamed(page, "Pages.1.1")).toBeVisible();
 });
 
 test("a popup closes by its barrier, Escape and back unless its guard refuses", async ({ page }) => {

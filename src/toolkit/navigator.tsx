@@ -1,6 +1,7 @@
 import {
   type MouseEvent,
   memo,
+  type PointerEvent,
   type ReactNode,
   type RefObject,
   useEffect,
@@ -135,29 +136,44 @@ function fadeIn(progress: number): MotionStyle {
   return { opacity: progress };
 }
 
-const DOUBLE_TAP_MS = 300;
 const DOUBLE_TAP_DISTANCE = 40;
-let lastTap = { x: 0, y: 0 };
+/** Nobody taps on purpose what has been there for a shorter time. */
+const SEEN_MS = 200;
+/** When and where a finger or the mouse came down last, and the time before that. */
+let newestTap = { x: 0, y: 0, time: 0 };
+let tapBefore = newestTap;
 
-/** Keeps the second tap of two from what the first one has opened: it means what was there before. No tap opens a home. */
+/**
+ * Keeps the second tap of two from what the first one has opened: it means what was there before. Two taps belong
+ * together as long as the browser counts them so, and on a slow phone until their work has been seen. No tap opens a home.
+ */
 function useSecondTaps(isOpenedByTap: boolean) {
   const openedAt = useRef(0);
   useLayoutEffect(() => {
     if (isOpenedByTap) openedAt.current = performance.now();
   }, [isOpenedByTap]);
+  const onPointerDownCapture = ({ clientX: x, clientY: y, timeStamp: time }: PointerEvent) => {
+    // A route in a pane hears of it after the one that holds the pane.
+    if (time === newestTap.time) return;
+    tapBefore = newestTap;
+    newestTap = { x, y, time };
+  };
   const onClickCapture = (event: MouseEvent) => {
-    const { detail, clientX: x, clientY: y, timeStamp } = event;
-    const isNear = Math.hypot(x - lastTap.x, y - lastTap.y) < DOUBLE_TAP_DISTANCE;
-    lastTap = { x, y };
-    if (detail < 2 || !isNear || timeStamp - openedAt.current > DOUBLE_TAP_MS) return;
+    const isNear = Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE;
+    if (!isNear || openedAt.current < tapBefore.time) return;
+    const isTouch = (event.nativeEvent as globalThis.PointerEvent).pointerType === "touch";
+    const isUnseen = isTouch && newestTap.time < openedAt.current + SEEN_MS;
+    if (event.detail < 2 && !isUnseen) return;
     event.preventDefault();
     event.stopPropagation();
+    // A third one is none either.
+    newestTap = tapBefore;
   };
   // Who types there has seen it.
   const onInputCapture = () => {
     openedAt.current = 0;
   };
-  return { onClickCapture, onInputCapture };
+  return { onPointerDownCapture, onClickCapture, onInputCapture };
 }
 
 /** A page that takes the focus is named by its heading to those who can't see it open. */
