@@ -116,6 +116,44 @@ test("each event arrives once, over a lost answer, servers that are away, and th
   assert.equal(cloud.requests.length, sent);
 });
 
+test("while its configuration hangs a visit is kept, and after ten seconds what the last one wanted is sent", async (t) => {
+  const { cloud, platform, file, cached, run, names } = await open(t);
+  const first = run();
+  first.analytics.start();
+  await first.analytics.ready;
+  await until(() => file("vexel_domains_cache.json"));
+  await first.lifecycle.detach();
+  const wanted = JSON.stringify({ enabled_event_types: ["app_pageitem_click"] });
+  await platform.files.writeAtomic(
+    fileInDir(platform.directories.documents, "analytics_event_types_config.json"),
+    wanted,
+  );
+
+  const hanging = Promise.withResolvers<void>();
+  cloud.fail("/partner/analytics/config", { until: hanging.promise });
+  const visit = async (item: string) => {
+    const visitor = run();
+    visitor.analytics.start();
+    await visitor.analytics.ready;
+    visitor.analytics.receive(click(item));
+    visitor.analytics.receive({ type: "navigate", page: "web", element: "tabs", extra: {} });
+    await visitor.clock.advance(9_000);
+    return visitor;
+  };
+  const short = await visit("short");
+  await short.lifecycle.detach();
+  await until(async () => (await cached()).includes("short"));
+  const long = await visit("long");
+  assert.deepEqual(names(), []);
+  await until(async () => {
+    await long.clock.advance(1_000);
+    return names().length >= 2;
+  });
+  const items = cloud.reportedEvents().map(({ payload }) => payload.item_id);
+  assert.deepEqual(items, ["short", "long"]);
+  hanging.resolve();
+});
+
 test("clearing the history takes back searches that haven't been sent", async (t) => {
   const { cloud, cached, run, names } = await open(t);
   const { analytics, clock, lifecycle } = run();

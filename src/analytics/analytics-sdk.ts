@@ -104,15 +104,22 @@ export class AnalyticsSdk implements EventSink {
     };
   }
 
-  /** Begins to report. False when the device can't be told from others: then nothing is reported. */
+  /**
+   * Begins to take events; false when the device can't be told from others: then nothing is reported.
+   *
+   * They are written down from the first moment, and leave only when the configuration is there or took too long.
+   * Somebody who looks in while its server hangs would otherwise never have been there.
+   */
   async start(account: AnalyticsAccount, settings: AnalyticsSettings): Promise<boolean> {
     const { clock, lifecycle } = this.#options;
     const { identity } = this;
-    const config = account.hasKey ? await this.#fetchPartnerAnalyticsConfig(settings) : null;
     const startedAt = clock.elapsed();
+    const fetching = account.hasKey ? this.#fetchPartnerAnalyticsConfig(settings) : Promise.resolve(null);
     identity.appId = account.appId;
     identity.deviceId = await guardedCollect(clock, "device_id", "", () => this.#device.resolveDeviceId());
     if (identity.deviceId === "") return false;
+    // What is reported now must not push anything out of a full file that hasn't been read yet.
+    const restoring = this.#reporter.restoreFromCache();
     identity.deviceFingerprint = await guardedCollect(clock, "persisted_fingerprint", "", () =>
       this.#device.readPersistedFingerprint(),
     );
@@ -122,10 +129,10 @@ export class AnalyticsSdk implements EventSink {
     lifecycle.onPause(() => this.#store.flush());
     lifecycle.onDetach(() => this.#store.flush());
     await this.#runtime.start();
-    await this.#applyRemoteConfig(config, account);
-    await this.#reporter.restoreFromCache();
     await this.#reportStart(startedAt);
-    this.#reporter.startUploadTimer();
+    Promise.all([fetching, restoring])
+      .then(([config]) => this.#applyRemoteConfig(config, account))
+      .catch((error) => analyticsLog(`初始化异常: ${errorText(error)}`));
     return true;
   }
 
@@ -173,18 +180,18 @@ export class AnalyticsSdk implements EventSink {
     }
   }
 
+  /** Lets events leave: those that are wanted, to the servers that take them. */
   async #applyRemoteConfig(config: RemoteConfig | null, account: AnalyticsAccount): Promise<void> {
     const { platform, clock } = this.#options;
     const { files, http } = platform;
     const common = { files, clock, directory: platform.directories.documents };
+    await new RemoteConfigKeeper(files, clock, common.directory).apply(config, this.identity, this.#filter);
+    this.#reporter.startUploadTimer();
     const onChosen = (url: string) => {
       this.#reporter.reportUrl = url;
     };
     const domains = new ReportDomainManager({ ...common, http, account, onChosen });
-    // Events wait for the servers, and the start doesn't.
-    if (config && config.domains.length > 0) void domains.runSpeedTest(config.domains);
-    else void domains.runCachedSpeedTest();
-    await new RemoteConfigKeeper(files, clock, common.directory).apply(config, this.identity, this.#filter);
+    await (config && config.domains.length > 0 ? domains.runSpeedTest(config.domains) : domains.runCachedSpeedTest());
   }
 
   /** Tells of the device, and that the app has started. */

@@ -1,26 +1,32 @@
 import assert from "node:assert/strict";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import type { HttpRequest, HttpResponse } from "../platform/http.ts";
-import { openTestPlatform } from "../platform/test-platform.node.ts";
+import { PlatformCallError } from "../platform/platform-call-error.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
-import { EventCacheStore } from "./event-cache-store.ts";
+import type { EventCacheStore } from "./event-cache-store.ts";
 import { EnvelopeIdentity } from "./event-envelope.ts";
 import { EventReporter } from "./event-reporter.ts";
 import { EventTypeFilter } from "./event-type-filter.ts";
 
-function open(t: TestContext) {
-  const { files, directories } = openTestPlatform(t);
+function open() {
   const clock = new FakeClock();
   const identity = new EnvelopeIdentity(clock);
-  const requests: { readonly events: readonly Record<string, unknown>[]; answer(status: number): void }[] = [];
+  const requests: {
+    readonly events: readonly Record<string, unknown>[];
+    answer(status: number): void;
+    fail(code: string): void;
+  }[] = [];
   const http = {
     send: ({ body }: HttpRequest) =>
-      new Promise<HttpResponse>((resolve) => {
+      new Promise<HttpResponse>((resolve, reject) => {
         const answer = (status: number) => resolve({ status, close() {} } as HttpResponse);
-        requests.push({ events: JSON.parse(String(body)), answer });
+        const fail = (code: string) => reject(new PlatformCallError(code));
+        requests.push({ events: JSON.parse(String(body)), answer, fail });
       }),
   };
-  const store = new EventCacheStore(files, clock, directories.documents);
+  // A disk takes time that this clock knows nothing of.
+  const disk = { append() {}, async flush() {}, async addTombstones() {} } satisfies Partial<EventCacheStore>;
+  const store = disk as unknown as EventCacheStore;
   const filter = new EventTypeFilter();
   const reporter = new EventReporter({ http, clock, identity, store, filter, observers: [] });
   const add = (id: string, length = 0) =>
@@ -33,8 +39,8 @@ function open(t: TestContext) {
   return { clock, identity, filter, reporter, requests, add, next };
 }
 
-test("the queue takes 5,000 events, none of them twice at once, too long or unwanted", async (t) => {
-  const { clock, filter, reporter, add } = open(t);
+test("the queue takes 5,000 events, none of them twice at once, too long or unwanted", async () => {
+  const { clock, filter, reporter, add } = open();
   filter.enable(["click"]);
   assert.deepEqual([add("a"), add("a"), add("long", 300 * 1024), add("b")], [true, false, false, true]);
   assert.equal(reporter.enqueue({ event: "other", event_id: "c", payload: {} }), false);
@@ -44,8 +50,8 @@ test("the queue takes 5,000 events, none of them twice at once, too long or unwa
   assert.deepEqual([taken.indexOf(false), reporter.queueLength], [4_997, 5_000]);
 });
 
-test("what is too much for one request goes in two, and events from before the key are signed then", async (t) => {
-  const { identity, reporter, add, next } = open(t);
+test("what is too much for one request goes in two, and events from before the key are signed then", async () => {
+  const { identity, reporter, add, next } = open();
   for (let i = 0; i < 20; i++) add(`e${i}`, 290 * 1024);
   identity.signingKey = "key";
   reporter.reportUrl = "https://reports.example/";
@@ -59,23 +65,41 @@ test("what is too much for one request goes in two, and events from before the k
   assert.deepEqual([second.events.length, second.events[0]!.event_id], [11, "e10"]);
 });
 
-test("while a request hangs nothing piles up behind it, and a failure is tried again later and later", async (t) => {
-  const { clock, reporter, requests, add, next } = open(t);
+test("while a request hangs nothing piles up behind it, and without a network each event tries again", async () => {
+  const { reporter, requests, add, next } = open();
   reporter.reportUrl = "https://reports.example/";
   for (let i = 0; i < 10; i++) add(`e${i}`);
   const hanging = await next();
   for (let i = 10; i < 50; i++) add(`e${i}`);
-  hanging.answer(500);
-  (await next()).answer(500);
+  hanging.fail("unreachable");
+  (await next()).fail("unreachable");
   await new Promise(setImmediate);
+  assert.equal(requests.length, 0);
+  add("more");
+  assert.equal((await next()).events.length, 51);
+});
+
+test("what the server refuses comes again later and later, whatever else happens", async () => {
+  const { clock, reporter, requests, add, next } = open();
+  reporter.startUploadTimer();
+  reporter.reportUrl = "https://reports.example/";
+  for (let i = 0; i < 10; i++) add(`e${i}`);
   const waits: number[] = [];
-  for (let i = 0; i < 4; i++) {
-    const start = clock.elapsed();
-    for (; requests.length === 0; await new Promise(setImmediate)) await clock.advance(1_000);
-    waits.push((clock.elapsed() - start) / 1_000);
-    (await next()).answer(404);
+  for (const refuse of [500, 404, "failed", "timeout", 204, 503]) {
+    const request = await next();
+    add(`while ${refuse}`);
+    if (typeof refuse === "string") request.fail(refuse);
+    else request.answer(refuse);
     await new Promise(setImmediate);
+    const start = clock.elapsed();
+    for (; requests.length === 0; await new Promise(setImmediate)) {
+      add(`at ${clock.elapsed()}`);
+      await clock.advance(1_000);
+    }
+    waits.push((clock.elapsed() - start) / 1_000);
   }
-  assert.deepEqual(waits, [8, 16, 32, 60]);
-  assert.equal(reporter.queueLength, 50);
+  assert.deepEqual(waits, [4, 8, 16, 32, 60, 60]);
+  (await next()).answer(200);
+  await new Promise(setImmediate);
+  assert.equal(reporter.queueLength, 0);
 });

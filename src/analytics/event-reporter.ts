@@ -1,4 +1,5 @@
 import type { HttpClient } from "../platform/http.ts";
+import { hasCode } from "../platform/platform-call-error.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
 import { analyticsLog } from "./analytics-log.ts";
@@ -46,6 +47,8 @@ export class EventReporter {
   #batchSize = BATCH;
   #retries = 0;
   #retryTimer: Timer | null = null;
+  /** The last request went out for nothing: on a metered line each costs, so only the retry timer has the next one. */
+  #mustWait = false;
 
   constructor(options: EventReporterOptions) {
     this.#options = options;
@@ -82,18 +85,19 @@ export class EventReporter {
     return true;
   }
 
-  /** Goes on with what earlier runs have left. */
+  /** Goes on with what earlier runs have left, before all that has been reported meanwhile. */
   async restoreFromCache(): Promise<void> {
-    const { store, filter } = this.#options;
-    const events = await store.load((name) => filter.isEnabled(name));
+    const events = await this.#options.store.load();
     const queued = new Set(this.#queue.map(({ id }) => id));
     const missing = events.filter(({ id }) => !queued.has(id));
-    this.#queue.push(...missing.slice(0, MAX_QUEUED - this.#queue.length));
-    this.#uploadWhenMany();
+    this.#queue = [...missing.slice(0, MAX_QUEUED - this.#queue.length), ...this.#queue];
   }
 
+  /** Begins to send. By now it is known which events are wanted; until then all have been taken. */
   startUploadTimer(): void {
-    this.#options.clock.every(UPLOAD_EVERY_MS, () => void this.uploadPending());
+    const { clock, filter } = this.#options;
+    this.#queue = this.#queue.filter(({ name }) => filter.isEnabled(name));
+    clock.every(UPLOAD_EVERY_MS, () => void this.uploadPending());
   }
 
   /** Sends the oldest events. One upload runs at a time, and all who ask for another meanwhile share it. */
@@ -123,6 +127,7 @@ export class EventReporter {
   }
 
   async #upload(): Promise<void> {
+    if (this.#mustWait) return;
     const { store } = this.#options;
     const chosen = this.#nextBatch();
     await store.flush();
@@ -135,6 +140,7 @@ export class EventReporter {
       if (status !== 200) throw new Error(`状态码: ${status}`);
     } catch (error) {
       analyticsLog(`上报失败: ${errorText(error)}`);
+      this.#mustWait = !hasCode(error, "unreachable");
       this.#retryLater();
       return;
     }
@@ -183,7 +189,10 @@ export class EventReporter {
     this.#retries = Math.min(this.#retries + 1, MAX_RETRY_STEPS);
     this.#retryTimer?.cancel();
     const delay = Math.min(FIRST_RETRY_MS * 2 ** this.#retries, LAST_RETRY_MS);
-    this.#retryTimer = this.#options.clock.after(delay, () => void this.uploadPending());
+    this.#retryTimer = this.#options.clock.after(delay, () => {
+      this.#mustWait = false;
+      void this.uploadPending();
+    });
   }
 }
 
