@@ -1,4 +1,4 @@
-import { hostPattern, searchTermsOf } from "../search/omnibox-input.ts";
+import { holdsAddress, hostPattern, searchTermsOf } from "../search/omnibox-input.ts";
 
 const domainTailPattern = /\.[a-zA-Z]{2,}(:\d+)?(\/|$)/;
 
@@ -6,9 +6,9 @@ const domainTailPattern = /\.[a-zA-Z]{2,}(:\d+)?(\/|$)/;
 export function searchQueryOf(text: string): string | null {
   const trimmed = text.trim();
   const terms = trimmed === "" ? null : searchTermsOf(trimmed);
-  return terms && !terms.split(/\s+/).some(looksLikePartOfAddress) ? terms : null;
+  return terms && !holdsAddress(terms) && !terms.split(/\s+/).some(looksLikePartOfAddress) ? terms : null;
 }
 
 function looksLikePartOfAddress(word: string): boolean {
-  return word.includes("://") || (hostPattern.test(word) && (word.includes("/") || domainTailPattern.test(word)));
+  return hostPattern.test(word) && (word.includes("/") || domainTailPattern.test(word));
 }

@@ -85,13 +85,38 @@ test("titles are looked for once somebody stops typing, and a late answer is dro
   assert.deepEqual(titles(), ["cat"]);
   box.onTextChanged("cats");
   assert.deepEqual(titles(), ["cat"], "they stay until there are others");
-  const link = "bank.example/reset?token=1";
-  for (const text of [`https://${link}`, ` ${link} `, `Your new password: https://${link}`]) {
-    box.onTextChanged(text);
+  assert.deepEqual(service.requests, ["search?q=ca&limit=10&lang=en", "search?q=cat&limit=10&lang=en"]);
+});
+
+test("no title is looked for with an address or a password, however slowly it is typed", async () => {
+  const service = new FakeFeedService();
+  const { box, clock } = openBox({ feedClient: service.clientFor(new FakeClock()) });
+  const secrets = [
+    "https://bank.example/reset?token=SECRET",
+    " bank.example?token=SECRET ",
+    "?bank.example/#access_token=SECRET",
+    "例子.中国#SECRET",
+    "10.0.0.1?pin=SECRET",
+    "nas?pin=SECRET",
+    "user1:SECRET@host",
+    "Your new password: bank.example?SECRET",
+  ];
+  for (const secret of secrets) {
+    for (let length = 1; length <= secret.length; length++) {
+      box.onTextChanged(secret.slice(0, length));
+      await clock.advance(250);
+    }
+  }
+  assert.deepEqual(
+    service.requests.filter((request) => request.includes("S")),
+    [],
+  );
+  service.requests.length = 0;
+  for (const title of ["3:10 to Yuma", "What's Up, Doc?", "Dr. Strangelove", "9.5/10"]) {
+    box.onTextChanged(`${title} x`);
     await clock.advance(250);
   }
-  assert.deepEqual(titles(), []);
-  assert.deepEqual(service.requests, ["search?q=ca&limit=10&lang=en", "search?q=cat&limit=10&lang=en"]);
+  assert.equal(service.requests.length, 4);
 });
 
 test("the arrow keys go around, their mark stays with its row, and another default engine counts more than the chosen one", () => {

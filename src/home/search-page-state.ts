@@ -3,7 +3,7 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import type { SearchEngine } from "../brand/search-engine.ts";
 import type { FeedClient } from "../feed/feed-client.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
-import { looksLikeAddress, searchLineFor } from "../search/omnibox-input.ts";
+import { holdsAddress, looksLikeAddress, searchLineFor } from "../search/omnibox-input.ts";
 import type { HomeSearchMode } from "../search/recent-searches.ts";
 import { reducedMotion } from "../theme/motion.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
@@ -166,9 +166,7 @@ export class SearchPageState extends ChangeNotifier {
     this.#markedRow = null;
     this.#titlesTimer?.cancel();
     const query = text.trim();
-    // Addresses stay on this device, also within a pasted message: some let in whoever has them.
-    const hasAddress = looksLikeAddress(query) || query.includes("://");
-    if (query !== "" && !hasAddress && this.#settings.feedClient) {
+    if (query !== "" && !isPrivate(query) && this.#settings.feedClient) {
       this.#titlesTimer = this.#clock.after(TITLES_DELAY_MS, () => void this.#findTitles(query));
     } else this.#relatedTitles = [];
     this.notify();
@@ -205,4 +203,11 @@ export class SearchPageState extends ChangeNotifier {
     this.#relatedTitles = titles;
     this.notify();
   }
+}
+
+/** Addresses stay on this device, and so does what may become one, or a name and password for it. */
+function isPrivate(query: string): boolean {
+  const isTime = /^\d+:\d*$/.test(query);
+  const isUnfinished = !/\s/.test(query) && /\.\p{L}|:/u.test(query) && !isTime;
+  return isUnfinished || looksLikeAddress(query) || holdsAddress(query);
 }

@@ -41,6 +41,22 @@ export function looksLikeAddress(typed: string): boolean {
   return !text.includes(" ") && hostPattern.test(text);
 }
 
+const addressSigns = [
+  /:\/\//,
+  // Who comes to a site, what is wanted there, and what the site is given along.
+  /\S@/,
+  /(\.\p{L}[\p{L}\p{N}-]*|\.\d+\.\d+|localhost)(:\d+)?[/?#]\S/u,
+  /[?&#;][^\s?&#;=]+=/,
+];
+
+/**
+ * Whether there is an address among these words, also one that is searched for because of how it was typed. Some let in
+ * whoever has them: only the search engine may get such a text.
+ */
+export function holdsAddress(text: string): boolean {
+  return addressSigns.some((sign) => sign.test(text));
+}
+
 /** Whether a typed line opens an address or a page of the app instead of searching for something. */
 export function opensPage(line: string): boolean {
   return looksLikeAddress(line) || resolveActivityPage(InternalPageRegistry.shared, line) !== null;
