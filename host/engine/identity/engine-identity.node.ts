@@ -70,6 +70,11 @@ export class EngineIdentity {
     return this.#identity !== null;
   }
 
+  /** Whether sites are told of another zone than the person's own. */
+  get hasZone(): boolean {
+    return this.#identity?.timezone != null;
+  }
+
   /** The person's own languages. */
   get languages(): readonly string[] {
     return this.#languages;

@@ -7,6 +7,7 @@ import { openPictureNoise } from "./picture-noise.ts";
 import { setForProcess } from "./process-settings.node.ts";
 import { siteOf } from "./site-of.ts";
 import { openStandIns } from "./stand-ins.ts";
+import { stayInCharacter } from "./stay-in-character.ts";
 import { type Costume, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
@@ -51,17 +52,18 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
     update();
   });
 
+  // The Chromium of an identity has that one's zone for its own.
+  const ownZone = target.browser.storage === "" ? "" : Intl.DateTimeFormat().resolvedOptions().timeZone;
   const costume = (): Costume => ({
     disguise: identity.disguise(incognito),
     allowed: identity.allowed(incognito),
     watched: identity.isWatched,
     view,
+    hasZone: ownZone !== "" || identity.hasZone,
+    isLeaving: false,
   });
   const isNeeded = () => identity.isShown || identity.isWatched;
   const languages = () => identity.shownAt(destination, incognito)?.languages ?? identity.languages;
-
-  // The Chromium of an identity has that one's zone for its own.
-  const ownZone = target.browser.storage === "" ? "" : Intl.DateTimeFormat().resolvedOptions().timeZone;
 
   function applyToProcess(session: CdpSession): void {
     const timezoneId = identity.shownAt(destination, incognito)?.timezone ?? ownZone;
@@ -159,7 +161,8 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
 
 function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
   const share = signal === SIGNAL && !worker ? SHARE : null;
-  return pageScript(signal, wearDisguise, costume, worker, siteOf, openStandIns, share, openPictureNoise);
+  const parts = [siteOf, openStandIns, share, openPictureNoise, stayInCharacter] as const;
+  return pageScript(signal, wearDisguise, costume, worker, ...parts);
 }
 
 /** Runs beside the page. Only there does Chromium tell the size of the app's view, and not in frames of other sites. */

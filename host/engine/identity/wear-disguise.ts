@@ -3,9 +3,10 @@ import type { Disguise } from "./identity-document.ts";
 import type { openPictureNoise } from "./picture-noise.ts";
 import type { siteOf as siteOfAddress } from "./site-of.ts";
 import type { openStandIns } from "./stand-ins.ts";
+import type { Character, stayInCharacter } from "./stay-in-character.ts";
 
 /** What the script in a page is given. */
-export interface Costume {
+export interface Costume extends Character {
   readonly disguise: Disguise;
   /** The sites that see the real device instead. */
   readonly allowed: readonly string[];
@@ -36,6 +37,7 @@ export function wearDisguise(
   openStands: typeof openStandIns,
   share: string | null,
   openNoise: typeof openPictureNoise,
+  stay: typeof stayInCharacter,
 ): (news: string) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
@@ -50,7 +52,9 @@ export function wearDisguise(
 
   const now = performance.now.bind(performance);
   const { Uint32Array: Colors, Uint8Array: Bytes } = realm;
-  const { own, method, getter, setter, reader } = openStands(share);
+  const stands = openStands(share);
+  const { own, method, getter, setter, reader } = stands;
+  const hear = stay(stands, costume);
 
   /** A number from 0 to 2^32 that follows from the seed and a place. */
   function noise(seed: number, place: number): number {
@@ -77,7 +81,11 @@ export function wearDisguise(
     watched = isWatched;
   }
   wear(costume);
-  const change = (news: string) => wear(parse(news) as Costume);
+  const change = (text: string) => {
+    const news = parse(text) as Costume;
+    wear(news);
+    hear(news);
+  };
   link.hear(change);
 
   const report: (surface: string) => void = worker ? realm[worker.report] : link.tell;
