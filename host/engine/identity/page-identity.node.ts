@@ -1,9 +1,12 @@
 import { randomUUID } from "node:crypto";
+import { toldScreen } from "../../../src/platform/engine/told-traits.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
+import { disguiseScreen } from "./disguise-screen.ts";
+import { disguiseSound } from "./disguise-sound.ts";
+import { disguiseText } from "./disguise-text.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
-import { openPictureNoise } from "./picture-noise.ts";
 import { setForProcess } from "./process-settings.node.ts";
 import { siteOf } from "./site-of.ts";
 import { openStandIns } from "./stand-ins.ts";
@@ -35,7 +38,6 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   /** Each worker's function that changes its costume, by the id that Chromium has for it. */
   const workers = new Map<CdpSession, Promise<string | null>>();
   let endCostume = () => {};
-  let view: Costume["view"] = null;
   /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
   let origin = page.opener ? tabOriginOf(page.opener) : "";
   let destination = origin;
@@ -45,12 +47,6 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
 
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
-  page.frames.addAgent("view", passView, (text) => {
-    const [width = 0, height = 0] = text.split(" ").map(Number);
-    if (width === view?.width && height === view.height) return;
-    view = { width, height };
-    update();
-  });
 
   // The Chromium of an identity has that one's zone for its own.
   const ownZone = target.browser.storage === "" ? "" : Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -58,7 +54,6 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
     disguise: identity.disguise(incognito),
     allowed: identity.allowed(incognito),
     watched: identity.isWatched,
-    view,
     hasZone: ownZone !== "" || identity.hasZone,
     isLeaving: false,
   });
@@ -161,16 +156,9 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
 
 function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
   const share = signal === SIGNAL && !worker ? SHARE : null;
-  const parts = [siteOf, openStandIns, share, openPictureNoise, stayInCharacter] as const;
-  return pageScript(signal, wearDisguise, costume, worker, ...parts);
-}
-
-/** Runs beside the page. Only there does Chromium tell the size of the app's view, and not in frames of other sites. */
-function passView(tell: (text: string) => void) {
-  if (top !== window) return;
-  const pass = () => tell(`${screen.width} ${screen.height}`);
-  pass();
-  addEventListener("resize", pass);
+  const tools = [siteOf, openStandIns, share, toldScreen] as const;
+  const parts = [stayInCharacter, disguiseText, disguiseSound, disguiseScreen] as const;
+  return pageScript(signal, wearDisguise, costume, worker, ...tools, ...parts);
 }
 
 /** Runs beside the page. */

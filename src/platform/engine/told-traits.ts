@@ -14,10 +14,14 @@ export interface ScreenSize {
 /**
  * The screen of which pages are told in a view of this size. Its width is the real one, by which many lay themselves
  * out. Null where the view is larger than the screen: nobody would believe that, so they see the real one.
+ *
+ * It runs in pages, too, and calls nothing that they could have replaced.
  */
 export function toldScreen(view: ScreenSize, screen: ScreenSize): ScreenSize | null {
-  const short = Math.min(screen.width, screen.height);
-  const long = Math.max(screen.width, screen.height);
-  if (Math.min(view.width, view.height) > short || Math.max(view.width, view.height) > long) return null;
-  return { width: view.width, height: view.height >= view.width ? long : short };
+  const isUpright = view.height >= view.width;
+  const isTall = screen.height >= screen.width;
+  const short = isTall ? screen.width : screen.height;
+  const long = isTall ? screen.height : screen.width;
+  if ((isUpright ? view.width : view.height) > short || (isUpright ? view.height : view.width) > long) return null;
+  return { width: view.width, height: isUpright ? long : short };
 }
