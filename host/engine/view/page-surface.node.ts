@@ -257,8 +257,9 @@ export class PageSurface {
       await session.send("Emulation.updateScreen", {
         screenId,
         devicePixelRatio,
-        width: Math.round(width * devicePixelRatio),
-        height: Math.round(height * devicePixelRatio),
+        // Chromium counts each pixel that has begun: of a part of one it would make another.
+        width: Math.floor(width * devicePixelRatio),
+        height: Math.floor(height * devicePixelRatio),
       });
     }
   }
