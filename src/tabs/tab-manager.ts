@@ -1,3 +1,4 @@
+import { addressToday } from "../addresses/ai-search-page.ts";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import {
   isInternalPageUrl,
@@ -454,7 +455,8 @@ export class TabManager extends ChangeNotifier {
     await this.#prepare(tab);
     if (!isOpen() || this.#entryOf(tab)?.pendingPage || !sameOriginOrExtension(this.urlOf(tab), url)) return;
     debugPrint(`restored tab ${tab.id}: preload finished late, bridges attached, reloading once`);
-    await tab.reload();
+    const today = addressToday(url);
+    await (today === url ? tab.reload() : tab.loadUrl(today));
   }
 
   get #mustPrepare(): boolean {
@@ -555,7 +557,7 @@ export class TabManager extends ChangeNotifier {
     entry.placeholder = page;
     if (preparation) await preparation;
     // Another address may have been typed meanwhile.
-    if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(page.url);
+    if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(addressToday(page.url));
   }
 
   /** Keeps a closed web page for `reopenClosed`. */
