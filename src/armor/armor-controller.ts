@@ -3,6 +3,7 @@ import type { ScreenSize } from "../platform/engine/told-traits.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
+import type { DeviceFacts } from "../toolkit/device-facts.ts";
 import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
 import { type ArmorChange, type ChangeLog, changeLogToJson, MOST_CHANGES } from "./armor-changes.ts";
 import { ArmorDailyStats } from "./armor-daily-stats.ts";
@@ -34,8 +35,7 @@ export interface ArmorParts {
   readonly foreground: ValueListenable<boolean>;
   /** In which web pages are shown. */
   readonly view: ValueListenable<ScreenSize>;
-  /** Those of the person, as sites hear of them. */
-  readonly languages: () => readonly string[];
+  readonly device: ValueListenable<Pick<DeviceFacts, "locales" | "width" | "height">>;
 }
 
 /** What a person has chosen, as it holds for a while. */
@@ -45,7 +45,7 @@ interface Choices {
   readonly incognito: ReadonlyMap<string, boolean>;
 }
 
-/** Sites see the screen of a computer, which is larger than that of any phone. */
+/** In it sites find the screen of a computer: it's larger than that of any phone. */
 const desktopView: ScreenSize = { width: 1920, height: 1080 };
 /** Within this time all reads have been told of. */
 const TOLD_MS = 2000;
@@ -66,11 +66,11 @@ export class ArmorController extends ChangeNotifier {
   readonly #clock: Clock;
   readonly #hits = new BroadcastStream<HandledRead>();
   readonly #view: ArmorParts["view"];
-  readonly #languages: ArmorParts["languages"];
+  readonly #device: ArmorParts["device"];
   #choices: Choices;
   /** What held before, for reads that are told of only now. */
   readonly #earlier: (Choices & { readonly until: number })[] = [];
-  /** What sites have read in such tabs: never stored, and part of no other number. */
+  /** What sites have read in incognito tabs: never stored, and part of no other number. */
   #incognitoStats: ArmorDailyStats;
   #dayTimer: Timer | null = null;
   #hasNewReads = false;
@@ -86,7 +86,7 @@ export class ArmorController extends ChangeNotifier {
     this.#watcher = watcher;
     this.#clock = clock;
     this.#view = parts.view;
-    this.#languages = parts.languages;
+    this.#device = parts.device;
     this.#choices = { settings: settings.snapshot, incognito: new Map() };
     this.#incognitoStats = this.#newIncognitoStats();
     settings.subscribe(() => this.#choose({ ...this.#choices, settings: settings.snapshot }));
@@ -106,7 +106,13 @@ export class ArmorController extends ChangeNotifier {
 
   /** Whom the armor protects. */
   get person(): Person {
-    return { languages: this.#languages(), view: this.#view.value };
+    const { locales, width, height } = this.#device.value;
+    return { languages: locales, width: Math.min(width, height) };
+  }
+
+  /** In which web pages are shown. */
+  get view(): ScreenSize {
+    return this.#view.value;
   }
 
   get activeIdentity(): ArmorIdentity {

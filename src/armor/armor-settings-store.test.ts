@@ -34,7 +34,7 @@ function folderWith(t: TestContext, content?: string | Uint8Array) {
   };
 }
 
-const generator = new IdentityGenerator({ languages: ["en"], view: { width: 360, height: 700 } });
+const generator = new IdentityGenerator({ languages: ["en"], width: 360 });
 
 test("what was chosen is there after a restart, and nothing is written before", async (t) => {
   const armor = folderWith(t);

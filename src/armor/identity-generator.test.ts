@@ -14,7 +14,7 @@ test("a device follows from its seed", () => {
 });
 
 test("devices that are made up can be stored, and differ", () => {
-  const generator = new IdentityGenerator({ languages: ["en"], view: { width: 360, height: 700 } });
+  const generator = new IdentityGenerator({ languages: ["en"], width: 360 });
   const [one, other] = [generator.newFixedIdentity("one"), generator.newFixedIdentity("one")];
   assert.match(`${one.seed} ${one.id}`, /^[0-9A-F]{8} fp-[0-9a-f]{8}$/);
   assert.ok(isValidFixedIdentity(one));
@@ -22,17 +22,17 @@ test("devices that are made up can be stored, and differ", () => {
   assert.notEqual(one.seed, one.id.slice(3).toUpperCase());
 });
 
-const people: [languages: string[], view: [width: number, height: number], zone: string, widths: number[]][] = [
-  [["en-US", "de"], [360, 690], "Europe/London", [412, 360, 393, 384]],
-  [["de"], [390, 750], "Europe/Berlin", [412, 393]],
-  [["zh-Hant-TW"], [780, 412], "Asia/Shanghai", [412]],
-  [["es-ES"], [1200, 748], "Europe/London", [412]],
-  [[], [430, 820], "Europe/London", [412]],
+const people: [languages: string[], width: number, zone: string, widths: number[]][] = [
+  [["en-US", "de"], 360, "Europe/London", [412, 360, 393, 384]],
+  [["de"], 390, "Europe/Berlin", [412, 393]],
+  [["zh-Hant-TW"], 412, "Asia/Shanghai", [412]],
+  [["es-ES"], 860, "Europe/London", [412]],
+  [[], 430, "Europe/London", [412]],
 ];
-for (const [languages, [width, height], zone, widths] of people) {
-  test(`a device suits somebody who speaks ${languages[0] ?? "nothing"}, in a view ${width} wide`, () => {
+for (const [languages, width, zone, widths] of people) {
+  test(`a device suits somebody who speaks ${languages[0] ?? "nothing"}, on a device ${width} wide`, () => {
     process.env.TZ = "Europe/Madrid";
-    const generator = new IdentityGenerator({ languages, view: { width, height } });
+    const generator = new IdentityGenerator({ languages, width });
     for (let i = 0; i < 20; i++) {
       const { timezone, screen } = valuesFromSeed(generator.newSuitableSeed());
       assert.deepEqual([timezone, widths.includes(screen.w)], [zone, true]);

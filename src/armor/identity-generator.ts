@@ -1,5 +1,4 @@
 import { nearestRegion } from "../platform/engine/regions.ts";
-import type { ScreenSize } from "../platform/engine/told-traits.ts";
 import { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { androidProfile } from "./platform-profiles.ts";
 
@@ -7,8 +6,8 @@ import { androidProfile } from "./platform-profiles.ts";
 export interface Person {
   /** The favourite first. */
   readonly languages: readonly string[];
-  /** In which web pages are shown. */
-  readonly view: ScreenSize;
+  /** That of their own device, held upright. */
+  readonly width: number;
 }
 
 /** Makes up devices. A device follows from its seed: it is the same wherever and whenever it is made anew. */
@@ -29,14 +28,13 @@ export class IdentityGenerator {
    * near to theirs, and its screen is large enough to hide the real one.
    */
   newSuitableSeed(): string {
-    const { languages, view } = this.#person;
+    const { languages, width } = this.#person;
     const region = nearestRegion(languages[0] ?? "") ?? nearestRegion("en")!;
-    const widths = androidProfile.pool.screens.map(({ w }) => w);
-    const width = Math.min(view.width, view.height, Math.max(...widths));
+    const widest = Math.max(...androidProfile.pool.screens.map(({ w }) => w));
     for (;;) {
       const seed = this.newSeed();
       const { timezone, screen } = valuesFromSeed(seed);
-      if (timezone === region.tz && screen.w >= width) return seed;
+      if (timezone === region.tz && screen.w >= Math.min(width, widest)) return seed;
     }
   }
 

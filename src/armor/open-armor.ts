@@ -72,7 +72,7 @@ export async function loadArmorController(
     clock,
     foreground: appForeground,
     view: pageViewSize,
-    languages: () => deviceFacts.value.locales,
+    device: deviceFacts,
     log: DetectionLog.fromJson(storedLog, stats.day),
     changes: parseChangeLog(storedChanges),
     files: {

@@ -2,6 +2,7 @@ import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
 import { commonRegionFor } from "../../platform/engine/regions.ts";
 import { toldMemory, toldScreen } from "../../platform/engine/told-traits.ts";
 import type { ArmorChange } from "../armor-changes.ts";
+import type { ArmorController } from "../armor-controller.ts";
 import { armorDayKey } from "../armor-days.ts";
 import type { ArmorIdentity } from "../armor-identity.ts";
 import type { FpItem } from "../armor-vocabulary.ts";
@@ -22,7 +23,7 @@ export function identityItemValue(
   texts: NimbrelPagesLocalizations,
   identity: ArmorIdentity,
   item: FpItem,
-  { engineMajorVersion, person }: { readonly engineMajorVersion: number; readonly person: Person },
+  { engineMajorVersion, person, view }: Pick<ArmorController, "engineMajorVersion" | "person" | "view">,
 ): string {
   const { kind, seed, values } = identity;
   if (!values || item === "fonts") return realValueText(texts);
@@ -35,7 +36,7 @@ export function identityItemValue(
       return texts.pick("与浏览器标识一致", "與瀏覽器標識一致", "Same as browser identity");
     case "screen": {
       const { w: width, h: height, dpr } = values.screen;
-      const told = toldScreen(person.view, { width, height });
+      const told = toldScreen(view, { width, height });
       if (!told) return realValueText(texts);
       return `${told.width}×${told.height} · ${texts.pick(`${dpr} 倍`, `${dpr} 倍`, `${dpr}x`)}`;
     }

@@ -91,7 +91,11 @@ test("an identity whose traits don't fit together is found out", () => {
 });
 
 test("an identity tells what sites read, and promises no fonts or devices that none is shown", () => {
-  const facts = { engineMajorVersion: 156, person: { languages: ["de-AT"], view: { width: 390, height: 750 } } };
+  const facts = {
+    engineMajorVersion: 156,
+    person: { languages: ["de-AT"], width: 390 },
+    view: { width: 390, height: 750 },
+  };
   const value = (identity: ArmorIdentity, item: FpItem) => identityItemValue(english, identity, item, facts);
   assert.equal(value(work, "canvas"), "Fixed seed #3FA9C2D1");
   assert.equal(value(autoIdentity, "canvas"), "Noised per site");

@@ -25,9 +25,10 @@ export function useArmor(armor: ArmorController): void {
   useSyncExternalStore(subscribe, () => armor.version);
 }
 
-/** For what depends on a person's choices only, not on what sites read. */
+/** For what depends on a person's choices and device only, not on what sites read. */
 export function useArmorSettings(armor: ArmorController): void {
   useSelected(armor, () => armor.settings);
   useSelected(armor, () => armor.kernelConnected);
   useSelected(armor, () => armor.isArmorReadOnly);
+  useSelected(armor, () => armor.view);
 }
