@@ -1,4 +1,5 @@
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
 import type { RegionSpec } from "../../src/platform/engine/regions.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
@@ -8,8 +9,9 @@ import { Browser } from "./chromium/browser.node.ts";
 import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
+import { HeldRequests } from "./headers/held-requests.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
-import { applyIdentity, tabOriginOf } from "./identity/page-identity.node.ts";
+import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
 import { siteOf } from "./identity/site-of.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
@@ -43,6 +45,8 @@ export interface PageEngineOptions {
 }
 
 const SPARE_DELAY_MS = 1000;
+/** Whoever starts workers keeps the next page no longer. */
+const WORKERS_MS = 200;
 
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
@@ -57,6 +61,7 @@ export class PageEngine implements HostPart {
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
   readonly #pages = new Map<PageTarget, TabPage>();
+  readonly #identities = new Map<TabPage, PageIdentity>();
   /** Where the next ordinary page will be asked for. */
   #ordinary = "";
   #spare: { readonly storage: string; readonly page: Promise<TabPage | null> } | null = null;
@@ -80,7 +85,7 @@ export class PageEngine implements HostPart {
       network: this.network,
       cookies: (storage) => this.storages.cookies(storage),
       keepRunning: (storage, download) => this.storages.home(storage).keep(download),
-      pageWith: (frameId) => [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null,
+      pageWith: (frameId) => this.#pageWith(frameId),
     });
   }
 
@@ -216,6 +221,7 @@ export class PageEngine implements HostPart {
       page: (target) => this.#prepare(target),
       ownerOf: (worker) => this.#ownerOf(worker),
     });
+    this.#holdRequests(browser);
     try {
       await this.downloads.receiveFrom(browser);
       if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
@@ -232,7 +238,10 @@ export class PageEngine implements HostPart {
     const opener = target.isOwn ? null : this.#openerOf(target);
     const page = new TabPage(target, opener);
     this.#pages.set(target, page);
-    target.session.onEnd(() => this.#pages.delete(target));
+    target.session.onEnd(() => {
+      this.#pages.delete(target);
+      this.#identities.delete(page);
+    });
     target.onSession((session) => this.network.applyTo(session));
     target.onWorker((worker, kind) => {
       // The others share the network of their page.
@@ -240,11 +249,37 @@ export class PageEngine implements HostPart {
       worker.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
       this.network.applyTo(worker);
     });
-    applyIdentity(page, this.identity);
+    const openerIdentity = (opener && this.#identities.get(opener)) ?? null;
+    this.#identities.set(page, applyIdentity(page, this.identity, openerIdentity));
     if (!opener) return;
     page.settings.apply(opener.settings.current);
     void page.bridges.offer(opener.bridges.current);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
+  }
+
+  #pageWith(frameId: string): TabPage | null {
+    return [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null;
+  }
+
+  /** Has what Chromium asks servers for fit to its pages. */
+  #holdRequests({ session }: Browser): void {
+    const identityOf = (frameId: string) => {
+      const page = this.#pageWith(frameId);
+      return (page && this.#identities.get(page)) ?? null;
+    };
+    const requests = new HeldRequests(session, {
+      // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
+      expect: async ({ frameId }) => Promise.race([this.#pageWith(frameId)?.target.workersRunning, sleep(WORKERS_MS, null, { ref: false })]),
+      deviceFor: ({ frameId, request, resourceType }, isLate) => {
+        const isPage = resourceType === "Document" && this.#pageWith(frameId)?.target.id === frameId;
+        return identityOf(frameId)?.deviceFor(isPage ? request.url : null, isLate) ?? null;
+      },
+    });
+    const update = () => {
+      requests.areSitesEqual = this.identity.isForAll;
+    };
+    update();
+    session.onEnd(this.identity.onChange(update));
   }
 
   /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */
@@ -254,7 +289,7 @@ export class PageEngine implements HostPart {
     const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
     const origin = URL.parse(url)?.origin;
     const owner =
-      pages.find((page) => tabOriginOf(page) === origin) ??
+      pages.find((page) => this.#identities.get(page)?.origin === origin) ??
       pages.find(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
     return (owner ?? pages.at(-1))?.target ?? null;
   }

@@ -32,6 +32,7 @@ export class PageTarget {
   readonly #setUps = new Set<(session: CdpSession) => void>();
   readonly #workers = new Map<CdpSession, WorkerKind>();
   readonly #workerSetUps: ((worker: CdpSession, kind: WorkerKind) => void)[] = [];
+  readonly #beginning = new Set<Promise<unknown>>();
 
   constructor(browser: Browser, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
     this.browser = browser;
@@ -163,7 +164,14 @@ export class PageTarget {
     );
     this.#attachRelated(worker);
     for (const setUp of this.#workerSetUps) setUp(worker, kind);
-    void run(worker);
+    const beginning = run(worker);
+    this.#beginning.add(beginning);
+    void beginning.then(() => this.#beginning.delete(beginning));
+  }
+
+  /** Settles when all workers that the page has begun are set up and run. */
+  get workersRunning(): Promise<unknown> {
+    return Promise.all(this.#beginning);
   }
 
   #add(session: CdpSession): Promise<unknown> {

@@ -66,13 +66,14 @@ export class EngineIdentity {
     return this.#allowed[incognito ? "incognito" : "ordinary"];
   }
 
-  get isShown(): boolean {
-    return this.#identity !== null;
+  /** What all sites are shown that aren't allowed more; null for the real device. */
+  get shown(): Identity | null {
+    return this.#identity;
   }
 
-  /** Whether sites are told of another zone than the person's own. */
-  get hasZone(): boolean {
-    return this.#identity?.timezone != null;
+  /** Whether all sites are shown the same. */
+  get isForAll(): boolean {
+    return this.#identity === null || (this.#allowed.ordinary.length === 0 && this.#allowed.incognito.length === 0);
   }
 
   /** The person's own languages. */

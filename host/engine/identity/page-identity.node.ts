@@ -1,16 +1,19 @@
 import { randomUUID } from "node:crypto";
 import { toldScreen } from "../../../src/platform/engine/told-traits.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { ToldDevice } from "../headers/held-requests.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import { disguiseScreen } from "./disguise-screen.ts";
 import { disguiseSound } from "./disguise-sound.ts";
 import { disguiseText } from "./disguise-text.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
+import { type Identity, noDisguise } from "./identity-document.ts";
+import { moveClocks } from "./move-clocks.ts";
 import { setForProcess } from "./process-settings.node.ts";
 import { siteOf } from "./site-of.ts";
 import { openStandIns } from "./stand-ins.ts";
-import { stayInCharacter } from "./stay-in-character.ts";
+import { type Region, stayInCharacter } from "./stay-in-character.ts";
 import { type Costume, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
@@ -22,15 +25,16 @@ const SHARE = `identity-${randomUUID()}`;
 /** What workers report reads with, until their own scripts begin. */
 const REPORT = `identity-${randomUUID()}`;
 
-/** Where each page's tab is. */
-const origins = new WeakMap<TabPage, string>();
-
-export function tabOriginOf(page: TabPage): string {
-  return origins.get(page) ?? "";
+/** What a page is shown of the engine's identity. */
+export interface PageIdentity {
+  /** Where its tab is. */
+  readonly origin: string;
+  /** Of which device it tells a server, on the way to a document, or when it has been left before. */
+  deviceFor(address: string | null, isLate: boolean): ToldDevice;
 }
 
 /** Shows the engine's identity to all documents and workers of a page, those that are open already included. */
-export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
+export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: PageIdentity | null): PageIdentity {
   const { target } = page;
   const { incognito } = target;
   /** The script that dresses the documents to come, in each session of the page. */
@@ -39,36 +43,42 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   const workers = new Map<CdpSession, Promise<string | null>>();
   let endCostume = () => {};
   /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
-  let origin = page.opener ? tabOriginOf(page.opener) : "";
+  let origin = opener?.origin ?? "";
   let destination = origin;
-  origins.set(page, origin);
+  /** Where it was before. */
+  let lastOrigin = origin;
   /** A page that waits for its first address has run no scripts of its own. */
   let isUntouched = page.opener === null;
 
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
 
-  // The Chromium of an identity has that one's zone for its own.
-  const ownZone = target.browser.storage === "" ? "" : Intl.DateTimeFormat().resolvedOptions().timeZone;
+  /** Where somebody finds the device who is shown this. */
+  function regionOf(shown: Identity | null): Region {
+    // Only there can Chromium be taken at its word: that of an identity has been started in another zone.
+    const isHere = target.browser.storage === "" && !identity.shown?.timezone;
+    const zone = shown?.timezone ?? (isHere ? null : Intl.DateTimeFormat().resolvedOptions().timeZone);
+    return { zone, languages: shown?.languages ?? identity.languages };
+  }
   const costume = (): Costume => ({
     disguise: identity.disguise(incognito),
     allowed: identity.allowed(incognito),
     watched: identity.isWatched,
-    hasZone: ownZone !== "" || identity.hasZone,
-    isLeaving: false,
+    region: regionOf(identity.shown),
+    realRegion: regionOf(null),
   });
-  const isNeeded = () => identity.isShown || identity.isWatched;
-  const languages = () => identity.shownAt(destination, incognito)?.languages ?? identity.languages;
+  const isNeeded = () => identity.shown !== null || identity.isWatched;
 
   function applyToProcess(session: CdpSession): void {
-    const timezoneId = identity.shownAt(destination, incognito)?.timezone ?? ownZone;
-    setForProcess(session, { timezoneId, locale: languages()[0] ?? "" });
+    const { zone, languages } = regionOf(identity.shownAt(destination, incognito));
+    setForProcess(session, { timezoneId: zone ?? "", locale: languages[0] ?? "" });
   }
 
   /** What Chromium itself tells, each server included. */
   function showAt(address: string): void {
     destination = address;
-    page.settings.setIdentity(identity.shownAt(address, incognito), languages());
+    const shown = identity.shownAt(address, incognito);
+    page.settings.setIdentity(shown, regionOf(shown).languages);
     for (const session of target.sessions) applyToProcess(session);
   }
 
@@ -79,9 +89,9 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   });
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== target.id) return;
+    lastOrigin = origin;
     // An empty document belongs to the one that has opened it.
     if (siteOf(frame.securityOrigin) !== "" || frame.url !== "about:blank") origin = frame.securityOrigin;
-    origins.set(page, origin);
     if (frame.url !== "about:blank") isUntouched = false;
     showAt(origin);
   });
@@ -152,12 +162,27 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity): void {
   }
   update();
   target.session.onEnd(identity.onChange(update));
+
+  return {
+    get origin() {
+      return origin;
+    },
+    deviceFor(address, isLate) {
+      const shown = identity.shownAt(address ?? (isLate ? lastOrigin : origin), incognito);
+      const { screen, hardware } = shown?.disguise ?? noDisguise;
+      return {
+        browser: page.settings.userAgentOf(shown, regionOf(shown).languages),
+        memory: hardware?.deviceMemoryGb ?? null,
+        pixelRatio: screen && toldScreen(page.surface.screen, screen) ? screen.devicePixelRatio : null,
+      };
+    },
+  };
 }
 
 function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
   const share = signal === SIGNAL && !worker ? SHARE : null;
   const tools = [siteOf, openStandIns, share, toldScreen] as const;
-  const parts = [stayInCharacter, disguiseText, disguiseSound, disguiseScreen] as const;
+  const parts = [stayInCharacter, moveClocks, disguiseText, disguiseSound, disguiseScreen] as const;
   return pageScript(signal, wearDisguise, costume, worker, ...tools, ...parts);
 }
 

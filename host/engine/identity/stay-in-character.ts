@@ -1,135 +1,112 @@
+import type { moveClocks, Place } from "./move-clocks.ts";
 import type { openStandIns } from "./stand-ins.ts";
+
+/** Where a device seems to be. */
+export interface Region {
+  /** Null for where it is. */
+  readonly zone: string | null;
+  readonly languages: readonly string[];
+}
 
 /** What the script in a page is given for it. */
 export interface Character {
-  /** Whether pages may be told of another zone than the one that their process has by itself. */
-  readonly hasZone: boolean;
-  /** The page is about to go elsewhere. */
-  readonly isLeaving: boolean;
+  /** The sites that see the real device instead. */
+  readonly allowed: readonly string[];
+  readonly region: Region;
+  /** Where that one seems to be. */
+  readonly realRegion: Region;
 }
 
 /**
- * Goes on telling a page what it was told first. Runs in pages and workers before their own scripts.
+ * Tells a page the same from its first script to its last. Runs in pages and workers before their own scripts.
  *
- * What Chromium itself answers for another device lasts as long as the engine is connected with the document. When a
- * page is left, that ends a moment earlier than its scripts do, and just then statistics look around.
+ * What Chromium itself answers for another device follows the engine's connection with the document. A new document may
+ * begin a moment before that is told where it is; and when a page is left, it ends a moment before the page's scripts do:
+ * just then statistics look around.
  *
- * Answers what hears of changes: from then on the page is told what Chromium says at that moment.
+ * Answers what hears of changes.
  */
 export function stayInCharacter(
-  { getter, method, reader }: ReturnType<typeof openStandIns>,
+  stands: ReturnType<typeof openStandIns>,
   character: Character,
+  isAmong: (sites: readonly string[]) => boolean,
+  move: typeof moveClocks,
 ): (character: Character) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, construct, defineProperty, getPrototypeOf } = Reflect;
+  const { apply, getPrototypeOf } = Reflect;
+  const { freeze } = Object;
   const { navigator } = realm;
+  const { getter, method, reader } = stands;
 
-  interface Fact {
-    told?: unknown;
-    readonly now: () => unknown;
-  }
-  const facts: Fact[] = [];
-  function keep(thing: object | undefined, name: string): Fact {
+  /** Has a getter answer as at first, or with `tell`; the returned function reads what Chromium says now. */
+  function keep(thing: object | undefined, name: string, tell?: () => unknown): { first: unknown; now(): unknown } {
     const owner = thing && getPrototypeOf(thing)!;
     const read = reader(owner, name);
-    const fact: Fact = { now: () => read(thing) };
-    if (thing) facts.push(fact);
+    const now = () => read(thing);
+    const first = thing && now();
     getter(owner, name, (native, self, args) => {
       // Whoever asks something else for it hears so.
-      apply(native, self, args);
-      return fact.told;
+      const real = apply(native, self, args);
+      return tell ? (tell() ?? real) : first;
     });
-    return fact;
+    return { first, now };
   }
   const userAgent = keep(navigator, "userAgent");
   const platform = keep(navigator, "platform");
-  const language = keep(navigator, "language");
-  for (const name of ["appVersion", "languages"]) keep(navigator, name);
+  keep(navigator, "appVersion");
   const hints = navigator.userAgentData;
   const isMobile = keep(hints, "mobile");
   const system = keep(hints, "platform");
   method(hints && getPrototypeOf(hints)!, "toJSON", (native, self, args) => {
     const told = apply(native, self, args) as Record<string, unknown>;
-    told.mobile = isMobile.told;
-    told.platform = system.told;
+    told.mobile = isMobile.first;
+    told.platform = system.first;
     return told;
   });
 
-  let zone: string | null = null;
-  function remember({ hasZone }: Character): void {
-    for (let at = 0; at < facts.length; at++) facts[at]!.told = facts[at]!.now();
-    zone = hasZone ? realm.Temporal.Now.timeZoneId() : null;
+  let region: Region;
+  keep(navigator, "languages", () => (region.languages.length > 0 ? region.languages : null));
+  keep(navigator, "language", () => region.languages[0]);
+
+  /** The engine's connection has ended: Chromium by itself never says both. */
+  const isAlone = () => userAgent.now() !== userAgent.first || platform.now() !== platform.first;
+  let clocks: { place(): Place | null; areMoved: boolean } | null = null;
+  function openClocks() {
+    const { Instant, Now } = realm.Temporal;
+    const zoneNow: () => string = Now.timeZoneId.bind(Now);
+    const start = Instant.fromEpochMilliseconds(0);
+    let [here, there, isThere] = ["", "", false];
+    return {
+      areMoved: false,
+      /** Where clocks have to be moved to; null while they are right. */
+      place(): Place | null {
+        const zone = zoneNow();
+        const told = region.zone ?? zone;
+        if (zone !== here || told !== there) {
+          [here, there] = [zone, told];
+          // Some have several names.
+          isThere = start.toZonedDateTimeISO(zone).equals(start.toZonedDateTimeISO(told));
+        }
+        return isThere && !isAlone() ? null : { zone: told, language: region.languages[0] ?? "en-US" };
+      },
+    };
   }
-  remember(character);
-
-  /** Whether the connection has ended: what is told always differs in one of these from what Chromium says by itself. */
-  const isAlone = () => userAgent.now() !== userAgent.told || platform.now() !== platform.told;
-
-  let isLeaving = false;
-  /** Pages ask for dates all the time, and would get slower. So nobody stands before those until the page is left. */
-  function leave(): void {
-    if (isLeaving) return;
-    isLeaving = true;
-    const { Temporal } = realm;
-    const { getTime, toUTCString } = Date.prototype;
-    const zoned = (date: unknown) =>
-      Temporal.Instant.fromEpochMilliseconds(apply(getTime, date, [])).toZonedDateTimeISO(zone);
-    /** It has for UTC what the clocks of the zone show. */
-    const clockOf = (date: unknown) => new Date(apply(getTime, date, []) + zoned(date).offsetNanoseconds / 1e6);
-    const answer = (name: string, tell: (date: unknown) => unknown) => {
-      method(Date.prototype, name, (native, self, args) => {
-        const isDate = isAlone() && !Number.isNaN(apply(getTime, self, []));
-        return isDate ? tell(self) : apply(native, self, args);
-      });
-    };
-    for (const field of ["Date", "Day", "FullYear", "Hours", "Minutes", "Month", "Seconds"] as const) {
-      const get = Date.prototype[`getUTC${field}`];
-      answer(`get${field}`, (date) => apply(get, clockOf(date), []));
-    }
-    answer("getTimezoneOffset", (date) => zoned(date).offsetNanoseconds / -6e10);
-    const dayOf = (date: unknown) => {
-      const [weekday, day, month, year] = apply(toUTCString, clockOf(date), []).replace(",", "").split(" ");
-      return `${weekday} ${month} ${day} ${year}`;
-    };
-    const timeOf = (date: unknown) => {
-      const [time] = /\S+(?= GMT)/.exec(apply(toUTCString, clockOf(date), []))!;
-      const names = new Intl.DateTimeFormat(language.told as string, { timeZone: zone!, timeZoneName: "long" });
-      const name = names.formatToParts(date as Date).find(({ type }) => type === "timeZoneName")!;
-      return `${time} GMT${zoned(date).offset.replace(":", "")} (${name.value})`;
-    };
-    answer("toDateString", dayOf);
-    answer("toTimeString", timeOf);
-    answer("toString", (date) => `${dayOf(date)} ${timeOf(date)}`);
-
-    /** What is written without naming a language or a zone. */
-    const complete = ([locales, options]: unknown[]) =>
-      isAlone() ? [locales ?? language.told, { timeZone: zone, ...(options as object) }] : [locales, options];
-    for (const name of ["toLocaleString", "toLocaleDateString", "toLocaleTimeString"]) {
-      for (const owner of [Date.prototype, Number.prototype]) {
-        method(owner, name, (native, self, args) => apply(native, self, complete(args)));
-      }
-    }
-    for (const name of ["DateTimeFormat", "NumberFormat"] as const) {
-      const native = Intl[name];
-      const completed = new Proxy(native, {
-        apply: (_, self, args) => apply(native, self, complete(args)),
-        construct: (_, args, target) => construct(native, complete(args), target),
-      });
-      defineProperty(Intl, name, { value: completed });
-      defineProperty(native.prototype, "constructor", { value: completed });
-    }
+  function moveIfNeeded(): void {
+    if (region.zone === null && !isAlone()) return;
+    clocks ??= openClocks();
+    if (clocks.areMoved || !clocks.place()) return;
+    clocks.areMoved = true;
+    move(stands, clocks.place);
   }
   // Before any listener of the page.
-  const hide = () => {
-    if (!isAlone()) return;
-    zone ??= realm.Temporal.Now.timeZoneId();
-    leave();
-  };
-  realm.addEventListener("pagehide", hide, { capture: true });
+  realm.addEventListener("pagehide", moveIfNeeded, { capture: true });
 
-  return (news) => {
-    if (news.isLeaving) leave();
-    else remember(news);
-  };
+  function hear(news: Character): void {
+    region = isAmong(news.allowed) ? news.realRegion : news.region;
+    freeze(region.languages);
+    moveIfNeeded();
+  }
+  hear(character);
+  return hear;
 }

@@ -4,6 +4,7 @@ import type { disguiseScreen } from "./disguise-screen.ts";
 import type { disguiseSound } from "./disguise-sound.ts";
 import type { disguiseText } from "./disguise-text.ts";
 import type { Disguise } from "./identity-document.ts";
+import type { moveClocks } from "./move-clocks.ts";
 import type { siteOf as siteOfAddress } from "./site-of.ts";
 import type { openStandIns } from "./stand-ins.ts";
 import type { Character, stayInCharacter } from "./stay-in-character.ts";
@@ -11,8 +12,6 @@ import type { Character, stayInCharacter } from "./stay-in-character.ts";
 /** What the script in a page is given. */
 export interface Costume extends Character {
   readonly disguise: Disguise;
-  /** The sites that see the real device instead. */
-  readonly allowed: readonly string[];
   /** Whether the page's reads are to be reported. */
   readonly watched: boolean;
 }
@@ -42,6 +41,7 @@ export function wearDisguise(
   share: string | null,
   screenFor: typeof toldScreen,
   stay: typeof stayInCharacter,
+  move: typeof moveClocks,
   wearText: typeof disguiseText,
   wearSound: typeof disguiseSound,
   wearScreen: typeof disguiseScreen,
@@ -60,7 +60,11 @@ export function wearDisguise(
   const now = performance.now.bind(performance);
   const stands = openStands(share);
   const { own, method, getter, setter } = stands;
-  const hear = stay(stands, costume);
+  const isAmong = (sites: readonly string[]) => {
+    for (let at = 0; at < sites.length; at++) if (sites[at] === site) return true;
+    return false;
+  };
+  const hear = stay(stands, costume, isAmong, move);
 
   const noise: Noise = (seed, place) => {
     let value = imul(seed ^ place, 0x9e3779b1);
@@ -75,10 +79,8 @@ export function wearDisguise(
   let shown: Disguise;
   let watched: boolean;
   function wear({ disguise, allowed, watched: isWatched }: Costume): void {
-    let isReal = false;
-    for (let at = 0; at < allowed.length; at++) if (allowed[at] === site) isReal = true;
     const seedOf = (seed: number | null) => (seed === null ? null : noise(seed, siteSeed));
-    shown = isReal
+    shown = isAmong(allowed)
       ? { canvas: null, audio: null, webgl: null, screen: null, hardware: null }
       : { ...disguise, canvas: seedOf(disguise.canvas), audio: seedOf(disguise.audio) };
     watched = isWatched;

@@ -64,8 +64,12 @@ export class AppliedSettings {
 
   /** What pages are told about the browser. */
   get userAgent(): ReturnType<typeof userAgentOf> {
-    const { version } = this.#target.browser;
-    return userAgentOf(version, this.#settings.desktopMode, this.#languages, this.#identity?.hints);
+    return this.userAgentOf(this.#identity, this.#languages);
+  }
+
+  /** What they would be told if they were shown that device. */
+  userAgentOf(identity: Identity | null, languages: readonly string[]): ReturnType<typeof userAgentOf> {
+    return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, identity?.hints);
   }
 
   /** The browser that pages are told about may be that of another device. */
