@@ -86,7 +86,7 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
 
     const releases = [
       page.context.navigator.addObserver({ didPop: tellOfReturn }),
-      // Language and look may also be changed on another device.
+      // Language and look also come with the account, a moment after the sign-in.
       settings.subscribe(tellOfReturn),
       tabs.awaitPageHostReady.install((url) => pageHosts.awaitPageHostReady(url)),
       tabs.pendingPageHostReady.install((url) => pageHosts.pendingPageHostReady(url)),
