@@ -84,6 +84,7 @@ test("one is signed in as oneself, and as somebody else with a fixed identity, o
 
   newcomer = "colleague";
   await choose("Fixed");
+  await expect(app.getByText("Sites don't know you with this identity yet")).toBeVisible();
   await expect.poll(told).toBe("/told?colleague");
 
   newcomer = "stranger";
