@@ -26,8 +26,12 @@ test("an account in one tap stays, and its password can be read until it is chan
   await button(app, "Create an account in one tap").tap();
   await button(app, "Show: Password").tap();
   const password = (await app.getByText(generatedPassword).textContent())!;
+  const username = (await app
+    .getByRole("dialog")
+    .getByText(/^user_\w+$/)
+    .textContent())!;
   await button(app, "Got it").tap();
-  const username = await app.getByLabel("Nickname").inputValue();
+  await expect(app.getByLabel("Nickname")).toHaveValue("");
   await app.getByLabel("Nickname").fill("Mira");
   await button(app, "Save and start").tap();
   await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();

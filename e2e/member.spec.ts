@@ -42,3 +42,22 @@ test("what a member has done stands on the home page, and what has happened to t
   await button("Back").tap();
   await expect(tile).not.toContainText("+10");
 });
+
+test("the servers write in the app's language, also when that has just come with the account", async ({
+  app,
+  cloud,
+}) => {
+  const button = (name: string | RegExp) => app.getByRole("button", { name }).last();
+  const device = { id: "a".repeat(32), name: "", platform: "android" };
+  const account = { username: "mira", password: "a long password", device };
+  const { json } = await cloud.call("POST", "/api/v1/account/register", { body: account });
+  const body = { value: "zh-Hans", base_version: 0 };
+  await cloud.call("PUT", "/api/v1/sync/settings/locale", { token: json.access_token, body });
+  await button("Menu").tap();
+  await app.getByRole("dialog").getByRole("button").last().tap();
+  await app.getByLabel("Username", { exact: true }).fill("mira");
+  await app.getByLabel("Password", { exact: true }).fill("a long password");
+  await app.getByLabel("Password", { exact: true }).press("Enter");
+  await button(/^消息$/).tap();
+  await expect(button(/积分有什么用/)).toBeVisible();
+});
