@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
+import { BrandPack } from "../brand/brand-pack.ts";
 import { AppDatabase } from "../data/app-database.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { dataWorkers } from "../data/workers.node.ts";
@@ -325,6 +327,29 @@ test("a restored page waits for its host, and loads again when that was late", a
   assert.deepEqual(await next(ready.resolve), ["1.reload()"]);
   assert.deepEqual(prepared, [1n, 1n]);
   assert.deepEqual(lines, ["restored tab 1: preload finished late, bridges attached, reloading once"]);
+});
+
+test("a restored page of a withdrawn AI search leads to that of today, also when that was late", async (t) => {
+  const { engine, open, database } = openTabs(t);
+  const [old, today] = ["a", "b"].map((letter) => `chrome-extension://${letter.repeat(32)}/?q=fox`) as [string, string];
+  BrandPack.install(new BrandPack({ retiredPlugins: ["a".repeat(32)] }));
+  database.settings.set("session", JSON.stringify({ active: 0, tabs: [{ url: old }, { url: old }] }));
+  const ready = Promise.withResolvers<void>();
+  const tabs = open();
+  tabs.pendingPageHostReady.install(() => ready.promise);
+  tabs.prepareTab.install(async () => {});
+  await tabs.restoreSession();
+  await new Promise(setImmediate);
+  aiSearchPageUrl.value = today.replace("fox", "");
+  t.after(() => {
+    aiSearchPageUrl.value = null;
+  });
+  ready.resolve();
+  await new Promise(setImmediate);
+  await tabs.activate(tabs.tabs[1]!);
+  await new Promise(setImmediate);
+  const loads = engine.takeCalls().filter((call) => call.includes("loadUrl"));
+  assert.deepEqual(loads, [`1.loadUrl(${old})`, `1.loadUrl(${today})`, `2.loadUrl(${today})`]);
 });
 
 test("a restored page that waits doesn't load over an address typed meanwhile", async (t) => {

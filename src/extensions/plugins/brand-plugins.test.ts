@@ -224,6 +224,18 @@ test("a withdrawn plugin is gone before the engine looks, then all that it has s
   await device.start().install();
   assert.equal(device.cleared.length, 1);
 
+  const withdrawing = device.brand;
+  device.ship("test", plugin);
+  device.brand = { ...withdrawing, pluginIds: [plugin.crxId, other.crxId], retiredIds: [] };
+  await device.start().install();
+  assert.deepEqual(device.installed(), [other.crxId, plugin.crxId].sort());
+  device.assets.delete("plugins/test.crx");
+  device.assets.delete("plugins/test.ticket.json");
+  device.brand = withdrawing;
+  await device.start().install();
+  assert.deepEqual([device.installed(), device.cleared], [[other.crxId], [plugin.crxId, plugin.crxId]]);
+  device.cleared.shift();
+
   const gone = ["a", "b", "c"].map((letter) => letter.repeat(32)) as [string, string, string];
   device.brand = { ...device.brand, retiredIds: gone };
   device.write(`plugins/${gone[0]}/manifest.json`, "{}");

@@ -12,7 +12,7 @@ import {
   type PackageInstallResult,
   releaseExtension,
 } from "./install-package.node.ts";
-import { retireDirectories, retireStorage } from "./retirement.node.ts";
+import { forgetRetirement, retireDirectories, retireStorage } from "./retirement.node.ts";
 import { kindOf, readJsonOrNull, writeWhole } from "./small-files.node.ts";
 import { applyStagedUpdates, deleteStagedPair } from "./staged-updates.node.ts";
 
@@ -74,6 +74,7 @@ export class PreinstalledExtensions {
     this.#trustedIds = new Set(trusted.map(({ id }) => id));
 
     const keptIds = idsOf(seen);
+    forgetRetirement(roots, keptIds);
     retireDirectories(roots, { retiredIds: this.#retiredIds, keptIds, isAllowed: !hasFailed });
     if (hasFailed) {
       debugPrint(

@@ -45,6 +45,14 @@ export function retireDirectories(
   if (done.dirs.size > before) writeRetiredDone(roots.retiredDone, done);
 }
 
+/** What ships again may have to be withdrawn again. */
+export function forgetRetirement(roots: ExtensionRoots, shippedIds: ReadonlySet<string>): void {
+  const done = readRetiredDone(roots.retiredDone);
+  if (!done || done.dirs.isDisjointFrom(shippedIds)) return;
+  const { dirs, storage } = done;
+  writeRetiredDone(roots.retiredDone, { dirs: dirs.difference(shippedIds), storage: storage.difference(shippedIds) });
+}
+
 /**
  * Has the page engine clear what withdrawn plugins have stored, once it has let go of them. What it refuses is asked
  * again at the next start.
