@@ -12,11 +12,16 @@ export async function switchToFixedIdentity(context: UiContext, armor: ArmorCont
   const toasts = toastPresenterOf(context);
   // Asked first: once it is in use, sites begin to know it.
   const isKnown = armor.isKnownToSites(id).catch(() => true);
-  if (!armor.selectIdentity(id) || (await isKnown)) return;
+  if (!armor.selectIdentity(id) || (await isKnown) || armor.activeIdentity.id !== id) return;
   const message = texts.pick(
     "网站还不认识这套身份，需要重新登录。换回「自动」，原来的登录状态就回来了。",
     "網站還不認識這套身份，需要重新登入。換回「自動」，原來的登入狀態就回來了。",
     "Sites don't know you with this identity yet, so you aren't signed in. “Auto” brings your sign-ins back.",
   );
-  toasts.show(message, { durationMs: STAY_MS });
+  const hide = toasts.show(message, { durationMs: STAY_MS });
+  const stop = armor.subscribe(() => {
+    if (armor.activeIdentity.id === id) return;
+    stop();
+    hide();
+  });
 }
