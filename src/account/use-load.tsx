@@ -51,7 +51,7 @@ export function useLoad<T>(load: () => Promise<T>): Load<T> {
   return { ...state, reload, refresh, change };
 }
 
-/** Reads anew what the server has written when the app's language changes: it may come with the account, a little later. */
+/** Reads anew what the server has written when the app's language changes: that may come with the account. */
 export function useOtherLanguage(refresh: () => Promise<void>): void {
   const { language } = useUiContext().read(appLocale);
   const last = useRef(language);
