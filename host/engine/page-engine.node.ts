@@ -269,7 +269,8 @@ export class PageEngine implements HostPart {
     };
     const requests = new HeldRequests(session, {
       // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
-      expect: async ({ frameId }) => Promise.race([this.#pageWith(frameId)?.target.workersRunning, sleep(WORKERS_MS, null, { ref: false })]),
+      expect: async ({ frameId }) =>
+        Promise.race([this.#pageWith(frameId)?.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]),
       deviceFor: ({ frameId, request, resourceType }, isLate) => {
         const isPage = resourceType === "Document" && this.#pageWith(frameId)?.target.id === frameId;
         return identityOf(frameId)?.deviceFor(isPage ? request.url : null, isLate) ?? null;

@@ -164,14 +164,15 @@ export class PageTarget {
     );
     this.#attachRelated(worker);
     for (const setUp of this.#workerSetUps) setUp(worker, kind);
-    const beginning = run(worker);
+    // That it may run is answered before it does.
+    const beginning = Promise.all([run(worker), worker.send("Runtime.evaluate", { expression: "0" }).catch(() => {})]);
     this.#beginning.add(beginning);
     void beginning.then(() => this.#beginning.delete(beginning));
   }
 
   /** Settles when all workers that the page has begun are set up and run. */
-  get workersRunning(): Promise<unknown> {
-    return Promise.all(this.#beginning);
+  async workersRunning(): Promise<void> {
+    while (this.#beginning.size > 0) await Promise.all(this.#beginning);
   }
 
   #add(session: CdpSession): Promise<unknown> {

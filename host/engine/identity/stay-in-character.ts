@@ -92,20 +92,35 @@ export function stayInCharacter(
       },
     };
   }
-  function moveIfNeeded(): void {
+  function moveIfNeeded(isLeaving = false): void {
     if (region.zone === null && !isAlone()) return;
     clocks ??= openClocks();
-    if (clocks.areMoved || !clocks.place()) return;
+    if (clocks.areMoved || (!isLeaving && !clocks.place())) return;
     clocks.areMoved = true;
     move(stands, clocks.place);
   }
+  const { setTimeout, Worker } = realm;
+  const terminate = Worker?.prototype.terminate;
+  stands.maker(realm, "Worker", (worker) => {
+    // One that begins when the connection has ended would see the real device, until its page has gone.
+    let looks = 0;
+    const look = () => {
+      if (isAlone()) apply(terminate, worker, []);
+      else if (++looks < 20) apply(setTimeout, realm, [look, 5]);
+    };
+    look();
+  });
   // Before any listener of the page.
-  realm.addEventListener("pagehide", moveIfNeeded, { capture: true });
+  realm.addEventListener("pagehide", () => moveIfNeeded(), { capture: true });
+
+  const leave = () => moveIfNeeded(true);
 
   function hear(news: Character): void {
     region = isAmong(news.allowed) ? news.realRegion : news.region;
     freeze(region.languages);
     moveIfNeeded();
+    // Who has no such listener can be left without being asked, and that is quicker.
+    if (region.zone !== null) realm.addEventListener("beforeunload", leave, { capture: true });
   }
   hear(character);
   return hear;
