@@ -211,7 +211,7 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
     `<select id="fruit"><option>Apple<option disabled>Pear<option>&lt;b>Plum</select>
     <select id="several" multiple onchange="this.nextElementSibling.value = [...this.selectedOptions].map((o) => o.text)">
       <option>one<option>two<option>three</select><output id="chosen"></output>
-    <input id="day" type="date" value="2027-03-09" min="2027-03-05">
+    <input id="day" type="date" value="2027-03-09" min="2027-03-05"><input id="born" type="date" max="2010-01-31">
     <input id="color" type="color"><input id="files" type="file" multiple
       onchange="Promise.all([...this.files].map((f) => f.text())).then((all) => names.value = all)"><output id="names"></output>
     <input id="folder" type="file" webkitdirectory
@@ -233,6 +233,13 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
   await app.getByRole("button", { name: "Monday, March 15, 2027" }).click();
   await app.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => page.valueOf("day")).toBe("2027-03-15");
+
+  await page.tap("born");
+  for (const [part, choice] of Object.entries({ Year: "1980", Month: "Feb", Day: "29" })) {
+    await app.getByRole("combobox", { name: part }).selectOption(choice);
+  }
+  await app.getByRole("button", { name: "Done" }).click();
+  await expect.poll(() => page.valueOf("born")).toBe("1980-02-29");
 
   await page.tap("color");
   await app.getByLabel("Color code").fill("#12ab9f");

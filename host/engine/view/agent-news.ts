@@ -68,7 +68,7 @@ const shapes: Record<AgentNews["type"], object> = {
   },
   date: {
     native: false,
-    picker: { kind: "", label: "", value: "", min: "", max: "", step: 0, required: false },
+    picker: { kind: "", label: "", value: "", min: "", max: "", initial: "", step: 0, required: false },
   },
   color: { native: false, label: "", value: "", suggestions: [""] },
   closed: {},

@@ -44,11 +44,21 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
       const suggestions = [...(element.list?.options ?? [])].map((option) => option.value).slice(0, 40);
       tell({ type: "color", native, label: labelOf(element), value: element.value, suggestions });
     } else if (DATES.has(element.type)) {
-      const { type, value, min, max, required } = element;
+      const { type, required } = element;
+      // Chromium empties what no such field can hold. Years of five digits are nobody's, and would sort before others.
+      const sieve = Object.assign(document.createElement("input"), { type });
+      const sifted = (text: string) => {
+        sieve.value = text;
+        return /^\d{5}/.test(sieve.value) ? "" : sieve.value;
+      };
+      const [value, min, max] = [sifted(element.value), sifted(element.min), sifted(element.max)];
+      const initial = sifted(element.defaultValue);
       const kind = type as DatePicker["kind"];
-      const step =
-        element.step === "any" ? 0 : Number(element.step) || (kind === "time" || kind === "datetime-local" ? 60 : 1);
-      tell({ type: "date", native, picker: { kind, label: labelOf(element), value, min, max, step, required } });
+      const usualStep = kind === "time" || kind === "datetime-local" ? 60 : 1;
+      const wanted = Number(element.step);
+      const step = element.step === "any" ? 0 : wanted > 0 && Number.isFinite(wanted) ? wanted : usualStep;
+      const picker = { kind, label: labelOf(element), value, min, max, initial, step, required };
+      tell({ type: "date", native, picker });
     } else return;
     picked = element;
     clearInterval(pickerWatch);

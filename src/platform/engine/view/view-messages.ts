@@ -160,6 +160,8 @@ export interface DatePicker {
   readonly value: string;
   readonly min: string;
   readonly max: string;
+  /** The value that the page came with: without a `min`, steps are counted from it. */
+  readonly initial: string;
   /** In the unit of the kind (days, months, weeks, seconds); 0 for any. */
   readonly step: number;
   readonly required: boolean;

@@ -1,18 +1,8 @@
 import { useId, useState } from "react";
 import { pageLanguage, pageTexts } from "../page-language.tsx";
 import type { DatePicker } from "../view-messages.ts";
-import {
-  addMonths,
-  type Day,
-  dateOf,
-  digits,
-  formatDay,
-  formatMonth,
-  formatWeek,
-  isWithin,
-  parseDay,
-  weeksOf,
-} from "./date-values.ts";
+import { Calendar } from "./calendar.tsx";
+import { type Day, digits, isWithin } from "./date-values.ts";
 import type { Finish } from "./open-picker.tsx";
 import styles from "./pickers.module.css";
 
@@ -30,8 +20,10 @@ export function DateTimePicker({ picker, finish }: { picker: DatePicker; finish:
 
   return (
     <>
-      {kind !== "time" && <Calendar picker={picker} value={date} today={now.day} choose={setDate} />}
-      {hasTime && <TimeFields value={time} step={picker.step} choose={setTime} />}
+      <div className={styles.parts}>
+        {kind !== "time" && <Calendar picker={picker} value={date} today={now.day} choose={setDate} />}
+        {hasTime && <TimeFields value={time} step={picker.step} choose={setTime} />}
+      </div>
       <div className={styles.actions}>
         {!required && (
           <button type="button" onClick={() => finish({ kind: "value", value: "" })}>
@@ -60,107 +52,6 @@ function localNow(): { day: Day; time: string } {
     day: { year: now.getFullYear(), month: now.getMonth() + 1, day: now.getDate() },
     time: `${digits(now.getHours())}:${digits(now.getMinutes())}`,
   };
-}
-
-interface CalendarProps {
-  readonly picker: DatePicker;
-  /** A day, a month or a week; "" for none. */
-  readonly value: string;
-  readonly today: Day;
-  readonly choose: (value: string) => void;
-}
-
-function Calendar({ picker: { kind, min, max }, value, today, choose }: CalendarProps) {
-  const texts = pageTexts();
-  const language = pageLanguage();
-  const [shown, setShown] = useState<Pick<Day, "year" | "month">>(() => parseDay(value || min) ?? today);
-  const isMonths = kind === "month";
-  const limits = kind === "datetime-local" ? [min.slice(0, 10), max.slice(0, 10)] : [min, max];
-  const isFree = (candidate: string) => isWithin(candidate, limits[0]!, limits[1]!);
-  const title = new Intl.DateTimeFormat(language, {
-    year: "numeric",
-    timeZone: "UTC",
-    ...(!isMonths && { month: "long" }),
-  }).format(dateOf({ ...shown, day: 1 }));
-  const turn = (count: number) => setShown(addMonths(shown, isMonths ? count * 12 : count));
-
-  return (
-    <>
-      <div className={styles.turn}>
-        <button type="button" aria-label={texts.previous} onClick={() => turn(-1)}>
-          ‹
-        </button>
-        <span aria-live="polite">{title}</span>
-        <button type="button" aria-label={texts.next} onClick={() => turn(1)}>
-          ›
-        </button>
-      </div>
-      {isMonths ? (
-        <div className={styles.months}>
-          {Array.from({ length: 12 }, (_, index) => formatMonth(shown.year, index + 1)).map((month, index) => (
-            <button
-              key={month}
-              type="button"
-              aria-pressed={month === value}
-              disabled={!isFree(month)}
-              onClick={() => choose(month)}
-            >
-              {new Intl.DateTimeFormat(language, { month: "short", timeZone: "UTC" }).format(
-                dateOf({ year: 2000, month: index + 1, day: 1 }),
-              )}
-            </button>
-          ))}
-        </div>
-      ) : (
-        <Days {...{ kind, value, today, choose, shown, language, isFree }} />
-      )}
-    </>
-  );
-}
-
-function Days(props: {
-  kind: DatePicker["kind"];
-  value: string;
-  today: Day;
-  choose: (value: string) => void;
-  shown: Pick<Day, "year" | "month">;
-  language: string;
-  isFree: (value: string) => boolean;
-}) {
-  const { kind, value, today, choose, shown, language, isFree } = props;
-  // A week of the HTML standard begins on Monday everywhere.
-  const weeks = weeksOf(shown.year, shown.month, kind === "week" ? 1 : firstWeekdayOf(language));
-  const nameOf = kind === "week" ? formatWeek : formatDay;
-  const weekday = new Intl.DateTimeFormat(language, { weekday: "narrow", timeZone: "UTC" });
-  const name = new Intl.DateTimeFormat(language, { dateStyle: "full", timeZone: "UTC" });
-  return (
-    <div className={styles.days}>
-      {weeks[0]!.map((day) => (
-        <span key={formatDay(day)} className={styles.weekday} aria-hidden="true">
-          {weekday.format(dateOf(day))}
-        </span>
-      ))}
-      {weeks.flat().map((day) => (
-        <button
-          key={formatDay(day)}
-          type="button"
-          aria-label={name.format(dateOf(day))}
-          aria-pressed={nameOf(day) === value}
-          aria-current={formatDay(day) === formatDay(today) ? "date" : undefined}
-          className={day.month === shown.month ? undefined : styles.otherMonth}
-          disabled={!isFree(nameOf(day))}
-          onClick={() => choose(nameOf(day))}
-        >
-          {day.day}
-        </button>
-      ))}
-    </div>
-  );
-}
-
-/** As `Date` counts them: 0 is Sunday. */
-function firstWeekdayOf(language: string): number {
-  return new Intl.Locale(language).getWeekInfo().firstDay % 7;
 }
 
 function TimeFields({ value, step, choose }: { value: string; step: number; choose: (value: string) => void }) {

@@ -1,3 +1,5 @@
+import type { DatePicker } from "../view-messages.ts";
+
 /**
  * The values of date fields as the HTML standard writes them: "2027-03-09", "2027-03", "2027-W10", "14:05".
  * All days are counted in UTC, where every one has 24 hours.
@@ -38,15 +40,15 @@ export function formatWeek(day: Day): string {
   return `${String(thursday.getUTCFullYear()).padStart(4, "0")}-W${digits(week)}`;
 }
 
-/** The first day that a date, month or week names; null for anything else. */
+/** The first day that a date, month or week names; null for anything else, years beyond 9999 included. */
 export function parseDay(value: string): Day | null {
-  const week = /^(\d{4,})-W(\d\d)$/.exec(value);
+  const week = /^(\d{4})-W(\d\d)$/.exec(value);
   if (week) {
     const fourth = dateOf({ year: Number(week[1]), month: 1, day: 4 });
     const monday = fourth.getTime() + ((Number(week[2]) - 1) * 7 + 1 - (fourth.getUTCDay() || 7)) * DAY_MS;
     return dayOf(new Date(monday));
   }
-  const parts = /^(\d{4,})-(\d\d)(?:-(\d\d))?/.exec(value);
+  const parts = /^(\d{4})-(\d\d)(?:-(\d\d))?/.exec(value);
   return parts && { year: Number(parts[1]), month: Number(parts[2]), day: Number(parts[3] ?? 1) };
 }
 
@@ -65,6 +67,43 @@ export function weeksOf(year: number, month: number, firstWeekday: number): Day[
 export function addMonths({ year, month }: Pick<Day, "year" | "month">, count: number): Pick<Day, "year" | "month"> {
   const months = year * 12 + month - 1 + count;
   return { year: Math.floor(months / 12), month: (months % 12) + 1 };
+}
+
+/** What a field holds when this day is chosen. */
+export function valueFor(kind: DatePicker["kind"], day: Day): string {
+  if (kind === "month") return formatMonth(day.year, day.month);
+  return kind === "week" ? formatWeek(day) : formatDay(day);
+}
+
+export function daysIn(year: number, month: number): number {
+  return dateOf({ year, month: month + 1, day: 0 }).getUTCDate();
+}
+
+/** Whether the page takes this day, month or week. */
+export function isFree({ kind, min, max, step, initial }: DatePicker, value: string): boolean {
+  if (kind === "datetime-local") return isWithin(value, min.slice(0, 10), max.slice(0, 10));
+  // Steps are counted from here on, else from the first day, month and week of 1970.
+  const base = parseDay(min) ?? parseDay(initial) ?? parseDay(kind === "week" ? "1970-W01" : "1970-01-01")!;
+  const day = parseDay(value)!;
+  const months = (day.year - base.year) * 12 + day.month - base.month;
+  const days = Math.round((dateOf(day).getTime() - dateOf(base).getTime()) / DAY_MS);
+  const distance = kind === "month" ? months : kind === "week" ? days / 7 : days;
+  return isWithin(value, min, max) && (step < 1 || distance % Math.round(step) === 0);
+}
+
+/** Where a calendar begins without a value: today, if the page takes days about now. */
+export function nearestDay({ kind, min, max }: DatePicker, today: Day): Day {
+  const value = valueFor(kind, today);
+  if (max !== "" && value > max) return parseDay(max) ?? today;
+  return min !== "" && value < min ? (parseDay(min) ?? today) : today;
+}
+
+/** The first and the last year that a list offers around the shown one. */
+export function yearsAround(shown: number, { min, max }: DatePicker): [first: number, last: number] {
+  const first = Math.max(parseDay(min)?.year ?? 1, shown - 150, 1);
+  const last = Math.min(parseDay(max)?.year ?? Number.POSITIVE_INFINITY, shown + 100);
+  // The calendar can be turned beyond the limits.
+  return [Math.min(first, shown), Math.max(last, shown)];
 }
 
 /** The limits and values of one kind are written alike, so they compare as texts; "" is no limit. */
