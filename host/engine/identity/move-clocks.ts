@@ -17,6 +17,7 @@ export function moveClocks({ method }: ReturnType<typeof openStandIns>, place: (
   const realm = globalThis as any;
   const { apply, construct, defineProperty } = Reflect;
   const { isNaN: isNoTime } = Number;
+  const { trunc } = Math;
   const { Instant, Now } = realm.Temporal;
   const DateClass = realm.Date as DateConstructor;
   const { prototype: dates, UTC: timeOf, parse } = DateClass;
@@ -49,7 +50,7 @@ export function moveClocks({ method }: ReturnType<typeof openStandIns>, place: (
   }
   answer("getTimezoneOffset", (date, there) => {
     const time = apply(getTime, date, []);
-    return (time - clockAt(time, there)) / 60_000;
+    return trunc((time - clockAt(time, there)) / 60_000);
   });
 
   const write = (date: unknown, there: Place): [day: string, time: string] | null => {
@@ -58,8 +59,13 @@ export function moveClocks({ method }: ReturnType<typeof openStandIns>, place: (
     // "Thu, 01 Jan 1970 08:00:00 GMT"
     const [weekday, day, month, year, clock] = apply(toUTCString, clockOf(date, there), []).replace(",", "").split(" ");
     const names = new Intl.DateTimeFormat(there.language, { timeZone: there.zone, timeZoneName: "long" });
-    const name = names.formatToParts(time).find(({ type }) => type === "timeZoneName")!.value;
-    const offset = Instant.fromEpochMilliseconds(time).toZonedDateTimeISO(there.zone).offset.replace(":", "");
+    // Zones had no names then: dates tell that of a later year with the same days. They repeat themselves in 28 years.
+    const named = time < 0 ? (time % 883612800000) + 2 * 883612800000 : time;
+    const name = names.formatToParts(named).find(({ type }) => type === "timeZoneName")!.value;
+    const offset = Instant.fromEpochMilliseconds(time)
+      .toZonedDateTimeISO(there.zone)
+      .offset.replace(":", "")
+      .slice(0, 5);
     return [`${weekday} ${month} ${day} ${year}`, `${clock} GMT${offset} (${name})`];
   };
   answer("toDateString", (date, there) => write(date, there)?.[0] ?? "Invalid Date");
@@ -67,10 +73,10 @@ export function moveClocks({ method }: ReturnType<typeof openStandIns>, place: (
   answer("toString", (date, there) => write(date, there)?.join(" ") ?? "Invalid Date");
 
   /** Its text may name a zone; only a day is by UTC. */
-  const named = /^\d+(-\d\d){0,2}$|\d:\d\d.*(z|gmt|utc?|[ecmp][sd]t|[+-]\d\d:?\d\d)\b/i;
+  const placed = /^\d+(-\d\d){0,2}$|\d:\d\d.*(z|gmt|utc?|[ecmp][sd]t|[+-]\d\d:?\d\d)\b/i;
   const read = (text: string, there: Place): number => {
     const time = parse(text);
-    if (isNoTime(time) || named.test(text)) return time;
+    if (isNoTime(time) || placed.test(text)) return time;
     return timeAt(time - apply(getTimezoneOffset, new DateClass(time), []) * 60_000, there);
   };
   method(DateClass, "parse", (native, self, args) => {
