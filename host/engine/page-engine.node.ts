@@ -275,12 +275,9 @@ export class PageEngine implements HostPart {
         const isPage = resourceType === "Document" && this.#pageWith(frameId)?.target.id === frameId;
         return identityOf(frameId)?.deviceFor(isPage ? request.url : null, isLate) ?? null;
       },
+      languages: () => this.identity.toldLanguages,
     });
-    const update = () => {
-      requests.areSitesEqual = this.identity.isForAll;
-    };
-    update();
-    session.onEnd(this.identity.onChange(update));
+    session.onEnd(this.identity.onChange(() => requests.choose()));
   }
 
   /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */

@@ -17,43 +17,38 @@ export interface RequestOwner {
   expect(request: Held): Promise<unknown>;
   /** `isLate` when the document that sends it has been left. Null for a request that nobody is known to have sent. */
   deviceFor(request: Held, isLate: boolean): ToldDevice | null;
+  /** All lists of languages that sites are told. With several, one site may be asked for in those of the last one. */
+  languages(): readonly (readonly string[])[];
 }
 
 /**
  * Has servers hear of the same device that pages read of.
  *
- * Mostly Chromium does so itself, by what each page is set to. But it can't where a document of another site is asked
- * for, where a page that has been left still sends something, and for what some sites ask of memory and screen. Those
- * requests wait until they are right, and all others pass.
+ * Mostly Chromium does so itself, by what each page is set to. But it can't on the way to a site that is told something
+ * else than the last one, where a page that has been left still sends something, and for what some sites ask of memory
+ * and screen. Those requests wait until they are right, and all others pass.
  */
 export class HeldRequests {
   readonly #session: CdpSession;
   readonly #owner: RequestOwner;
   /** Whose requests speak of memory and screen, because the site has asked for it. */
   readonly #curious = new Set<string>();
-  #areSitesEqual = true;
 
   constructor(session: CdpSession, owner: RequestOwner) {
     this.#session = session;
     this.#owner = owner;
     session.on("Fetch.requestPaused", (held) => void this.#release(held));
-    this.#choose();
+    this.choose();
   }
 
-  /** Not all sites are shown the same device: a page may come from one to the other. */
-  set areSitesEqual(areEqual: boolean) {
-    if (areEqual === this.#areSitesEqual) return;
-    this.#areSitesEqual = areEqual;
-    this.#choose();
-  }
-
-  #choose(): void {
+  /** To be called when sites are told other languages. */
+  choose(): void {
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: "http*", resourceType: "Document", requestStage: "Response" },
       { resourceType: "Ping" },
       ...[...this.#curious].map((urlPattern) => ({ urlPattern })),
+      ...(this.#owner.languages().length > 1 ? [{ urlPattern: "http*" }] : []),
     ];
-    if (!this.#areSitesEqual) patterns.push({ resourceType: "Document" });
     this.#session.post("Fetch.enable", { patterns });
   }
 
@@ -78,31 +73,29 @@ export class HeldRequests {
     const whose = says("permissions-policy", /ch-(device-memory|dpr)/i) ? "http*" : `${new URL(url).origin}/*`;
     if (this.#curious.has(whose)) return;
     this.#curious.add(whose);
-    this.#choose();
+    this.choose();
   }
 
   /** The headers of a request as they should be. */
   #corrected(held: Held): Protocol.Fetch.HeaderEntry[] | undefined {
-    const sent = Object.entries(held.request.headers);
-    const isLate = !sent.some(([name]) => name.toLowerCase() === "accept-language");
-    const device = this.#owner.deviceFor(held, isLate);
+    const headers = new Map(Object.entries(held.request.headers).map(([name, value]) => [name.toLowerCase(), value]));
+    const languages = headers.get("accept-language");
+    const device = this.#owner.deviceFor(held, languages === undefined);
     if (!device) return undefined;
     const { acceptLanguage, userAgent, userAgentMetadata } = device.browser;
-    const told: Record<string, string | null | undefined> = {
-      "sec-ch-device-memory": device.memory?.toString(),
-      "sec-ch-dpr": device.pixelRatio?.toString(),
-      "sec-ch-ua-mobile": userAgentMetadata!.mobile ? "?1" : "?0",
-      "sec-ch-ua-platform": JSON.stringify(userAgentMetadata!.platform),
-      "sec-ch-ua-platform-version": JSON.stringify(userAgentMetadata!.platformVersion),
-    };
-    const headers = sent.map(([name, value]) => ({ name, value: told[name.toLowerCase()] ?? value }));
-    const isOpen = isLate || held.resourceType === "Document";
-    if (!isOpen || !acceptLanguage) return headers;
-    return [
-      ...headers.filter(({ name }) => !/^(accept-language|user-agent)$/i.test(name)),
-      { name: "Accept-Language", value: weighed(acceptLanguage.split(",")) },
-      { name: "User-Agent", value: userAgent },
+    const told: [name: string, value: string | undefined][] = [
+      ["sec-ch-device-memory", device.memory?.toString()],
+      ["sec-ch-dpr", device.pixelRatio?.toString()],
+      ["sec-ch-ua-mobile", userAgentMetadata!.mobile ? "?1" : "?0"],
+      ["sec-ch-ua-platform", JSON.stringify(userAgentMetadata!.platform)],
+      ["sec-ch-ua-platform-version", JSON.stringify(userAgentMetadata!.platformVersion)],
     ];
+    for (const [name, value] of told) if (value !== undefined && headers.has(name)) headers.set(name, value);
+    headers.set("user-agent", userAgent);
+    // A page can ask for what it likes.
+    const isOurs = languages === undefined || this.#owner.languages().some((list) => weighed(list) === languages);
+    if (isOurs && acceptLanguage) headers.set("accept-language", weighed(acceptLanguage.split(",")));
+    return [...headers].map(([name, value]) => ({ name, value }));
   }
 }
 
