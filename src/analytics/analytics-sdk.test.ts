@@ -31,7 +31,10 @@ test("nothing is asked, written or sent before the person agrees; what waited th
 
   analytics.start();
   await analytics.ready;
-  await until(() => cloud.requests.includes("GET /reports"));
+  await until(async () => {
+    await clock.advance(0);
+    return cloud.requests.includes("GET /reports");
+  });
   await until(async () => {
     await clock.advance(5_000);
     return cloud.reportedEvents().length >= 201;

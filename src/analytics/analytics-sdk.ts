@@ -118,8 +118,6 @@ export class AnalyticsSdk implements EventSink {
     identity.appId = account.appId;
     identity.deviceId = await guardedCollect(clock, "device_id", "", () => this.#device.resolveDeviceId());
     if (identity.deviceId === "") return false;
-    // What is reported now must not push anything out of a full file that hasn't been read yet.
-    const restoring = this.#reporter.restoreFromCache();
     identity.deviceFingerprint = await guardedCollect(clock, "persisted_fingerprint", "", () =>
       this.#device.readPersistedFingerprint(),
     );
@@ -130,8 +128,8 @@ export class AnalyticsSdk implements EventSink {
     lifecycle.onDetach(() => this.#store.flush());
     await this.#runtime.start();
     await this.#reportStart(startedAt);
-    Promise.all([fetching, restoring])
-      .then(([config]) => this.#applyRemoteConfig(config, account))
+    fetching
+      .then((config) => this.#applyRemoteConfig(config, account))
       .catch((error) => analyticsLog(`初始化异常: ${errorText(error)}`));
     return true;
   }
@@ -186,6 +184,7 @@ export class AnalyticsSdk implements EventSink {
     const { files, http } = platform;
     const common = { files, clock, directory: platform.directories.documents };
     await new RemoteConfigKeeper(files, clock, common.directory).apply(config, this.identity, this.#filter);
+    await this.#reporter.restoreFromCache();
     this.#reporter.startUploadTimer();
     const onChosen = (url: string) => {
       this.#reporter.reportUrl = url;

@@ -17,7 +17,7 @@ function open(t: TestContext) {
   /** As the next run of the app finds it. */
   const load = async () => {
     await NodeFiles.settled();
-    return (await run(systemClock).load()).map(({ id }) => id);
+    return (await run(systemClock).load(() => true)).map(({ id }) => id);
   };
   return { files, clock, path, run, load };
 }
@@ -77,7 +77,7 @@ test("a file that can't be read now isn't given up", async (t) => {
   await files.append(path, `${event("a").text}\n`);
   const busy = { readText: () => Promise.reject(new Error("busy")) } as unknown as Files;
   const store = new EventCacheStore(busy, new FakeClock(), path.slice(0, path.lastIndexOf("/")));
-  assert.deepEqual(await store.load(), []);
+  assert.deepEqual(await store.load(() => true), []);
   await assert.rejects(store.forget(new Set(["click"])), /busy/);
   assert.deepEqual(await load(), ["a"]);
   await run().forget(new Set(["click"]));

@@ -96,7 +96,7 @@ export class EventCacheStore {
   }
 
   /** The events of earlier runs that the server doesn't have yet, the oldest first. */
-  async load(): Promise<readonly QueuedEvent[]> {
+  async load(isEnabled: (name: string) => boolean): Promise<readonly QueuedEvent[]> {
     try {
       return await this.#inTurn(async () => {
         const [text, sent] = await Promise.all([this.#files.readText(this.#cache), this.#readTombstones()]);
@@ -105,7 +105,7 @@ export class EventCacheStore {
           // Somebody may be about to use the app that has just started.
           if (i % READ_TOGETHER === READ_TOGETHER - 1) await delay(this.#clock, 0);
           const event = readQueuedEvent(line);
-          if (event && !sent.has(event.id)) events.set(event.id, event);
+          if (event && !sent.has(event.id) && isEnabled(event.name)) events.set(event.id, event);
         }
         return [...events.values()];
       });

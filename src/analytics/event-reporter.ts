@@ -85,19 +85,23 @@ export class EventReporter {
     return true;
   }
 
-  /** Goes on with what earlier runs have left, before all that has been reported meanwhile. */
+  /**
+   * Goes on with what earlier runs have left. By now it is known which events are wanted: those that were taken until
+   * then and aren't go.
+   */
   async restoreFromCache(): Promise<void> {
-    const events = await this.#options.store.load();
+    const { store, filter } = this.#options;
+    const unwanted = this.#queue.filter(({ name }) => !filter.isEnabled(name));
+    this.#queue = this.#queue.filter(({ name }) => filter.isEnabled(name));
+    await store.addTombstones(unwanted.map(({ id }) => id));
+    const events = await store.load((name) => filter.isEnabled(name));
     const queued = new Set(this.#queue.map(({ id }) => id));
     const missing = events.filter(({ id }) => !queued.has(id));
     this.#queue = [...missing.slice(0, MAX_QUEUED - this.#queue.length), ...this.#queue];
   }
 
-  /** Begins to send. By now it is known which events are wanted; until then all have been taken. */
   startUploadTimer(): void {
-    const { clock, filter } = this.#options;
-    this.#queue = this.#queue.filter(({ name }) => filter.isEnabled(name));
-    clock.every(UPLOAD_EVERY_MS, () => void this.uploadPending());
+    this.#options.clock.every(UPLOAD_EVERY_MS, () => void this.uploadPending());
   }
 
   /** Sends the oldest events. One upload runs at a time, and all who ask for another meanwhile share it. */
