@@ -263,17 +263,19 @@ export class PageEngine implements HostPart {
 
   /** Has what Chromium asks servers for fit to its pages. */
   #holdRequests({ session }: Browser): void {
-    const identityOf = (frameId: string) => {
-      const page = this.#pageWith(frameId);
-      return (page && this.#identities.get(page)) ?? null;
-    };
     const requests = new HeldRequests(session, {
-      // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
-      expect: async ({ frameId }) =>
-        Promise.race([this.#pageWith(frameId)?.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]),
+      expect: async ({ frameId }) => {
+        const page = this.#pageWith(frameId);
+        if (page?.target.id !== frameId) return;
+        // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
+        await Promise.race([page.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]);
+      },
       deviceFor: ({ frameId, request, resourceType }, isLate) => {
-        const isPage = resourceType === "Document" && this.#pageWith(frameId)?.target.id === frameId;
-        return identityOf(frameId)?.deviceFor(isPage ? request.url : null, isLate) ?? null;
+        const page = this.#pageWith(frameId);
+        // Nobody says whose a worker is that was begun by another one, or serves a whole site.
+        const sender = page ?? [...this.#pages.values()].find(({ target }) => target.browser.session === session);
+        const isElsewhere = !page || (resourceType === "Document" && page.target.id === frameId);
+        return sender ? this.#identities.get(sender)!.deviceFor(isElsewhere ? request.url : null, isLate) : null;
       },
       languages: () => this.identity.toldLanguages,
     });

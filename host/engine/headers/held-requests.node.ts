@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
+import { inOrder } from "./header-order.ts";
 import type { userAgentOf } from "./user-agent.ts";
 
 /** Of which device a request speaks. */
@@ -11,6 +12,10 @@ export interface ToldDevice {
 }
 
 type Held = CdpEvent<"Fetch.requestPaused">;
+
+/** So long after a document was let in, the one before it may still send something. */
+const FAREWELL_MS = 300;
+const farewells = [{ resourceType: "XHR" }, { resourceType: "Image" }] as const;
 
 export interface RequestOwner {
   /** Settles when a document may come. */
@@ -33,6 +38,8 @@ export class HeldRequests {
   readonly #owner: RequestOwner;
   /** Whose requests speak of memory and screen, because the site has asked for it. */
   readonly #curious = new Set<string>();
+  /** How many documents may be saying farewell. */
+  #leaving = 0;
 
   constructor(session: CdpSession, owner: RequestOwner) {
     this.#session = session;
@@ -46,6 +53,8 @@ export class HeldRequests {
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: "http*", resourceType: "Document", requestStage: "Response" },
       { resourceType: "Ping" },
+      { resourceType: "Other" },
+      ...(this.#leaving > 0 ? farewells : []),
       ...[...this.#curious].map((urlPattern) => ({ urlPattern })),
       ...(this.#owner.languages().length > 1 ? [{ urlPattern: "http*" }] : []),
     ];
@@ -53,10 +62,16 @@ export class HeldRequests {
   }
 
   async #release(held: Held): Promise<void> {
-    const { requestId, request, responseHeaders } = held;
+    const { requestId, request, responseHeaders, responseErrorReason } = held;
     let headers: Protocol.Fetch.HeaderEntry[] | undefined;
-    if (responseHeaders) {
+    if (responseErrorReason) {
+      // Nothing comes.
+    } else if (responseHeaders) {
       this.#learn(request.url, responseHeaders);
+      if (this.#leaving++ === 0) this.choose();
+      setTimeout(() => {
+        if (--this.#leaving === 0) this.choose();
+      }, FAREWELL_MS).unref();
       await this.#owner.expect(held);
     } else {
       headers = this.#corrected(held);
@@ -70,32 +85,44 @@ export class HeldRequests {
       headers.some((header) => header.name.toLowerCase() === name && what.test(header.value));
     if (!says("accept-ch", /device-memory|dpr/i)) return;
     // It may let other sites know, too.
-    const whose = says("permissions-policy", /ch-(device-memory|dpr)/i) ? "http*" : `${new URL(url).origin}/*`;
-    if (this.#curious.has(whose)) return;
-    this.#curious.add(whose);
+    this.#watch(says("permissions-policy", /ch-(device-memory|dpr)/i) ? "http*" : `${new URL(url).origin}/*`);
+  }
+
+  #watch(urlPattern: string): void {
+    if (this.#curious.has(urlPattern)) return;
+    this.#curious.add(urlPattern);
     this.choose();
   }
 
-  /** The headers of a request as they should be. */
+  /** The headers of a request as they should be; undefined when they are. */
   #corrected(held: Held): Protocol.Fetch.HeaderEntry[] | undefined {
-    const headers = new Map(Object.entries(held.request.headers).map(([name, value]) => [name.toLowerCase(), value]));
-    const languages = headers.get("accept-language");
-    const device = this.#owner.deviceFor(held, languages === undefined);
+    const headers = Object.entries(held.request.headers).map(([name, value]) => ({ name, value }));
+    const find = (name: string) => headers.find((header) => header.name.toLowerCase() === name.toLowerCase());
+    const languages = find("Accept-Language")?.value;
+    const isLate = languages === undefined;
+    const device = this.#owner.deviceFor(held, isLate);
     if (!device) return undefined;
+    let isChanged = false;
+    const tell = (name: string, value: string | undefined, isNeeded = false) => {
+      const header = find(name);
+      if (value === undefined || value === header?.value || !(header || isNeeded)) return;
+      if (header) header.value = value;
+      else headers.push({ name, value });
+      isChanged = true;
+    };
+    // Pages can also ask for it in their text, for themselves or for others.
+    if (find("sec-ch-device-memory") || find("sec-ch-dpr")) this.#watch(`${new URL(held.request.url).origin}/*`);
     const { acceptLanguage, userAgent, userAgentMetadata } = device.browser;
-    const told: [name: string, value: string | undefined][] = [
-      ["sec-ch-device-memory", device.memory?.toString()],
-      ["sec-ch-dpr", device.pixelRatio?.toString()],
-      ["sec-ch-ua-mobile", userAgentMetadata!.mobile ? "?1" : "?0"],
-      ["sec-ch-ua-platform", JSON.stringify(userAgentMetadata!.platform)],
-      ["sec-ch-ua-platform-version", JSON.stringify(userAgentMetadata!.platformVersion)],
-    ];
-    for (const [name, value] of told) if (value !== undefined && headers.has(name)) headers.set(name, value);
-    headers.set("user-agent", userAgent);
+    tell("sec-ch-device-memory", device.memory?.toString());
+    tell("sec-ch-dpr", device.pixelRatio?.toString());
+    tell("sec-ch-ua-mobile", userAgentMetadata!.mobile ? "?1" : "?0");
+    tell("sec-ch-ua-platform", JSON.stringify(userAgentMetadata!.platform));
+    tell("sec-ch-ua-platform-version", JSON.stringify(userAgentMetadata!.platformVersion));
+    tell("User-Agent", userAgent, isLate);
     // A page can ask for what it likes.
-    const isOurs = languages === undefined || this.#owner.languages().some((list) => weighed(list) === languages);
-    if (isOurs && acceptLanguage) headers.set("accept-language", weighed(acceptLanguage.split(",")));
-    return [...headers].map(([name, value]) => ({ name, value }));
+    const isOurs = isLate || this.#owner.languages().some((list) => weighed(list) === languages);
+    if (isOurs && acceptLanguage) tell("Accept-Language", weighed(acceptLanguage.split(",")), true);
+    return isChanged ? inOrder(headers, held.resourceType === "Document") : undefined;
   }
 }
 
