@@ -67,11 +67,18 @@ export function disguiseSound(
   }
 
   const stateOf = reader(realm.BaseAudioContext.prototype, "state");
+  const canStart = (context: unknown) => {
+    try {
+      return stateOf(context) === "suspended";
+    } catch {
+      return false;
+    }
+  };
   method(realm.OfflineAudioContext.prototype, "startRendering", (native, self, args) => {
-    const isFirst = stateOf(self) === "suspended";
+    const isStarting = canStart(self);
     const rendering = apply(native, self, args) as Promise<object>;
-    // A failure that nobody handles is still to be told.
-    if (!isFirst) return rendering;
+    // Whoever waits for a failure is the one who handles it, and then nobody else is told.
+    if (!isStarting) return rendering;
     // Else the page's own idea of it would be asked.
     defineProperty(rendering, "constructor", { __proto__: null, value: undefined, configurable: true } as object);
     apply(then, rendering, [(buffer: object) => changeAll(buffer, buffer), () => {}]);

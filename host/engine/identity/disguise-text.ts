@@ -2,8 +2,9 @@ import type { openStandIns } from "./stand-ins.ts";
 import type { Noise } from "./wear-disguise.ts";
 
 /**
- * Draws the letters on canvases a hair lower than they are, narrower or wider, and aside: each site has its own way, and
- * nobody sees the difference. Letters are all that tells a device there, by its fonts; shapes come out alike on every one.
+ * Draws the letters on canvases a hair lower and narrower than they are, and aside: each site has its own way, and nobody
+ * sees the difference. Letters are all that tells a device there, by its fonts; shapes come out alike on every one. They
+ * never get larger, since pages that draw anew clear just the room that a text takes.
  *
  * What is drawn differs, and not what is read: so a page reads exactly what is there, and can't find the truth by
  * enlarging or moving it.
@@ -22,28 +23,42 @@ export function disguiseText(
   const matrix = realm.DOMMatrixReadOnly.prototype;
   const [a, b] = [reader(matrix, "a"), reader(matrix, "b")] as ((matrix: unknown) => number)[];
 
+  /** How the site's letters differ; worked out once, since pages draw thousands. */
+  let way = { seed: -1, width: 1, height: 1, aside: 0 };
+  function wayOf(seed: number): typeof way {
+    if (way.seed === seed) return way;
+    const value = noise(seed, 0);
+    way = {
+      seed,
+      width: 1 - (value & 255) / 85_000,
+      // Letters come in steps of 1/1024, and one alone may change nothing.
+      height: 1 - (2 + ((value >>> 8) % 6)) / 1024,
+      // Up to a quarter of the canvas's pixels, however large the text is drawn.
+      aside: ((value >>> 16) & 255) / 1020,
+    };
+    return way;
+  }
+
   for (const context of [realm.CanvasRenderingContext2D, realm.OffscreenCanvasRenderingContext2D]) {
     if (!context) continue;
-    const { prototype } = context;
-    const { getTransform, save, transform, restore } = prototype;
+    const { getTransform, save, transform, restore } = context.prototype;
     for (const name of ["fillText", "strokeText"]) {
-      method(prototype, name, (native, self, args) => {
+      method(context.prototype, name, (native, self, args) => {
         const seed = seedOf();
         if (seed === null || args.length < 3) return apply(native, self, args);
         const current = apply(getTransform, self, []);
         // What the page hands over may look at the canvas when it is asked for its text or number.
-        args[0] = `${args[0]}`;
-        for (let at = 1; at < 4; at++) if (args[at] !== undefined) args[at] = +(args[at] as number);
-        const [, x, y] = args as [string, number, number];
-        const value = noise(seed, 0);
-        const width = 1 + ((value & 255) / 255 - 0.5) * 0.004;
-        // Letters come in steps of 1/1024, and one alone may change nothing. Never higher: pages that draw anew clear
-        // just the room that a text takes.
-        const height = 1 - (2 + ((value >>> 8) % 6)) / 1024;
-        // In pixels of the canvas, however large the text is drawn.
-        const aside = (((value >>> 16) & 255) / 255 - 0.5) / 2 / hypot(a!(current), b!(current));
+        for (let at = 0; at < 4; at++) {
+          const kind = typeof args[at];
+          if (kind === "symbol" || (kind === "bigint" && at > 0)) return apply(native, self, args);
+          if (at === 0) args[at] = `${args[at]}`;
+          else if (kind !== "undefined") args[at] = +(args[at] as number);
+        }
+        const [x, y] = [args[1], args[2]] as [number, number];
+        const { width, height, aside } = wayOf(seed);
+        const right = x - x * width + aside / hypot(a!(current), b!(current));
         apply(save, self, []);
-        apply(transform, self, [width, 0, 0, height, x - x * width + aside, y - y * height]);
+        apply(transform, self, [width, 0, 0, height, right, y - y * height]);
         apply(native, self, args);
         apply(restore, self, []);
       });

@@ -49,6 +49,8 @@ export function openStandIns(share: string | null) {
   }
 
   const firstCall = own(/\n {4}at .*/);
+  /** Of this script, or of a function that Chromium has written in JavaScript. */
+  const nativeCall = own(/^\n {4}at (?!.*eval at ).*<anonymous>(:\d+:\d+)?\)?$/);
   const { exec } = RegExp.prototype;
   const { slice, endsWith } = String.prototype;
   /** The stack of a native failure doesn't tell of `within`, nor of what that has called. */
@@ -61,6 +63,8 @@ export function openStandIns(share: string | null) {
     // Else it would look at the stack first.
     const isPageWatching = getOwnPropertyDescriptor(errors, "prepareStackTrace") !== undefined;
     const first = isPageWatching ? null : apply(exec, firstCall, [failure.stack]);
+    // Something of the page's was called on the way, and has failed.
+    if (first && !apply(exec, nativeCall, [first[0]])) return failure;
     // Some native functions stand in the stack themselves.
     if (!isCall || !first || !apply(endsWith, first[0], [" (<anonymous>)"])) {
       captureStackTrace(failure, within);
