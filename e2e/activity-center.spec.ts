@@ -25,7 +25,8 @@ test("who signs in from the activity center comes back checked in, and who signs
   cloud.requests.length = 0;
   await button("Menu").tap();
   await app.getByRole("dialog").getByRole("button").last().tap();
-  await button("Sign out").tap();
+  // As above.
+  await button("Sign out").press("Enter");
   await button("Sign out").last().tap();
   await button("Create an account in one tap").waitFor();
   expect(cloud.requests).not.toContain(seenByAll);
