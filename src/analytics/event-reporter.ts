@@ -47,7 +47,7 @@ export class EventReporter {
   #batchSize = BATCH;
   #retries = 0;
   #retryTimer: Timer | null = null;
-  /** The last request went out for nothing: on a metered line each costs, so only the retry timer has the next one. */
+  /** The last request went out for nothing. Each one may cost, so only the retry timer sends the next. */
   #mustWait = false;
 
   constructor(options: EventReporterOptions) {
@@ -86,8 +86,8 @@ export class EventReporter {
   }
 
   /**
-   * Goes on with what earlier runs have left. By now it is known which events are wanted: those that were taken until
-   * then and aren't go.
+   * Goes on with what earlier runs have left. By now it must be known which events are wanted: until then all are taken,
+   * and here the others are dropped.
    */
   async restoreFromCache(): Promise<void> {
     const { store, filter } = this.#options;
