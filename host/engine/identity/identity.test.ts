@@ -1,13 +1,14 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
+import { encodeViewMessage } from "../../../src/platform/engine/view/view-messages.ts";
 import { servePages, type TestApp, TestEngine } from "../test-engine.node.ts";
 import { siteOf } from "./site-of.ts";
 
 const probe = `
   const canvas = typeof OffscreenCanvas === "undefined" ? null : new OffscreenCanvas(40, 40);
   const context = canvas.getContext("2d");
-  for (let i = 0; i < 40; i++) { context.fillStyle = "rgb(" + i * 6 + ",100," + (250 - i * 6) + ")"; context.fillRect(i, 0, 1, 40); }
+  context.fillText("letters", 1, 20);
   const read = () => context.getImageData(0, 0, 40, 40).data.join();
   const report = {
     picture: read(), again: read(),
@@ -18,7 +19,7 @@ const probe = `
 const look = `function look() {
   const { platform, hardwareConcurrency, deviceMemory, languages } = navigator;
   const context = new OffscreenCanvas(40, 40).getContext("2d");
-  for (let i = 0; i < 40; i++) { context.fillStyle = "rgb(" + i * 6 + ",100,90)"; context.fillRect(i, 0, 1, 40); }
+  context.fillText("letters", 1, 20);
   const picture = context.getImageData(0, 0, 40, 40).data.reduce((sum, value) => (sum * 31 + value) | 0);
   const { locale, timeZone } = Intl.DateTimeFormat().resolvedOptions();
   return [platform, hardwareConcurrency, deviceMemory, languages, locale, timeZone, picture].join();
@@ -52,36 +53,54 @@ const site = await servePages({
     found = seen.flatMap((one) => [attempt(() => one.call(navigator)), attempt(() => one.get(get).call(navigator))]);
   </script>`,
   "/worker.js": scriptFile(`${probe} postMessage(report)`),
-  // It paints, and reads its pictures in every way.
-  "/paint": `<title>Paint</title><script>
-    const context = Object.assign(document.createElement("canvas"), { width: 400, height: 100 }).getContext("2d");
-    const read = (...area) => new Uint32Array(context.getImageData(...area).data.buffer).join();
-    async function paint() {
-      context.fillStyle = "rgb(90,140,200)";
-      context.fillRect(0, 0, 400, 100);
-      const colors = new Set(read(0, 0, 400, 100).split(",")).size;
-      let found = 0;
-      for (let i = 0; i < 500; i++) {
-        const [x, y, color] = [(i % 50) * 8, Math.floor(i / 50) * 10, [i % 256, 100 + (i >> 8), (i * 7) % 256]];
-        context.fillStyle = "rgb(" + color + ")";
-        context.fillRect(x, y, 8, 10);
-        if (context.getImageData(x + 4, y + 5, 1, 1).data.slice(0, 3).join() === color.join()) found++;
-      }
-      for (let i = 0; i < 400; i++) {
-        context.fillStyle = "hsl(" + i + " 60% 50%)";
-        context.fillRect(i, 0, 1, 100);
-      }
-      const picture = read(0, 0, 400, 100);
-      const pixels = Array.from({ length: 400 }, (_, x) => read(x, 50, 1, 1)).join();
-      const image = new Image();
-      const loaded = new Promise((resolve) => { image.onload = resolve; });
-      image.src = context.canvas.toDataURL();
-      await loaded;
-      context.drawImage(image, 0, 0);
-      const agree = [pixels === read(0, 50, 400, 1), read(0, 0, 400, 100) === picture];
-      return { colors, found, agree, picture };
+  // It draws letters and makes sound, and looks whether what it has made itself comes back.
+  "/studio": `<title>Studio</title><script>
+    function paint(draw) {
+      const context = new OffscreenCanvas(256, 64).getContext("2d");
+      draw(context);
+      return context.getImageData(0, 0, 256, 64).data.join();
     }
-    paint().then((result) => { painted = result; document.title = "ready"; });
+    async function play(connect) {
+      const context = new OfflineAudioContext(1, 4096, 44100);
+      connect(context).connect(context.destination);
+      return (await context.startRendering()).getChannelData(0);
+    }
+    function start(node) {
+      node.start();
+      return node;
+    }
+    async function make() {
+      const heights = new ImageData(256, 64);
+      for (let i = 0; i < heights.data.length; i++) heights.data[i] = i % 4 === 3 ? 255 : (i * 31) >> 4;
+      const recording = Float32Array.from({ length: 4096 }, (_, i) => (i * 16 - 32768) / 32768);
+      const played = await play((context) => {
+        const buffer = context.createBuffer(1, 4096, 44100);
+        buffer.copyToChannel(recording, 0);
+        return start(new AudioBufferSourceNode(context, { buffer }));
+      });
+      const tone = await play((context) => start(new OscillatorNode(context, { type: "square" })));
+      const constant = await play((context) => start(new ConstantSourceNode(context, { offset: 0.15 })));
+      return {
+        text: paint((context) => context.fillText("Black letters on a clear ground", 5, 30)),
+        tone: tone.join(),
+        isPictureExact: paint((context) => context.putImageData(heights, 0, 0)) === heights.data.join(),
+        isRecordingExact: played.join() === recording.join(),
+        constant: constant[100],
+      };
+    }
+  </script>`,
+  "/screen": `<meta name="viewport" content="width=device-width"><title>Screen</title><body><script>
+    const look = () => [screen.width, screen.height, devicePixelRatio].join();
+    if (parent !== window) parent.postMessage(look(), "*");
+    else {
+      seen = [look()];
+      const put = (what) => { if (seen.push(what) === 3) document.title = "ready"; };
+      onmessage = ({ data }) => put(data);
+      const box = document.body.appendChild(document.createElement("canvas"));
+      box.style = "width: 80px";
+      new ResizeObserver(([entry]) => put(entry.devicePixelContentBoxSize[0].inlineSize / devicePixelRatio)).observe(box);
+      document.body.appendChild(document.createElement("iframe")).src = "//localhost:" + location.port + "/screen";
+    }
   </script>`,
   // Every place where a site's scripts can run tells what it sees.
   "/everywhere": `<title>Everywhere</title><body><script>${look}
@@ -118,6 +137,8 @@ const site = await servePages({
       try { return String(call()); } catch ({ stack }) { return stack.replaceAll(/ \\(?http.*/g, " page"); }
     };
     const frame = document.body.appendChild(document.createElement("iframe")).contentWindow;
+    const context = document.createElement("canvas").getContext("2d");
+    const broken = { toString() { throw new TypeError("the page's own"); } };
     Error.stackTraceLimit = 2;
     signs = [
       frame.Function.prototype.toString.call(get),
@@ -128,6 +149,8 @@ const site = await servePages({
       failure(() => Object.create(get).toString()),
       failure(() => new get()),
       failure(() => class extends get {}),
+      failure(() => context.fillText(Symbol(), 1, 2)),
+      failure(() => context.fillText(broken, 1, 2)).split("\\n", 2),
     ];
   </script>`,
 });
@@ -151,6 +174,7 @@ const document = JSON.stringify({
   languages: ["zh-CN", "en"],
   fingerprint: {
     canvas: { noiseEnabled: true, noiseSeed: 7 },
+    audio: { noiseEnabled: true, noiseSeed: 7 },
     screen: { width: 412, height: 915, colorDepth: 24, devicePixelRatio: 2.625 },
     hardware: { concurrency: 3, deviceMemoryGb: 2 },
     uach: { platform: "Android", platformVersion: "15" },
@@ -210,19 +234,48 @@ test("pages and their workers see another device, in tabs from before and after,
   assert.deepEqual({ ...restored, worker }, real);
 });
 
-test("painting, picking and saving pictures works, and no two sites read the same one", async () => {
-  await app.api.setIdentity(document);
+test("letters and made sound differ from site to site, and what a page has made itself comes back exactly", async () => {
+  await app.api.setIdentity(null);
   const tab = await app.openTab();
-  const pictures = new Set();
+  const seen = { text: new Set(), tone: new Set() };
+  const look = async (origin: string) => {
+    await tab.load(`${origin}/studio`);
+    const { text, tone, ...rest } = (await tab.outcome("make()")) as { text: string; tone: string };
+    assert.deepEqual(rest, { isPictureExact: true, isRecordingExact: true, constant: Math.fround(0.15) });
+    seen.text.add(text);
+    seen.tone.add(tone);
+    return tone.split(",").map(Number);
+  };
+  const real = await look(site.origin);
+  await app.api.setIdentity(document);
   for (const origin of [site.origin, site.otherOrigin, site.origin]) {
-    await tab.load(`${origin}/paint`);
-    await tab.until(() => tab.state.title === "ready");
-    const { picture, ...rest } = (await tab.run("painted")) as Report;
-    assert.deepEqual(rest, { colors: 1, found: 500, agree: [true, true] });
-    pictures.add(picture);
+    const tone = await look(origin);
+    assert.ok(
+      tone.every((sample, at) => Math.abs(sample) <= Math.abs(real[at]!)),
+      "nothing gets louder",
+    );
   }
-  assert.equal(pictures.size, 2);
+  assert.deepEqual([seen.text.size, seen.tone.size], [3, 3]);
 });
+
+const views: [what: string, width: number, height: number, screen: string][] = [
+  ["a narrow phone", 360, 640, "360,915,2.625"],
+  ["a phone on its side", 640, 360, "640,412,2.625"],
+  ["a screen with parts of pixels", 411, 731, "411,915,2.625"],
+  ["a larger phone", 430, 900, "430,900,2.5"],
+];
+for (const [what, width, height, screen] of views) {
+  test(`${what} has a screen on which pages fit, and their frames agree`, async () => {
+    await app.api.setIdentity(document);
+    const tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    app.frames.send(encodeViewMessage({ type: "view", width, height, pixelRatio: 2.5, visible: true }));
+    await tab.load(`${site.origin}/screen`);
+    await tab.until(() => tab.state.title === "ready");
+    const seen = (await tab.run("seen")) as unknown[];
+    assert.deepEqual(new Set(seen), new Set([screen, 80]));
+  });
+}
 
 test("all frames and workers of a tab see one device: the real one where that is allowed", async () => {
   await app.api.setIdentity(null);
