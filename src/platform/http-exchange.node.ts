@@ -1,7 +1,7 @@
 import type { Dispatcher } from "undici";
 import { type HttpHeaders, type HttpRequest, type HttpResponse, readToEnd } from "./http.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
-import { giveBack } from "./read-blocks.node.ts";
+import { giveBack, lend } from "./read-blocks.node.ts";
 
 /** When so much of a body waits for its reader, the server must wait too. */
 const LARGEST_BACKLOG = 1024 * 1024;
@@ -77,7 +77,9 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
     });
   }
 
-  onResponseData(controller: Dispatcher.DispatchController, { buffer, byteOffset, length }: Buffer): void {
+  onResponseData(controller: Dispatcher.DispatchController, piece: Buffer): void {
+    const { buffer, byteOffset, length } = piece;
+    lend(piece);
     // Encrypted bodies come in small pieces, which lie side by side: the reader gets those that wait as one.
     const last = this.#pieces.at(-1);
     if (last?.buffer === buffer && last.byteOffset + last.length === byteOffset) {
@@ -104,7 +106,8 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
       const piece = this.#pieces.shift();
       if (piece) {
         this.#backlog -= piece.length;
-        if (this.#controller?.paused && this.#backlog < LARGEST_BACKLOG) {
+        // Each time that it goes on, the connection reads as much anew: after every small piece that would pile up.
+        if (this.#controller?.paused && this.#backlog === 0) {
           this.#idleTimer?.refresh();
           this.#controller.resume();
         }

@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, createServer as createRawServer, type Server, type Socket } from "node:net";
 import { type TestContext, test } from "node:test";
-import { setTimeout } from "node:timers/promises";
+import { setImmediate, setTimeout } from "node:timers/promises";
 import type { Dispatcher } from "undici";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
 import type { HttpRequest } from "./http.ts";
@@ -244,6 +244,29 @@ test("a piece of a body stays as it is while it is used, whatever else arrives",
   await Promise.all([check(0), check(100_000_000), check(200_000_000)]);
   await Promise.all([check(300_000_000), check(0)]);
 });
+
+for (const isCut of [false, true]) {
+  test(`a large body ${isCut ? "in small parts " : ""}goes through little memory`, async (t) => {
+    const size = 32 * 1024 * 1024;
+    const block = Buffer.alloc(isCut ? 64 * 1024 : 1024 * 1024);
+    const place = await listen(
+      t,
+      createServer(async (_, response) => {
+        response.writeHead(200, isCut ? {} : { "Content-Length": size });
+        for (let sent = 0; sent < size; sent += block.length) if (!response.write(block)) await once(response, "drain");
+        response.end();
+      }),
+    );
+    const response = await openClient(t).send({ method: "GET", url: `http://${place}/` });
+    const memory = new Set<ArrayBufferLike>();
+    await response.forEachPiece(async ({ buffer }) => {
+      memory.add(buffer);
+      // The server is faster.
+      await setImmediate();
+    });
+    assert.ok(memory.size < 12, `${memory.size} blocks of memory`);
+  });
+}
 
 test("a body that breaks off gives what came of it, then fails", async (t) => {
   const place = await listen(

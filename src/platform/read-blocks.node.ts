@@ -1,20 +1,21 @@
 /**
  * Memory for what connections read.
  *
- * Fresh memory for every piece costs several times as much as all the rest of a large download. So each
- * connection reads into blocks, and a block is used again once all that was read into it has been given back.
- * Whoever keeps a piece just never gives it back.
+ * Fresh memory for every piece costs several times as much as all the rest of a large download, and the process keeps
+ * most of it for good. So each connection reads into blocks, and a block is used again once all that was lent of it has
+ * been given back. Whoever keeps a piece just never gives it back.
  */
 export class ReadBlocks {
   #block = openBlock(FIRST_BLOCK);
 
   /** Where the next read may put its bytes. */
   room(): Uint8Array {
-    const { memory, used } = this.#block;
-    if (memory.length - used >= SMALLEST_READ) return memory.subarray(used);
-    this.#block.isFull = true;
-    keepIfUnused(this.#block);
+    const full = this.#block;
+    if (full.memory.length - full.used >= SMALLEST_READ) return full.memory.subarray(full.used);
     this.#block = spares.pop() ?? openBlock(BLOCK);
+    this.#block.before = full;
+    // A connection may bring nothing but heads, of which nothing is ever lent.
+    if (full.before) full.before.before = null;
     return this.#block.memory;
   }
 
@@ -26,11 +27,27 @@ export class ReadBlocks {
   }
 }
 
+/** Somebody gets a piece of a body. What lies between the pieces, such as their lengths, is never lent. */
+export function lend(piece: Uint8Array): void {
+  const block = blocks.get(piece.buffer);
+  if (!block) return;
+  block.lent += piece.length;
+  let { before } = block;
+  block.before = null;
+  while (before) {
+    const earlier: Block | null = before.before;
+    before.before = null;
+    before.isRead = true;
+    keepIfUnused(before);
+    before = earlier;
+  }
+}
+
 /** Gives a piece back; it must not be looked at any more. */
 export function giveBack(piece: Uint8Array): void {
   const block = blocks.get(piece.buffer);
   if (!block) return;
-  block.returned += piece.length;
+  block.lent -= piece.length;
   keepIfUnused(block);
 }
 
@@ -43,25 +60,25 @@ const MOST_SPARES = 8;
 interface Block {
   readonly memory: Uint8Array;
   used: number;
-  returned: number;
-  /** Its connection has gone on to another one. */
-  isFull: boolean;
+  lent: number;
+  /** Nothing more will be lent of it. */
+  isRead: boolean;
+  /** That of the connection before it: it has been read as soon as something of this one is lent. */
+  before: Block | null;
 }
 
 const blocks = new WeakMap<ArrayBufferLike, Block>();
 const spares: Block[] = [];
 
 function openBlock(size: number): Block {
-  const block = { memory: Buffer.allocUnsafeSlow(size), used: 0, returned: 0, isFull: false };
+  const block = { memory: Buffer.allocUnsafeSlow(size), used: 0, lent: 0, isRead: false, before: null };
   blocks.set(block.memory.buffer, block);
   return block;
 }
 
 function keepIfUnused(block: Block): void {
-  const isUnused = block.isFull && block.returned === block.used;
-  if (!isUnused || block.memory.length < BLOCK || spares.length >= MOST_SPARES) return;
+  if (!block.isRead || block.lent > 0 || block.memory.length < BLOCK || spares.length >= MOST_SPARES) return;
   block.used = 0;
-  block.returned = 0;
-  block.isFull = false;
+  block.isRead = false;
   spares.push(block);
 }

@@ -109,10 +109,10 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
     });
     await using output = await open(file, rest.start === 0 ? "w" : "a", 0o600);
     let length = rest.start;
-    for (let piece = await response.read(); piece !== null; piece = await response.read()) {
+    await response.forEachPiece(async (piece) => {
       await output.writeFile(piece);
       length += piece.length;
-    }
+    });
     if (rest.total !== null && length < rest.total) throw new Error(`${rest.total - length} bytes are missing`);
     await output.datasync();
   } finally {

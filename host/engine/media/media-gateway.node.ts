@@ -16,6 +16,7 @@ import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
+import { giveBack } from "../../../src/platform/read-blocks.node.ts";
 import { systemClock } from "../../../src/toolkit/clock.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
@@ -398,7 +399,10 @@ async function sendBody(
   // A piece is lent until it has gone out.
   const send = (piece: Uint8Array) =>
     new Promise<void>((resolve, reject) => to.write(piece, (error) => (error ? reject(error) : resolve())));
-  if (beginning) await Promise.race([send(beginning), closed.promise]);
+  if (beginning) {
+    await Promise.race([send(beginning), closed.promise]);
+    giveBack(beginning);
+  }
   await from.forEachPiece((piece) => Promise.race([send(piece), closed.promise]));
   to.end();
 }
