@@ -9,6 +9,7 @@ import { NLauncherTile } from "../kit/content/launcher-tile.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import type { NEntryArt } from "../kit/kit-enumerations.ts";
 import { useWidth } from "../kit/shells/use-width.tsx";
+import { useTextScale } from "../kit/use-theme.tsx";
 import type { MemberSnapshot } from "../member/member-snapshot.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
@@ -59,7 +60,11 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   const texts = pagesLocalizationsOf(useUiContext());
   const grid = useRef<HTMLUListElement>(null);
   const [columns, setColumns] = useState(5);
-  useWidth(grid, (width) => setColumns(width < 224 ? 3 : width < 320 ? 4 : width < 600 ? 5 : 10));
+  const textScale = useTextScale();
+  useWidth(grid, (width) => {
+    const room = width / textScale;
+    setColumns(room < 224 ? 3 : room < 320 ? 4 : room < 600 ? 5 : 10);
+  });
   const [enters] = useState(!hasEntered);
   useEffect(() => {
     hasEntered = true;
