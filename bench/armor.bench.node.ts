@@ -37,6 +37,16 @@ const page = `<!doctype html><title>Page</title>${"<p>text</p>".repeat(300)}<ifr
   }
   const read = () => time(4, () => context.getImageData(0, 0, 1920, 1080));
   const measure = () => time(20000, (i) => context.measureText("word " + (i % 100)));
+  const write = () => time(4000, (i) => context.fillText("A line of text, as charts have it " + (i % 100), 9, i % 900));
+  const play = async () => {
+    const sound = new OfflineAudioContext(2, 44100 * 20, 44100);
+    const tone = new OscillatorNode(sound);
+    tone.connect(new DynamicsCompressorNode(sound)).connect(sound.destination);
+    tone.start();
+    const start = performance.now();
+    await sound.startRendering();
+    return performance.now() - start;
+  };
 </script>`;
 
 export default async function bench(): Promise<Measure[]> {
@@ -53,15 +63,19 @@ export default async function bench(): Promise<Measure[]> {
         return app.openTab();
       }),
     );
-    const times = { loading: [[], []], read: [[], []], measure: [[], []] } as Record<string, [number[], number[]]>;
+    const times: Record<string, [number[], number[]]> = {};
     // In turns, so that whatever else the machine does meets both.
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
       for (const index of round % 2 === 0 ? [0, 1] : [1, 0]) {
         const tab = tabs[index]!;
         const loading = await timed(() => tab.load(`${site.origin}/?${round}`));
-        const [read, measure] = (await tab.run("[read(), measure()]")) as [number, number];
+        const works = await tab.run("({ read: read(), measure: measure(), write: write() })");
+        const play = await tab.outcome("play()");
         if (round < WARM_UP) continue;
-        for (const [what, time] of Object.entries({ loading, read, measure })) times[what]![index]!.push(time);
+        for (const [what, time] of Object.entries({ loading, ...(works as object), play })) {
+          times[what] ??= [[], []];
+          times[what][index]!.push(time as number);
+        }
       }
     }
     const ratio = (what: string, name: string, atMost: number): Measure => {
@@ -71,7 +85,9 @@ export default async function bench(): Promise<Measure[]> {
     return [
       ratio("loading", "loading a page", 1.1),
       ratio("measure", "measuring a text", 2),
-      ratio("read", "reading a full HD canvas", 2.5),
+      ratio("write", "drawing a text", 2),
+      ratio("read", "reading a full HD canvas", 1.1),
+      ratio("play", "rendering 20 seconds of sound", 1.5),
       { what: "10,000 reads in one report", value: await longestTask(), unit: "ms", goal: { atMost: 50 } },
     ];
   } finally {
