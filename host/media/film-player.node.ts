@@ -93,6 +93,7 @@ export class FilmPlayer implements PlayerCalls {
   /** Where it was to go on the last time. */
   #target = 0;
   #told = { position: -1, buffered: 0 };
+  #ticks: NodeJS.Timeout | null = null;
 
   constructor(given: FilmPlayerOptions) {
     this.#options = given;
@@ -103,7 +104,6 @@ export class FilmPlayer implements PlayerCalls {
     });
     this.mpv.observe("pause", "paused-for-cache", "seeking", "eof-reached", "duration", "speed");
     this.mpv.observe("dwidth", "dheight", "track-list", "sub-text", "current-ao");
-    setInterval(() => this.#tick(), TICK_MS);
   }
 
   async open(run: number, address: string, start: number): Promise<void> {
@@ -112,6 +112,8 @@ export class FilmPlayer implements PlayerCalls {
       this.#streamTracks = null;
       clearInterval(this.#wordsTimer);
     }
+    // One that waits for its first film may sleep.
+    this.#ticks ??= setInterval(() => this.#tick(), TICK_MS);
     this.#run = run;
     this.#address = address;
     this.#isCurrent = false;

@@ -3,21 +3,21 @@ import type { IncomingMessage } from "node:http";
 import path from "node:path";
 import type { Duplex } from "node:stream";
 import { compiledModules, type NodeWorker } from "../../src/platform/background-workers.node.ts";
-import type { PlayerOptions } from "../../src/platform/media/media-calls.ts";
+import type { PlayerOptions, PlayerReserve } from "../../src/platform/media/media-calls.ts";
 import { MessageLink } from "../../src/platform/message-link.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
 import { serveService } from "../../src/platform/remote-service.ts";
 import { PLAYER_CHANNELS, type WorkerRelay } from "../../src/platform/worker-relay.ts";
+import { systemClock } from "../../src/toolkit/clock.ts";
 import { debugPrint } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { PageWorkers, type WorkerStarter } from "../page-workers.node.ts";
 import type { PictureRequest, PlayerStart } from "./player-process.node.ts";
+import { SpareProcess } from "./spare-process.node.ts";
 
 const program = path.join(import.meta.dirname, "player-process.node.ts");
 /** Closing a film takes some 20 ms, unless it hangs. */
 const STOP_LIMIT_MS = 3_000;
-/** By then what has just been opened plays. */
-const SPARE_DELAY_MS = 3_000;
 
 /** One run of the program. */
 interface Run {
@@ -25,15 +25,14 @@ interface Run {
   readonly started: Promise<PlayerStart>;
   /** The reason; null for an end in good order. */
   readonly exited: Promise<string | null>;
+  end(): void;
 }
 
 /** Plays films for the page, each in a process of its own: the media library ends its process when it fails badly. */
 export class FilmPlayers implements HostPart {
   readonly #folders: readonly string[];
   readonly #processes = new Map<string, ChildProcess>();
-  /** Whoever has watched a film soon watches another, and its process takes longer to start than the film to open. */
-  #spare: Run | null = null;
-  #spareTimer: NodeJS.Timeout | undefined;
+  readonly #spare = new SpareProcess(() => this.#launch(), systemClock);
 
   /** Files play only when they lie in one of these folders. */
   constructor(folders: readonly string[]) {
@@ -53,10 +52,12 @@ export class FilmPlayers implements HostPart {
     };
     const players = new PageWorkers(session.messenger, starter, PLAYER_CHANNELS);
     serveService<WorkerRelay>(session.messenger, "players", players);
+    serveService<PlayerReserve>(session.messenger, "playerReserve", {
+      prepare: async () => this.#spare.prepare(),
+      end: async () => this.#spare.end(),
+    });
     session.onEnd(() => {
-      clearTimeout(this.#spareTimer);
-      this.#spare?.child.disconnect();
-      this.#spare = null;
+      this.#spare.end();
       return players.stopAll();
     });
   }
@@ -91,25 +92,11 @@ export class FilmPlayers implements HostPart {
       child.once("message", (start) => resolve(start as PlayerStart));
       void exited.then((reason) => resolve({ failure: String(reason) }));
     });
-    return { child, started, exited };
-  }
-
-  #take(): Run {
-    const run = this.#spare ?? this.#launch();
-    this.#spare = null;
-    clearTimeout(this.#spareTimer);
-    this.#spareTimer = setTimeout(() => {
-      const spare = this.#launch();
-      this.#spare = spare;
-      void spare.exited.then(() => {
-        if (this.#spare === spare) this.#spare = null;
-      });
-    }, SPARE_DELAY_MS);
-    return run;
+    return { child, started, exited, end: () => void (child.connected && child.disconnect()) };
   }
 
   async #start({ key }: PlayerOptions): Promise<NodeWorker> {
-    const { child, started, exited } = this.#take();
+    const { child, started, exited, end } = this.#spare.take();
     const answer = await started;
     if (answer.failure !== null) {
       debugPrint(`film player: ${answer.failure}`);
@@ -133,7 +120,7 @@ export class FilmPlayers implements HostPart {
       ended,
       async stop() {
         isStopping = true;
-        if (child.connected) child.disconnect();
+        end();
         const timer = setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS);
         await ended;
         clearTimeout(timer);

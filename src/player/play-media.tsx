@@ -11,6 +11,7 @@ import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { PlayRequest } from "./play-request.ts";
+import { preparePlayer } from "./playback-library.ts";
 import { PlaybackSource } from "./playback-source.ts";
 import { playerPageRoute } from "./player-page.tsx";
 import { PlayerTexts } from "./player-texts.ts";
@@ -29,6 +30,7 @@ export async function openPlayer(
   source: PlaybackSource,
   { request = new PlayRequest(), episodes = null }: PlayerOptions = {},
 ): Promise<void> {
+  preparePlayer();
   await PreviewSessions.shared.release();
   if (context.mounted && !request.isOvertaken) await context.rootNavigator.push(playerPageRoute(source, episodes));
 }
@@ -120,6 +122,7 @@ export async function playTitle(
 ): Promise<void> {
   const { context, incognito, client, language } = playback;
   const request = new PlayRequest();
+  preparePlayer();
   const list = new EpisodeList({ item, client, language, incognito, ...watchedEpisodes });
   try {
     const known = () => list.ownActionFor(episode);

@@ -74,5 +74,12 @@ export interface PlayerOptions {
   readonly key: string;
 }
 
+/** The process that waits for the next film. */
+export interface PlayerReserve {
+  /** A film will be opened in a moment. */
+  prepare(): Promise<void>;
+  end(): Promise<void>;
+}
+
 /** In front of the pixels of each picture: its number (4 bytes), width and height (2 bytes each). */
 export const PICTURE_HEAD = 64;
