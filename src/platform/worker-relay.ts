@@ -45,11 +45,14 @@ export class RelayedWorkers implements BackgroundWorkers {
 /** A worker that has ended answers nothing: its calls fail, those that wait too. */
 function untilEnded(messenger: Messenger, prefix: string, name: string, ended: Promise<unknown>): Messenger {
   const waiting = new Set<(error: Error) => void>();
+  const handled = new Set<string>();
   let isOver = false;
   const closed = () => new PlatformCallError("closed", `the worker "${name}" has ended`);
   void ended.then(() => {
     isOver = true;
     for (const fail of waiting) fail(closed());
+    // They would keep all that has ever listened to a worker.
+    for (const channel of handled) messenger.setHandler(prefix + channel, null);
   });
   return {
     async send(channel, message) {
@@ -63,6 +66,10 @@ function untilEnded(messenger: Messenger, prefix: string, name: string, ended: P
         waiting.delete(reject);
       }
     },
-    setHandler: (channel, handler) => messenger.setHandler(prefix + channel, handler),
+    setHandler(channel, handler) {
+      if (isOver) return;
+      handled.add(channel);
+      messenger.setHandler(prefix + channel, handler);
+    },
   };
 }
