@@ -19,7 +19,7 @@ export function disguiseText(
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
   const { apply } = Reflect;
-  const { hypot } = Math;
+  const { hypot, min } = Math;
   const matrix = realm.DOMMatrixReadOnly.prototype;
   const [a, b] = [reader(matrix, "a"), reader(matrix, "b")] as ((matrix: unknown) => number)[];
 
@@ -48,13 +48,14 @@ export function disguiseText(
         if (seed === null || args.length < 3) return apply(native, self, args);
         const current = apply(getTransform, self, []);
         // What the page hands over may look at the canvas when it is asked for its text or number.
-        for (let at = 0; at < 4; at++) {
+        for (let at = 0; at < min(args.length, 4); at++) {
           const kind = typeof args[at];
           if (kind === "symbol" || (kind === "bigint" && at > 0)) return apply(native, self, args);
           if (at === 0) args[at] = `${args[at]}`;
           else if (kind !== "undefined") args[at] = +(args[at] as number);
         }
-        const [x, y] = [args[1], args[2]] as [number, number];
+        const x = args[1] as number;
+        const y = args[2] as number;
         const { width, height, aside } = wayOf(seed);
         const right = x - x * width + aside / hypot(a!(current), b!(current));
         apply(save, self, []);
