@@ -77,7 +77,7 @@ export function disguiseSound(
   method(realm.OfflineAudioContext.prototype, "startRendering", (native, self, args) => {
     const isStarting = canStart(self);
     const rendering = apply(native, self, args) as Promise<object>;
-    // Whoever waits for a failure is the one who handles it, and then nobody else is told.
+    // It fails, and would count as handled if somebody waited for it here.
     if (!isStarting) return rendering;
     // Else the page's own idea of it would be asked.
     defineProperty(rendering, "constructor", { __proto__: null, value: undefined, configurable: true } as object);
@@ -92,7 +92,8 @@ export function disguiseSound(
   ]) {
     getter(events, name, (native, self, args) => {
       const buffer = apply(native, self, args) as object;
-      // All events of a processor have one buffer, with something else in it. A page's own event has the page's own.
+      // All events of a processor have the same buffer, each with another sound. An event that a page has made itself has
+      // the page's own.
       if (isTrusted(self)) changeAll(buffer, name === "inputBuffer" ? (self as object) : buffer);
       return buffer;
     });
