@@ -50,7 +50,7 @@ export class PageHttp implements HttpRelay {
   }
 
   endAll(): void {
-    for (const id of this.#requests.keys()) void this.end(id);
+    for (const id of Array.from(this.#requests.keys())) void this.end(id);
   }
 }
 

@@ -88,7 +88,7 @@ export class NetworkState {
   }
 
   #tell(): void {
-    for (const listener of this.#listeners) listener();
+    for (const listener of Array.from(this.#listeners)) listener();
   }
 }
 

@@ -41,7 +41,7 @@ function LivePageMark({ kind }: { kind: SessionRouteKind }) {
 
 /** Closes all pages that are of no use without a session. */
 export function closeSignedInAccountPages(): void {
-  for (const { kind, route, navigator } of livePages) if (kind === "requiresLogin") navigator.remove(route);
+  for (const { kind, route, navigator } of Array.from(livePages)) if (kind === "requiresLogin") navigator.remove(route);
 }
 
 export function isAccountHomeOpen(): boolean {

@@ -174,7 +174,7 @@ export class WatchProgressStore extends ChangeNotifier {
   clearHistory(): void {
     const shows = new Set(this.history().map(({ showId }) => showId!));
     if (shows.size === 0) return;
-    for (const { key, showId } of this.#progress.values()) {
+    for (const { key, showId } of Array.from(this.#progress.values())) {
       if (showId && shows.has(showId)) this.#progress.delete(key);
     }
     for (const id of shows) this.#items.delete(id);
@@ -183,7 +183,7 @@ export class WatchProgressStore extends ChangeNotifier {
 
   /** Forgets what belongs to no title: no list shows it, but it tells which pages somebody has been to. */
   async forgetPages(): Promise<void> {
-    for (const { key, showId } of this.#progress.values()) if (!showId) this.#progress.delete(key);
+    for (const { key, showId } of Array.from(this.#progress.values())) if (!showId) this.#progress.delete(key);
     await this.save();
   }
 

@@ -128,7 +128,7 @@ export class SettingsSyncService implements SettingsSync {
 
   async #push(accountId: bigint): Promise<void> {
     let mustRetry = false;
-    for (const [name, change] of this.#changes) {
+    for (const [name, change] of Array.from(this.#changes)) {
       try {
         const key = this.#keys.get(name);
         if (key) await this.#pushKey(key, accountId, MAX_CONFLICTS);

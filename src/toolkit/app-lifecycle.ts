@@ -62,7 +62,7 @@ export class AppLifecycle extends ChangeNotifier {
       if (!next) break;
       this.#state = next;
       this.notify();
-      for (const handler of this.#handlers.get(next) ?? []) work.push(run(handler.call));
+      for (const handler of Array.from(this.#handlers.get(next) ?? [])) work.push(run(handler.call));
     }
     await Promise.all(work);
   }

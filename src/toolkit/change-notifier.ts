@@ -44,7 +44,7 @@ export class ChangeNotifier {
   /** Tells all listeners; one that fails is reported and doesn't keep the others from hearing it. */
   notify(): void {
     this.#version++;
-    for (const entry of this.#listeners) {
+    for (const entry of Array.from(this.#listeners)) {
       if (!this.#listeners.has(entry)) continue;
       try {
         entry.call();

@@ -64,7 +64,7 @@ function drawFrame(time: number): void {
   const due = once;
   once = new Set();
   for (const entry of due) guarded(() => entry.call(time));
-  for (const tick of running) if (running.has(tick)) guarded(() => tick(time));
+  for (const tick of Array.from(running)) if (running.has(tick)) guarded(() => tick(time));
   const drawings = paints;
   paints = new Set();
   for (const paint of drawings) guarded(paint);

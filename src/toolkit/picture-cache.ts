@@ -118,7 +118,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
 
   /** Forgets all sizes of a picture whose bytes have changed; those who show it load it again. */
   evict(key: string): void {
-    for (const [id, entry] of this.#entries) {
+    for (const [id, entry] of Array.from(this.#entries)) {
       // One that hasn't begun yet will read the new bytes anyway.
       if (entry.source.key === key && entry.state !== "waiting") this.#drop(id, entry);
     }
@@ -144,7 +144,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
       if (!entry.dropped) this.#drop(id, entry);
     }
     entry.state = "ready";
-    for (const holder of entry.holders) {
+    for (const holder of Array.from(entry.holders)) {
       try {
         holder(entry.picture);
       } catch (error) {

@@ -170,7 +170,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     this.#change(this.#drawn);
     this.#move(entry, 0, animated ? transitionMs(entry) * entry.animation.value : 0, () => this.#drop([entry]));
     const below = this.current;
-    for (const guard of entry.guards) guard.onPop?.(true, result);
+    for (const guard of Array.from(entry.guards)) guard.onPop?.(true, result);
     this.#tell((observer) => observer.didPop?.(entry, below));
   }
 
@@ -216,7 +216,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
   }
 
   #tell(call: (observer: NavigatorObserver) => void): void {
-    for (const observer of this.#observers) {
+    for (const observer of Array.from(this.#observers)) {
       try {
         call(observer);
       } catch (error) {

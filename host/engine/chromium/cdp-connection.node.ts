@@ -199,7 +199,7 @@ export class CdpSession {
       this.#isCrashed = false;
       for (const set of this.#settings.splice(0)) set();
     }
-    for (const listener of this.#listeners.get(event) ?? []) {
+    for (const listener of Array.from(this.#listeners.get(event) ?? [])) {
       try {
         listener(payload as never);
       } catch (error) {

@@ -210,7 +210,7 @@ export class Downloads {
 
   /** Whatever the engine still loads on its own goes on in the app's list. */
   async #keepAll(): Promise<BegunDownload[]> {
-    for (const [id, { abort, ended }] of this.#running) {
+    for (const [id, { abort, ended }] of Array.from(this.#running)) {
       abort.abort();
       await ended;
       const download = await this.#folder.find(id);

@@ -150,7 +150,7 @@ export class EngineIdentity {
   }
 
   #changed(): void {
-    for (const listener of this.#listeners) listener();
+    for (const listener of Array.from(this.#listeners)) listener();
   }
 }
 

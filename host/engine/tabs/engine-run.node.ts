@@ -282,7 +282,7 @@ export class EngineRun {
     if (page === this.#shownPage) return;
     this.#shownPage = page;
     this.#updateVisible();
-    for (const listener of this.#shownListeners) listener(page);
+    for (const listener of Array.from(this.#shownListeners)) listener(page);
   }
 
   #updateVisible(): void {
