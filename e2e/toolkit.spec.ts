@@ -67,7 +67,8 @@ test("a page says its name as it opens, and a second tap isn't for it", async ({
   }
   await expect(pageNamed(page, "Pages.1.1")).toHaveCount(0);
   await opened.getByRole("button", { name: "Open page" }).click();
-  await expect(pageNamed(page, "Pages.1.1")).toBeVisible();
+  await pageNamed(page, "Pages.1.1").getByRole("button", { name: "Open page" }).press("Enter");
+  await expect(pageNamed(page, "Pages.1.1.1")).toBeVisible();
 });
 
 test("a popup closes by its barrier, Escape and back unless its guard refuses", async ({ page }) => {

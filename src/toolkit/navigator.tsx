@@ -137,15 +137,13 @@ function fadeIn(progress: number): MotionStyle {
 }
 
 const DOUBLE_TAP_DISTANCE = 40;
-/** Nobody taps on purpose what has been there for a shorter time. */
-const SEEN_MS = 200;
 /** When and where a finger or the mouse came down last, and the time before that. */
 let newestTap = { x: 0, y: 0, time: 0 };
 let tapBefore = newestTap;
 
 /**
  * Keeps the second tap of two from what the first one has opened: it means what was there before. Two taps belong
- * together as long as the browser counts them so, and on a slow phone until their work has been seen. No tap opens a home.
+ * together as long as the browser counts them so, and on a slow phone until something opens. No tap opens a home.
  */
 function useSecondTaps(isOpenedByTap: boolean) {
   const openedAt = useRef(0);
@@ -159,11 +157,11 @@ function useSecondTaps(isOpenedByTap: boolean) {
     newestTap = { x, y, time };
   };
   const onClickCapture = (event: MouseEvent) => {
+    // Those of keys and screen readers come without a pointer.
+    const isTap = Boolean((event.nativeEvent as globalThis.PointerEvent).pointerType);
     const isNear = Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE;
-    if (!isNear || openedAt.current < tapBefore.time) return;
-    const isTouch = (event.nativeEvent as globalThis.PointerEvent).pointerType === "touch";
-    const isUnseen = isTouch && newestTap.time < openedAt.current + SEEN_MS;
-    if (event.detail < 2 && !isUnseen) return;
+    if (!isTap || !isNear || openedAt.current < tapBefore.time) return;
+    if (event.detail < 2 && newestTap.time > openedAt.current) return;
     event.preventDefault();
     event.stopPropagation();
     // A third one is none either.
