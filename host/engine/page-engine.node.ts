@@ -267,6 +267,7 @@ export class PageEngine implements HostPart {
       expect: async ({ frameId }) => {
         const page = this.#pageWith(frameId);
         if (page?.target.id !== frameId) return;
+        page.settings.reviewRequests();
         // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
         await Promise.race([page.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]);
       },

@@ -13,12 +13,14 @@ export interface ToldDevice {
 
 type Held = CdpEvent<"Fetch.requestPaused">;
 
-/** So long after a document was let in, the one before it may still send something. */
+/** So long does Chromium take to let a document in. Where it takes longer, the document's requests do, too. */
+const ENTRY_MS = 4;
+/** So long after that, the document before may still send something. */
 const FAREWELL_MS = 300;
 const farewells = [{ resourceType: "XHR" }, { resourceType: "Image" }] as const;
 
 export interface RequestOwner {
-  /** Settles when a document may come. */
+  /** Settles when a document may come. Whoever is left by then has to be looked at anew: see `HeldRequests`. */
   expect(request: Held): Promise<unknown>;
   /** `isLate` when the document that sends it has been left. Null for a request that nobody is known to have sent. */
   deviceFor(request: Held, isLate: boolean): ToldDevice | null;
@@ -31,14 +33,19 @@ export interface RequestOwner {
  *
  * Mostly Chromium does so itself, by what each page is set to. But it can't on the way to a site that is told something
  * else than the last one, where a page that has been left still sends something, and for what some sites ask of memory
- * and screen. Those requests wait until they are right, and all others pass.
+ * and screen. Those requests wait until they are right.
+ *
+ * All others pass. Chromium would still lead them past the one who looks for those, which makes pages slower by a twentieth.
+ * It decides so for each document when that is let in: so nobody looks at that moment, unless the site has asked. And it
+ * decides anew when the document is about to be left.
  */
 export class HeldRequests {
   readonly #session: CdpSession;
   readonly #owner: RequestOwner;
   /** Whose requests speak of memory and screen, because the site has asked for it. */
   readonly #curious = new Set<string>();
-  /** How many documents may be saying farewell. */
+  /** How many documents are let in, and how many may be saying farewell. */
+  #entering = 0;
   #leaving = 0;
 
   constructor(session: CdpSession, owner: RequestOwner) {
@@ -50,15 +57,30 @@ export class HeldRequests {
 
   /** To be called when sites are told other languages. */
   choose(): void {
+    const sites = this.#owner.languages().length > 1 ? ["http*"] : [...this.#curious];
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: "http*", resourceType: "Document", requestStage: "Response" },
       { resourceType: "Ping" },
       { resourceType: "Other" },
       ...(this.#leaving > 0 ? farewells : []),
-      ...[...this.#curious].map((urlPattern) => ({ urlPattern })),
-      ...(this.#owner.languages().length > 1 ? [{ urlPattern: "http*" }] : []),
+      ...sites.map((urlPattern) => ({ urlPattern })),
     ];
-    this.#session.post("Fetch.enable", { patterns });
+    const isPassing = this.#entering > 0 && sites.length === 0;
+    this.#session.post("Fetch.enable", { patterns: isPassing ? [] : patterns });
+  }
+
+  #letIn(): void {
+    this.#entering++;
+    this.#leaving++;
+    this.choose();
+    setTimeout(() => {
+      this.#entering--;
+      this.choose();
+    }, ENTRY_MS).unref();
+    setTimeout(() => {
+      this.#leaving--;
+      this.choose();
+    }, FAREWELL_MS).unref();
   }
 
   async #release(held: Held): Promise<void> {
@@ -68,11 +90,8 @@ export class HeldRequests {
       // Nothing comes.
     } else if (responseHeaders) {
       this.#learn(request.url, responseHeaders);
-      if (this.#leaving++ === 0) this.choose();
-      setTimeout(() => {
-        if (--this.#leaving === 0) this.choose();
-      }, FAREWELL_MS).unref();
       await this.#owner.expect(held);
+      this.#letIn();
     } else {
       headers = this.#corrected(held);
     }

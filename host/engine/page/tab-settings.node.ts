@@ -72,6 +72,11 @@ export class AppliedSettings {
     return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, identity?.hints);
   }
 
+  /** Chromium decides anew who looks at the page's requests. */
+  reviewRequests(): void {
+    for (const session of this.#target.sessions) this.#applyTo(session, "loadImages");
+  }
+
   /** The browser that pages are told about may be that of another device. */
   setIdentity(identity: Identity | null, languages: readonly string[]): void {
     if (identity === this.#identity && languages === this.#languages) return;
@@ -85,8 +90,7 @@ export class AppliedSettings {
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
     } else if (key === "loadImages") {
-      if (loadImages) session.post("Fetch.disable");
-      else session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
+      session.post("Fetch.enable", { patterns: loadImages ? [] : [{ resourceType: "Image" }] });
     } else if (key === "colorScheme") {
       session.post("Emulation.setEmulatedMedia", {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
