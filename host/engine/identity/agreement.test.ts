@@ -1,0 +1,140 @@
+import assert from "node:assert/strict";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { after, before, test } from "node:test";
+import { nearestRegion, type RegionSpec } from "../../../src/platform/engine/regions.ts";
+import { servePages, type TestApp, TestEngine } from "../test-engine.node.ts";
+
+interface Device {
+  readonly zone: string;
+  readonly hour: number;
+  readonly languages: string;
+  readonly system: string;
+  readonly cores: number;
+  readonly memory: number;
+  /** Workers have no screen. */
+  readonly ratio?: number;
+}
+
+/** What pages and their servers are told, by who tells it and when. */
+const told = new Map<string, Device>();
+let news = Promise.withResolvers<void>();
+
+const read = `() => {
+  const { languages, userAgentData, hardwareConcurrency: cores, deviceMemory: memory } = navigator;
+  const { timeZone: zone } = Intl.DateTimeFormat().resolvedOptions();
+  const device = { zone, hour: new Date(0).getHours(), languages: languages.join(), cores, memory };
+  return JSON.stringify({ ...device, system: userAgentData.platform, ratio: globalThis.devicePixelRatio });
+}`;
+const page = (name: string) => `<title>${name}</title><script>
+  const tell = (when) => navigator.sendBeacon("/told?${name} " + when, (${read})());
+  tell("at once");
+  addEventListener("load", () => tell("later"));
+  addEventListener("pagehide", () => tell("when it is left"));
+  new Worker("/worker.js?${name}");
+</script>`;
+/** Asks browsers to speak of memory and screen, too. */
+const send = (response: ServerResponse, type: string, text: string) =>
+  response.writeHead(200, { "content-type": type, "accept-ch": "Sec-CH-Device-Memory, Sec-CH-DPR" }).end(text);
+
+const site = await servePages({
+  "/": ({ headers }, response) => {
+    send(
+      response,
+      "text/html",
+      `${page("page")}<iframe src="//localhost:${headers.host!.split(":")[1]}/frame"></iframe>`,
+    );
+  },
+  "/frame": (_, response) => send(response, "text/html", page("frame")),
+  "/worker.js": ({ url }, response) => {
+    const report = `fetch("/told?${url!.split("?")[1]} worker", { method: "POST", body: (${read})() })`;
+    send(response, "text/javascript", report);
+  },
+  "/told": async (request, response) => {
+    const who = decodeURIComponent(request.url!.split("?")[1]!);
+    const device = JSON.parse((await request.toArray()).join("")) as Device;
+    told.set(who, device);
+    told.set(`the server of: ${who}`, { ...device, ...heardBy(request) });
+    response.end();
+    news.resolve();
+  },
+  "/next": `<title>Next</title>`,
+});
+
+/** What a server can know of the device, as far as it was told. */
+function heardBy({ headers }: IncomingMessage): Partial<Device> {
+  const hint = (name: string) => (headers[name] === undefined ? undefined : JSON.parse(String(headers[name])));
+  const heard = {
+    languages: headers["accept-language"]?.replace(/;q=[\d.]+/g, ""),
+    system: hint("sec-ch-ua-platform"),
+    memory: hint("sec-ch-device-memory"),
+    ratio: hint("sec-ch-dpr"),
+  };
+  return Object.fromEntries(Object.entries(heard).filter(([, value]) => value !== undefined));
+}
+
+let engine: TestEngine;
+let app: TestApp;
+
+before(async () => {
+  engine = await TestEngine.start();
+  app = engine.openApp();
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+const fingerprint = {
+  screen: { width: 412, height: 915, colorDepth: 24, devicePixelRatio: 2.625 },
+  hardware: { concurrency: 3, deviceMemoryGb: 2 },
+  uach: { platform: "Android", platformVersion: "15" },
+};
+const tokyo: RegionSpec = { tz: "Asia/Tokyo", languages: ["ja-JP", "en"] };
+const here: RegionSpec = { tz: Intl.DateTimeFormat().resolvedOptions().timeZone, languages: ["de-DE", "de"] };
+const inTokyo = { timezone: tokyo.tz, languages: tokyo.languages };
+const identities: [what: string, document: object, isFixed: boolean, allowed: string[], region: RegionSpec][] = [
+  ["standard protection", { id: "auto" }, false, [], here],
+  ["strict protection", { id: "auto", ...inTokyo }, false, [], nearestRegion("de")!],
+  ["a fixed identity", { id: "fp-1", ...inTokyo }, true, [], tokyo],
+  [
+    "a site that may see the real device, with strict protection",
+    { id: "auto", ...inTokyo },
+    false,
+    ["127.0.0.1"],
+    here,
+  ],
+  ["a site that may see the real device, with a fixed identity", { id: "fp-1", ...inTokyo }, true, ["127.0.0.1"], here],
+];
+for (const [what, document, isFixed, allowed, region] of identities) {
+  test(`page, frame, workers and servers are told of one device, until the last moment: ${what}`, async () => {
+    told.clear();
+    await app.storages.use(isFixed ? "0a".repeat(32) : "", isFixed ? tokyo : null);
+    await app.api.setAllowedSites(allowed, false);
+    await app.api.setIdentity(JSON.stringify({ ...document, fingerprint }));
+    const tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    const untilTold = async (count: number) => {
+      while (told.size < count * 2) {
+        news = Promise.withResolvers();
+        await news.promise;
+      }
+    };
+    await tab.load(`${site.origin}/`);
+    await untilTold(6);
+    // Another site, so that another process goes on.
+    await tab.run(`location = "${site.otherOrigin.replace("localhost", "next.localhost")}/next"; 0`);
+    await untilTold(8);
+    const devices = new Map<string, string[]>();
+    for (const [who, { ratio, ...device }] of told) {
+      const text = JSON.stringify({ ...device, ratio: ratio ?? told.get("page at once")!.ratio });
+      devices.set(text, [...(devices.get(text) ?? []), who]);
+    }
+    assert.equal(devices.size, 1, JSON.stringify([...devices], null, 1));
+    const { zone, languages, memory } = told.get("page at once")!;
+    assert.deepEqual([zone, languages], [region.tz, region.languages.join()]);
+    assert.equal(memory === 2, allowed.length === 0);
+    await app.api.closeTab(tab.id);
+  });
+}
