@@ -1,4 +1,5 @@
 import { realpathSync, statSync } from "node:fs";
+import { SILENT_SERVER } from "../../src/platform/engine/gateway-protocol.ts";
 import { isInside } from "../../src/platform/is-inside.node.ts";
 import type { LibraryTrack, PlayerCalls, PlayerNews, TrackKind } from "../../src/platform/media/media-calls.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
@@ -11,6 +12,8 @@ const TICK_MS = 200;
 const WORDS_MS = 50;
 /** Shorter seeks don't count as waiting. */
 const LONG_SEEK_MS = 250;
+/** How long a stream may take to open when the server of one of its parts has been silent: perhaps the others come. */
+const SILENT_LIMIT_MS = 20_000;
 /** How much may be missing at the end of a film: few durations are exact. */
 const TAIL_MS = 5_000;
 /** What is shown can't lie so far behind all that has come. */
@@ -186,10 +189,12 @@ export class FilmPlayer implements PlayerCalls {
     return this.mpv.get("network-timeout") ?? "";
   }
 
-  /** A live stream of which nothing comes is asked for again and again. */
+  /** Of a stream that doesn't come one piece after the other is asked for, and of a live one there is no end of them. */
   #isStuck(): boolean {
+    if (this.#openingSince === null) return false;
+    const isSilent = this.#log.some((line) => line.includes(SILENT_SERVER));
     const limit = 1000 * Number(this.mpv.get("network-timeout")) + 1000;
-    return this.#openingSince !== null && performance.now() - this.#openingSince > limit;
+    return performance.now() - this.#openingSince > (isSilent ? Math.min(limit, SILENT_LIMIT_MS) : limit);
   }
 
   get #isFile(): boolean {
@@ -347,7 +352,7 @@ export class FilmPlayer implements PlayerCalls {
     }
     if (this.#isStuck()) {
       this.mpv.command("stop");
-      this.#add({ error: `Failed to open ${this.#address}.` });
+      this.#add({ error: failureText("loading failed", this.#address, this.#log) });
     }
     const told = this.#told;
     this.#told = { position: this.#position, buffered: milliseconds(this.mpv.get("demuxer-cache-time")) };

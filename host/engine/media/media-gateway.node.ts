@@ -9,6 +9,7 @@ import {
   type GatewayFailure,
   headersForFailure,
   headersForReached,
+  SILENT_SERVER,
   targetIn,
   WANTED_VARIANT,
 } from "../../../src/platform/engine/gateway-protocol.ts";
@@ -17,7 +18,7 @@ import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { giveBack } from "../../../src/platform/read-blocks.node.ts";
-import { systemClock } from "../../../src/toolkit/clock.ts";
+import { type Clock, systemClock, type Timer } from "../../../src/toolkit/clock.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
@@ -37,6 +38,8 @@ interface Grant {
   home: Promise<SourceHome> | null;
   /** Somebody there has said something, be it a refusal. */
   hasAnswered: boolean;
+  /** Some of the film has come since its server was silent the last time. */
+  isComing: boolean;
   readonly named: NamedAddresses;
   /** Where the manifests were found in the end: relative addresses count from there. */
   readonly manifests: Map<number, string>;
@@ -70,6 +73,11 @@ const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;
 const DOWNLOAD_PATIENCE_MS = 60_000;
 const DOWNLOAD_REDIRECTS = 5;
+/**
+ * How long a server may be silent of which nothing of the film has come yet: most of these are dead. Afterwards it has
+ * as long as the player itself waits.
+ */
+const SILENCE_MS = 15_000;
 /** A server that is busy, or breaks a connection off, gets so many more chances before a player hears of it. */
 const SECOND_CHANCES = 3;
 const LONGEST_PAUSE_MS = 8_000;
@@ -83,15 +91,17 @@ const LONGEST_PAUSE_MS = 8_000;
 export class MediaGateway implements GatewayCalls {
   readonly #http: NodeHttpClient;
   readonly #help: GatewayHelp;
+  readonly #clock: Clock;
   readonly #cookies: GatewayCookies;
   readonly #grants = new Map<string, Grant>();
   #server: Promise<{ server: Server; origin: string }> | null = null;
   #reportsRanges = false;
 
-  constructor(http: NodeHttpClient, help: GatewayHelp) {
+  constructor(http: NodeHttpClient, help: GatewayHelp, clock: Clock = systemClock) {
     this.#http = http;
     this.#help = help;
-    this.#cookies = new GatewayCookies(() => help.cookies(""), systemClock);
+    this.#clock = clock;
+    this.#cookies = new GatewayCookies(() => help.cookies(""), clock);
   }
 
   async open(source: MediaSource): Promise<string | null> {
@@ -105,7 +115,7 @@ export class MediaGateway implements GatewayCalls {
         ? this.#cookies
         : new GatewayCookies(
             untilGone(() => this.#help.cookies(source.storage)),
-            systemClock,
+            this.#clock,
           );
     // The first request may come when the tab is gone.
     if (source.storage === "incognito") await cookies.headerFor(source.url);
@@ -114,6 +124,7 @@ export class MediaGateway implements GatewayCalls {
       cookies,
       home: null,
       hasAnswered: false,
+      isComing: false,
       named: new NamedAddresses(source.url),
       manifests: new Map(),
       requests: new Set(),
@@ -164,21 +175,24 @@ export class MediaGateway implements GatewayCalls {
       response.writeHead(404, headersForFailure("unreachable").flat()).end();
       return;
     }
+    const isPlayer = target === null && /mpv|lavf/i.test(request.headers["user-agent"] ?? "");
     const aborted = new AbortController();
+    const patience = new Patience(grant, aborted.signal, isPlayer ? this.#clock : null);
     grant.requests.add(aborted);
     response.on("close", () => {
       grant.requests.delete(aborted);
+      patience.rest();
       aborted.abort();
     });
-    const isPlayer = target === null && /mpv|lavf/i.test(request.headers["user-agent"] ?? "");
     if (isPlayer && this.#reportsRanges) {
       const start = Number(/^bytes=(\d+)-/.exec(request.headers.range ?? "")?.[1] ?? 0);
       this.#help.rangeAsked(url, start).catch(() => {});
     }
     try {
-      const upstream = await this.#ask(grant, url, request, target !== null, aborted.signal);
+      const upstream = await this.#ask(grant, url, request, target !== null, patience);
       // Servers call manifests by many names: their beginning tells.
       const beginning = isPlayer && isWhole(upstream.response) ? await upstream.response.read() : null;
+      if (beginning) patience.rest();
       const replace = beginning && replacementFor(beginning);
       if (replace) {
         grant.manifests.set(Number(place), upstream.url);
@@ -191,10 +205,12 @@ export class MediaGateway implements GatewayCalls {
         response.end(replaced);
       } else {
         const reached = target === null || upstream.url === target ? [] : headersForReached(upstream.url);
-        await sendBody(upstream.response, reached, response, { headOnly: request.method === "HEAD", beginning });
+        const isHead = request.method === "HEAD";
+        await sendBody(upstream.response, reached, response, { headOnly: isHead, beginning, patience });
       }
     } catch (error) {
       if (response.headersSent || aborted.signal.aborted) response.destroy();
+      else if (patience.isOver) response.writeHead(504, SILENT_SERVER).end();
       else {
         const status = hasCode(error, "refused") ? 403 : hasCode(error, "timeout") ? 504 : 502;
         response.writeHead(status, headersForFailure(failureOf(error)).flat()).end();
@@ -206,8 +222,9 @@ export class MediaGateway implements GatewayCalls {
    * Asks the server. A player's request is held while a server can't be reached that was there before: the player gives
    * up as soon as it hears of a failure.
    */
-  async #ask(grant: Grant, url: string, request: IncomingMessage, isDownload: boolean, signal: AbortSignal) {
+  async #ask(grant: Grant, url: string, request: IncomingMessage, isDownload: boolean, patience: Patience) {
     const { source } = grant;
+    const { signal } = patience;
     const uri = parseUri(url);
     if (!uri?.host || !/^https?$/.test(uri.scheme)) throw new PlatformCallError("refused", "no web address", "notWeb");
     const named = Object.entries(source.headers).filter(([name]) => !ownHeaders.includes(name.toLowerCase()));
@@ -243,6 +260,7 @@ export class MediaGateway implements GatewayCalls {
       try {
         const answer = await askUpstream(this.#http, upstream, signal);
         grant.hasAnswered = true;
+        patience.begin();
         const { status, headers: said } = answer.response;
         if (chances === 0 || (status !== 429 && status < 500)) return answer;
         answer.response.close();
@@ -287,6 +305,47 @@ export class MediaGateway implements GatewayCalls {
       if (length > MAX_REPLACED_LENGTH) throw new PlatformCallError("refused", "an endless manifest", "failed");
       return address;
     });
+  }
+}
+
+/** How long a request of a player waits for its server. Without a clock it waits as long as its client. */
+class Patience {
+  /** Aborted when nobody waits any longer. */
+  readonly signal: AbortSignal;
+  readonly #grant: Grant;
+  readonly #clock: Clock | null;
+  readonly #end = new AbortController();
+  #timer: Timer | undefined;
+
+  constructor(grant: Grant, client: AbortSignal, clock: Clock | null) {
+    this.signal = AbortSignal.any([client, this.#end.signal]);
+    this.#grant = grant;
+    this.#clock = clock;
+    this.begin();
+  }
+
+  /** The server has been silent for too long. */
+  get isOver(): boolean {
+    return this.#end.signal.aborted;
+  }
+
+  /** It is the server's turn. */
+  begin(): void {
+    this.rest();
+    this.#timer = this.#clock?.after(SILENCE_MS, () => {
+      if (this.#grant.isComing) this.#grant.isComing = false;
+      else this.#end.abort();
+    });
+  }
+
+  rest(): void {
+    this.#timer?.cancel();
+  }
+
+  /** Some of the film has come. */
+  restWithFilm(): void {
+    this.rest();
+    this.#grant.isComing = true;
   }
 }
 
@@ -384,7 +443,7 @@ async function sendBody(
   ownHeaders: HttpHeaders,
   to: ServerResponse,
   /** `beginning` has been read already. */
-  { headOnly, beginning }: { headOnly: boolean; beginning: Uint8Array | null },
+  { headOnly, beginning, patience }: { headOnly: boolean; beginning: Uint8Array | null; patience: Patience },
 ): Promise<void> {
   const headers = from.headers.filter(([name]) => passedDown.includes(name.toLowerCase()));
   to.writeHead(from.status, from.reason, [...headers, ...ownHeaders].flat());
@@ -397,12 +456,17 @@ async function sendBody(
   closed.promise.catch(() => {});
   to.once("close", () => closed.reject(new PlatformCallError("aborted")));
   // A piece is lent until it has gone out.
-  const send = (piece: Uint8Array) =>
-    new Promise<void>((resolve, reject) => to.write(piece, (error) => (error ? reject(error) : resolve())));
+  const send = async (piece: Uint8Array) => {
+    patience.restWithFilm();
+    const { promise: sent, resolve, reject } = Promise.withResolvers<void>();
+    to.write(piece, (error) => (error ? reject(error) : resolve()));
+    await Promise.race([sent, closed.promise]);
+    patience.begin();
+  };
   if (beginning) {
-    await Promise.race([send(beginning), closed.promise]);
+    await send(beginning);
     giveBack(beginning);
   }
-  await from.forEachPiece((piece) => Promise.race([send(piece), closed.promise]));
+  await from.forEachPiece(send);
   to.end();
 }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { after, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
@@ -8,9 +8,11 @@ import {
   gatewayFailureOf,
   headersForTarget,
   reachedUrlOf,
+  SILENT_SERVER,
   WANTED_VARIANT,
 } from "../../../src/platform/engine/gateway-protocol.ts";
 import { NodeHttpClient } from "../../../src/platform/http.node.ts";
+import { FakeClock } from "../../../src/toolkit/fake-clock.ts";
 import { MediaGateway } from "./media-gateway.node.ts";
 
 const film = Buffer.from("0123456789");
@@ -23,6 +25,7 @@ high.m3u8?token=2
 low.m3u8?token=2
 `;
 let answersOfBusy = 0;
+let held = Promise.withResolvers<ServerResponse>();
 const server = createServer((request, response) => {
   const { url = "", headers } = request;
   if (url === "/film.mp4") {
@@ -53,6 +56,7 @@ const server = createServer((request, response) => {
   else if (url === "/live.m3u8") {
     response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:2,\nfilm.mp4\n#EXTINF:2,\n');
   } else if (url === "/master.m3u8") response.end(master);
+  else if (url === "/held") held.resolve(response);
   else response.writeHead(404).end();
 });
 await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -150,6 +154,26 @@ test("the player fills in what a DASH manifest leaves open, and all of it leads 
 test("a server that is busy or breaks off gets another chance before its player hears of it", async () => {
   const address = (await open(`http://127.0.0.1:${port}/busy`))!;
   assert.equal(await (await fetch(address)).text(), "at last");
+});
+
+test("a player soon hears of a server that says nothing, and waits for one that has given some of the film", async (t) => {
+  const clock = new FakeClock();
+  const gateway = new MediaGateway(http, { cookies: async () => [], rangeAsked: async () => {} }, clock);
+  t.after(() => gateway.stop());
+  const address = (await gateway.open({ url: `${local}/held`, headers: {}, userAgent: "test", storage: "" }))!;
+  /** Asks, and lets the server answer after a while. */
+  const ask = async (seconds: number) => {
+    held = Promise.withResolvers();
+    const answer = fetch(address, { headers: { "user-agent": "libmpv" } });
+    const response = await held.promise;
+    await clock.advance(seconds * 1000);
+    response.end("a film");
+    const { status, statusText } = await answer;
+    return status === 200 ? "played" : statusText;
+  };
+  assert.equal(await ask(15), SILENT_SERVER);
+  assert.equal(await ask(14), "played");
+  assert.equal(await ask(44), "played");
 });
 
 /** How a download that names `target` hears that there is no answer; null when there is one. */

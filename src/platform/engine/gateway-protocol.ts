@@ -14,6 +14,9 @@ const REACHED = "x-gateway-reached";
 /** Among the headers of a source: the address of the only quality of a stream that its player gets. */
 export const WANTED_VARIANT = "x-gateway-variant";
 
+/** What a player's log says when the server of its film has kept silent for too long. */
+export const SILENT_SERVER = "Silent Server";
+
 /** "redirects": there is no end of them; "notWeb": one leads elsewhere; "private": into this network. */
 export type GatewayFailure = "unreachable" | "insecure" | "timeout" | "failed" | "redirects" | "notWeb" | "private";
 
