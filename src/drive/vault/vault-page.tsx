@@ -3,6 +3,7 @@ import { hasErrorCode } from "../../backend/api-exception.ts";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
 import { NActionButton } from "../../kit/content/action-button.tsx";
 import { NTextField } from "../../kit/content/text-field.tsx";
+import { useProblem } from "../../kit/content/use-problem.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { NPageScaffold } from "../../kit/shells/page-scaffold.tsx";
@@ -77,10 +78,10 @@ function Door(props: { api: DriveApi; state: VaultState; onUnlocked: () => void;
   const { isSetUp, canRemember, hasKey } = state;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
-  const [password] = useState(() => new ValueNotifier(""));
-  const [again] = useState(() => new ValueNotifier(""));
+  const [fields] = useState(() => [new ValueNotifier(""), new ValueNotifier("")] as const);
+  const [password, again] = fields;
   const [busyWith, setBusyWith] = useState<"password" | "key" | null>(null);
-  const [message, setMessage] = useState<string | null>(null);
+  const [message, setMessage] = useProblem(fields);
   const prompt = {
     title: texts.pick("验证后解锁私密空间", "Verify to unlock the private space"),
     cancel: texts.pick("取消", "Cancel"),

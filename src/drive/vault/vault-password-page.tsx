@@ -3,6 +3,7 @@ import { closePage } from "../../account/account-route.tsx";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
 import { NActionButton } from "../../kit/content/action-button.tsx";
 import { NTextField } from "../../kit/content/text-field.tsx";
+import { useProblem } from "../../kit/content/use-problem.ts";
 import { showToast } from "../../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../../kit/shells/page-scaffold.tsx";
 import { vaultClear } from "../../platform/app-shell.ts";
@@ -17,11 +18,10 @@ import { LONGEST_VAULT_PASSWORD, newPasswordProblem } from "./vault-rules.ts";
 export function DriveVaultPasswordPage({ api }: { api: DriveApi }) {
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
-  const [[current, password, again]] = useState(
-    () => [new ValueNotifier(""), new ValueNotifier(""), new ValueNotifier("")] as const,
-  );
+  const [fields] = useState(() => [new ValueNotifier(""), new ValueNotifier(""), new ValueNotifier("")] as const);
+  const [current, password, again] = fields;
   const [busy, setBusy] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
+  const [message, setMessage] = useProblem(fields);
   const title = texts.pick("改密码", "Change password");
 
   async function change() {

@@ -5,6 +5,7 @@ import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/action-button.tsx";
 import { type KeyboardKind, NTextField } from "../content/text-field.tsx";
+import { useProblem } from "../content/use-problem.ts";
 import { controlLabelsOf } from "../control-labels.ts";
 import { Dialog, showDialog } from "./dialogs.tsx";
 import styles from "./prompts.module.css";
@@ -42,8 +43,9 @@ function TextPrompt(props: {
 }) {
   const { label, title, initialText, suggested, validator, close } = props;
   const labels = controlLabelsOf(useUiContext());
-  const [controller] = useState(() => new ValueNotifier(initialText));
-  const { busy, error, submit } = useSubmit(() => controller.value, validator, close);
+  const [controllers] = useState(() => [new ValueNotifier(initialText)] as const);
+  const [controller] = controllers;
+  const { busy, error, submit } = useSubmit(controllers, () => controller.value, validator, close);
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
     if (suggested) field.current?.select();
@@ -108,7 +110,7 @@ function TextsPrompt(props: {
   const { fields, title, validator, close } = props;
   const labels = controlLabelsOf(useUiContext());
   const [controllers] = useState(() => fields.map((field) => new ValueNotifier(field.initialText)));
-  const { busy, error, submit } = useSubmit(() => controllers.map(({ value }) => value), validator, close);
+  const { busy, error, submit } = useSubmit(controllers, () => controllers.map(({ value }) => value), validator, close);
 
   return (
     <Dialog
@@ -141,13 +143,14 @@ function TextsPrompt(props: {
 
 /** Closes the prompt with its answer, or says what is wrong with that. */
 function useSubmit<Answer>(
+  controllers: readonly ValueNotifier<string>[],
   read: () => Answer,
   check: PromptCheck<Answer> | undefined,
   close: (answer: Answer) => void,
 ) {
   const context = useUiContext();
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useProblem(controllers);
 
   async function submit() {
     if (busy) return;
