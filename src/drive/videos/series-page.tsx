@@ -42,7 +42,13 @@ const [EPISODES, FILES] = [0, 1];
 type Episode = SeriesEpisode<DriveFile>;
 
 /** One series: it goes on where somebody has stopped, or begins with any episode. */
-export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: VideoSeries<DriveFile> }) {
+export function DriveSeriesPage(props: {
+  drive: DriveParts;
+  series: VideoSeries<DriveFile>;
+  /** The drive knows how far an episode was watched, also when this page has closed by then. */
+  onWatched: () => unknown;
+}) {
+  const { drive, series, onWatched } = props;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
   const { episodes, unconfirmed } = series;
@@ -66,7 +72,10 @@ export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: 
   const page = chosenPage ?? 0;
   const shown = regular.slice(page * PAGE, (page + 1) * PAGE);
 
-  const play = ({ file }: Episode) => openVideoAndRefresh(context, drive, resumes, file);
+  const play = async ({ file }: Episode) => {
+    await openVideoAndRefresh(context, drive, resumes, file);
+    onWatched();
+  };
   const row = (episode: Episode) => (
     <DriveFileRow
       key={episode.file.id}

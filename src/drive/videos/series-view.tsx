@@ -17,15 +17,16 @@ import { DriveFileRow } from "../drive-file-row.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { pushDriveScreen } from "../drive-screen.tsx";
 import { driveThumbnailOf } from "../drive-thumbnail.ts";
-import { openDriveEntry } from "../open-drive-file.tsx";
+import { openVideoAndRefresh } from "./open-video.tsx";
 import { seriesNotice, seriesSubtitle } from "./series-labels.ts";
 import { DriveSeriesPage } from "./series-page.tsx";
 import styles from "./series-view.module.css";
 import { useVideoGrid } from "./video-grid.tsx";
+import type { VideoResumes } from "./video-resumes.ts";
 import { loadVideoSeries, type VideoSeries, type VideoSeriesLoad } from "./video-series.ts";
 
 /** The films of the drive by the series to which they belong, as their names tell. */
-export function DriveSeriesView({ drive }: { drive: DriveParts }) {
+export function DriveSeriesView({ drive, resumes }: { drive: DriveParts; resumes: VideoResumes }) {
   const texts = driveLocalizationsOf(useUiContext());
   const { found, error, loadSeriesView } = useSeries(drive.api);
   if (!found && error !== null) return <DriveErrorPanel icon={glyphs.video} error={error} onRetry={loadSeriesView} />;
@@ -36,7 +37,7 @@ export function DriveSeriesView({ drive }: { drive: DriveParts }) {
       empty={found?.series.length === 0 && found.ungrouped.length === 0}
       emptyIcon={glyphs.video}
       emptyText={texts.pick("还没有视频", "No videos yet")}
-      builder={() => <FoundSeries drive={drive} found={found!} onRefresh={loadSeriesView} />}
+      builder={() => <FoundSeries drive={drive} resumes={resumes} found={found!} onRefresh={loadSeriesView} />}
     />
   );
 }
@@ -69,8 +70,14 @@ function useSeries(api: DriveApi) {
 const BATCH = 60;
 const AHEAD = 600;
 
-function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefresh: () => Promise<void> }) {
-  const { drive, found, onRefresh } = props;
+function FoundSeries(props: {
+  drive: DriveParts;
+  /** What is watched here, too, changes where one goes on. */
+  resumes: VideoResumes;
+  found: VideoSeriesLoad;
+  onRefresh: () => Promise<void>;
+}) {
+  const { drive, resumes, found, onRefresh } = props;
   const { series, ungrouped, truncated } = found;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
@@ -79,8 +86,9 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
   const { columns } = useVideoGrid(frame);
   const total = series.length + ungrouped.length;
   const { count: shown, end } = useGrowingCount(total, { step: BATCH, ahead: AHEAD, scroller });
+  const onWatched = () => context.mounted && resumes.refresh();
   const openSeriesPage = (one: VideoSeries<DriveFile>) =>
-    pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} />);
+    pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} onWatched={onWatched} />);
   return (
     <Refreshable scroller={scroller} onRefresh={onRefresh}>
       <div ref={frame} className={styles.content}>
@@ -119,7 +127,11 @@ function FoundSeries(props: { drive: DriveParts; found: VideoSeriesLoad; onRefre
               text={texts.pick(`没归进合集的视频（${ungrouped.length}）`, `Not in a series (${ungrouped.length})`)}
             />
             {ungrouped.slice(0, shown - series.length).map((file) => (
-              <DriveFileRow key={file.id} file={file} onTap={() => openDriveEntry(context, drive, file)} />
+              <DriveFileRow
+                key={file.id}
+                file={file}
+                onTap={() => openVideoAndRefresh(context, drive, resumes, file)}
+              />
             ))}
           </section>
         )}

@@ -28,6 +28,7 @@ const [ALL, SERIES] = [0, 1];
 /** The films of the drive: all of them, or gathered into series. */
 export function DriveVideosPage({ drive }: { drive: DriveParts }) {
   const texts = driveLocalizationsOf(useUiContext());
+  const resumes = useOwned(() => new VideoResumes(drive.api));
   const [selected, setSelected] = useState(ALL);
   const [hasOpenedSeries, setHasOpenedSeries] = useState(false);
   const select = (tab: number) => {
@@ -43,9 +44,11 @@ export function DriveVideosPage({ drive }: { drive: DriveParts }) {
       />
       <div className={styles.tabs}>
         <Tab isShown={selected === ALL}>
-          <AllVideos drive={drive} />
+          <AllVideos drive={drive} resumes={resumes} />
         </Tab>
-        <Tab isShown={selected === SERIES}>{hasOpenedSeries && <DriveSeriesView drive={drive} />}</Tab>
+        <Tab isShown={selected === SERIES}>
+          {hasOpenedSeries && <DriveSeriesView drive={drive} resumes={resumes} />}
+        </Tab>
       </div>
     </DriveScaffold>
   );
@@ -60,11 +63,11 @@ function Tab({ isShown, children }: { isShown: boolean; children: ReactNode }) {
   );
 }
 
-function AllVideos({ drive }: { drive: DriveParts }) {
+function AllVideos({ drive, resumes }: { drive: DriveParts; resumes: VideoResumes }) {
   const { api } = drive;
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
-  const resumes = useNotifier(useOwned(() => new VideoResumes(api)));
+  const { entries } = useNotifier(resumes);
   const videos = useOwned(() =>
     cursorPagedController((cursor) => {
       if (cursor === null) void resumes.refresh();
@@ -84,7 +87,7 @@ function AllVideos({ drive }: { drive: DriveParts }) {
         controller={videos}
         {...grid}
         padding={{ sides: margin, top: margin / 2, bottom: margin }}
-        header={!!resumes.entries?.length && <ContinueWatching entries={resumes.entries} actionsFor={actionsFor} />}
+        header={!!entries?.length && <ContinueWatching entries={entries} actionsFor={actionsFor} />}
         itemBuilder={(file) => (
           <NPosterCard
             title={file.name}
