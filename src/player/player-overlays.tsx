@@ -201,17 +201,20 @@ export function PlayerCenterBadge(props: { icon?: Glyph; large?: string; small?:
   );
 }
 
-export function PlayerNoticePill(props: {
-  text: string;
+/** Has room for several notices, one above the other. */
+export function PlayerNotices(props: {
   /** In the corner of a small film, or below its title while the controls take that place. */
   place: "bottom" | "corner" | "top";
-  actionLabel?: string;
-  onAction?: PressAction;
+  children: ReactNode;
 }) {
-  const { text, place, actionLabel, onAction } = props;
-  const look = { bottom: "", corner: styles.small, top: styles.high }[place];
+  const look = { bottom: "", corner: styles.small, top: styles.high }[props.place];
+  return <div className={`${styles.notices} ${look}`}>{props.children}</div>;
+}
+
+export function PlayerNoticePill(props: { text: string; actionLabel?: string; onAction?: PressAction }) {
+  const { text, actionLabel, onAction } = props;
   return (
-    <div className={`${styles.pill} ${look}`} role="status">
+    <div className={styles.pill} role="status">
       {text}
       {actionLabel && onAction && (
         <button {...keepFocus} type="button" onClick={() => runAction(onAction)}>

@@ -21,6 +21,7 @@ import {
   PlayerLoading,
   PlayerMessagePanel,
   PlayerNoticePill,
+  PlayerNotices,
   PlayerOverlay,
   PlayerUnlockButton,
 } from "./player-overlays.tsx";
@@ -351,17 +352,16 @@ function Notices({ view, texts }: { view: PlayerViewState; texts: PlayerTexts })
   const place = !isInline ? "bottom" : controlsVisible ? "top" : "corner";
   const isStuck = !isOnline && snapshot.status === "buffering";
   return (
-    <>
+    <PlayerNotices place={place}>
       {resumedFrom !== null && place !== "top" && (
         <PlayerNoticePill
           text={texts.resumedFrom(formatDuration(resumedFrom))}
-          place={place}
           actionLabel={texts.of("startOver")}
           onAction={() => view.startOver()}
         />
       )}
-      {notice === null && isStuck && <PlayerNoticePill text={texts.of("offline")} place={place} />}
-      {notice !== null && <PlayerNoticePill text={texts.notice(notice)} place={place} />}
-    </>
+      {notice === null && isStuck && <PlayerNoticePill text={texts.of("offline")} />}
+      {notice !== null && <PlayerNoticePill text={texts.notice(notice)} />}
+    </PlayerNotices>
   );
 }
