@@ -36,6 +36,7 @@ export function EpisodePicker(props: {
       pageSize={EPISODES_PER_PAGE}
       page={shownPage}
       count={shown.length}
+      loading={episodes.loading}
       cellOf={(index) => {
         const episode = shown[index]!;
         const { number, badge, id } = episode;

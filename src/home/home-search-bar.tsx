@@ -109,6 +109,7 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     <A extends unknown[]>(act: (...args: A) => unknown) =>
     (...args: A) => {
       closePanel(state);
+      state.answer();
       return act(...args);
     };
   const sections = buildSuggestionSections(state, {
@@ -204,7 +205,7 @@ function Field(props: {
   return (
     <div className={`${styles.field} ${state.mode === "ai" ? styles.alone : ""}`}>
       <OmniboxField
-        text=""
+        text={state.text}
         hint={hint}
         semanticLabel={state.mode === "ai" ? hint : name}
         flat

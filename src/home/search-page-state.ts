@@ -53,6 +53,7 @@ export class SearchPageState extends ChangeNotifier {
   #rotationTicks = 0;
   #rotation: Timer | null = null;
   #isPageInFront = true;
+  #isAnswered = false;
 
   constructor(clock: Clock, settings: SearchBarSettings) {
     super();
@@ -120,8 +121,14 @@ export class SearchPageState extends ChangeNotifier {
     this.notify();
   }
 
+  /** What is in the box leads somewhere now, and has gone when one comes back from there. */
+  answer(): void {
+    this.#isAnswered = true;
+  }
+
   setPageInFront(isInFront: boolean): void {
     this.#isPageInFront = isInFront;
+    if (!isInFront && this.#isAnswered) this.onTextChanged("");
     this.restartHintRotation();
   }
 
@@ -162,6 +169,7 @@ export class SearchPageState extends ChangeNotifier {
 
   onTextChanged(text: string): void {
     this.#text = text;
+    this.#isAnswered = false;
     // Whoever types on means the text.
     this.#markedRow = null;
     this.#titlesTimer?.cancel();
@@ -185,6 +193,7 @@ export class SearchPageState extends ChangeNotifier {
   submit(typed: string): unknown {
     const text = typed.trim();
     const { hint } = this;
+    this.answer();
     if (text !== "") return this.#settings.onSubmit(text, this.mode, this.currentEngine);
     return this.mode === "web" && hint !== null ? this.searchWords(hint) : undefined;
   }

@@ -15,17 +15,20 @@ export function EpisodePager(props: {
   page: number;
   /** How many cells the page has by now. */
   count: number;
+  /** The others are on their way: their places are kept, so that nothing below moves. */
+  loading?: boolean;
   /** Takes the place on the page. */
   cellOf: (index: number) => NNumberCellItem;
   /** Without one the cells only show what there is. */
   onTap: ((index: number) => unknown) | null;
   onPage: (page: number) => void;
 }) {
-  const { total, pageSize, page, count, cellOf, onTap, onPage } = props;
+  const { total, pageSize, page, count, loading = false, cellOf, onTap, onPage } = props;
   const cells = useRef<HTMLDivElement>(null);
   const [columns, setColumns] = useState(FEWEST_COLUMNS);
   useWidth(cells, (width) => setColumns(Math.max(FEWEST_COLUMNS, Math.floor(width / CELL))));
   const pages = Math.ceil(total / pageSize);
+  const missing = loading ? Math.max(0, Math.min(pageSize, total - page * pageSize) - count) : 0;
   return (
     <div>
       {pages > 1 && (
@@ -49,6 +52,10 @@ export function EpisodePager(props: {
         {Array.from({ length: count }, (_, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a cell is known by its place.
           <NNumberCell key={i} item={cellOf(i)} onTap={onTap && (() => onTap(i))} />
+        ))}
+        {Array.from({ length: missing }, (_, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a cell is known by its place.
+          <span key={count + i} className={styles.missing} />
         ))}
       </div>
     </div>
