@@ -22,9 +22,11 @@ const site = await servePages({
   </script>`,
   "/farewell": `<title>Farewell</title><script>
     const script = "fetch('" + origin + "/told?' + navigator.deviceMemory, { method: 'POST', keepalive: true })";
-    const start = () => new Worker(URL.createObjectURL(new Blob([script])));
     addEventListener("pagehide", () => navigator.sendBeacon("/told?" + navigator.deviceMemory));
-    function leave(url) { start(); location = url; setTimeout(start, 1); }
+    function leave(url) {
+      new Worker(URL.createObjectURL(new Blob([script])));
+      location = url;
+    }
   </script>`,
   "/told": ({ url }, response) => {
     memories.push(url!.split("?")[1]!);
