@@ -57,16 +57,26 @@ test("a covered page keeps its state, scroll position and focus, and isn't drawn
 
 test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
   const first = await openDemo(page, "Pages");
-  await first.getByRole("button", { name: "Open page" }).click();
-  const opened = page.getByRole("group", { name: "Pages.1" });
-  await expect(opened).toBeVisible();
-  // However late it comes: the browser counts it with the first.
-  for (const clickCount of [2, 3]) {
-    await page.mouse.down({ clickCount });
-    await page.mouse.up({ clickCount });
-  }
+  const button = first.getByRole("button", { name: "Open page" });
+  const { x, y } = (await button.boundingBox())!;
+  const start = Date.now();
+  await button.click({ position: { x: 9, y: 9 } });
+  await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
+  const input = await page.context().newCDPSession(page);
+  /** So many milliseconds after the start, however long the test takes. */
+  const pressAgain = async (clickCount: number, time: number) => {
+    const press = { x: x + 9, y: y + 9, button: "left", clickCount, timestamp: (start + time) / 1000 } as const;
+    await input.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
+    await input.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+  };
+  await pressAgain(2, 200);
+  await pressAgain(3, 400);
   await expect(pageNamed(page, "Pages.1.1")).toHaveCount(0);
-  await opened.getByRole("button", { name: "Open page" }).click();
+  // Who had the time to see the page means it, however quickly the presses follow each other.
+  await expect(async () => {
+    await pressAgain(3, Date.now() - start);
+    await expect(pageNamed(page, "Pages.1.1")).toBeVisible({ timeout: 1000 });
+  }).toPass();
   await pageNamed(page, "Pages.1.1").getByRole("button", { name: "Open page" }).press("Enter");
   await expect(pageNamed(page, "Pages.1.1.1")).toBeVisible();
 });

@@ -137,6 +137,8 @@ function fadeIn(progress: number): MotionStyle {
 }
 
 const DOUBLE_TAP_DISTANCE = 40;
+/** As long as desktop browsers wait for the second one. */
+const DOUBLE_TAP_MS = 500;
 /** When and where a finger or the mouse came down last, and the time before that. */
 let newestTap = { x: 0, y: 0, time: 0 };
 let tapBefore = newestTap;
@@ -161,10 +163,10 @@ function useSecondTaps(isOpenedByTap: boolean) {
     const isTap = Boolean((event.nativeEvent as globalThis.PointerEvent).pointerType);
     const isNear = Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE;
     if (!isTap || !isNear || openedAt.current < tapBefore.time) return;
-    if (event.detail < 2 && newestTap.time > openedAt.current) return;
+    if (newestTap.time > openedAt.current + (event.detail < 2 ? 0 : DOUBLE_TAP_MS)) return;
     event.preventDefault();
     event.stopPropagation();
-    // A third one is none either.
+    // A third one is none either, unless there was time to see what has opened.
     newestTap = tapBefore;
   };
   // Who types there has seen it.
