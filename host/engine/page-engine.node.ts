@@ -45,6 +45,8 @@ export interface PageEngineOptions {
 }
 
 const SPARE_DELAY_MS = 1000;
+/** So long may something come that a page has sent before it was closed. */
+const FAREWELL_MS = 1000;
 /** Whoever starts workers keeps the next page no longer. */
 const WORKERS_MS = 200;
 
@@ -240,7 +242,7 @@ export class PageEngine implements HostPart {
     this.#pages.set(target, page);
     target.session.onEnd(() => {
       this.#pages.delete(target);
-      this.#identities.delete(page);
+      setTimeout(() => this.#identities.delete(page), FAREWELL_MS).unref();
     });
     target.onSession((session) => this.network.applyTo(session));
     target.onWorker((worker, kind) => {
@@ -263,18 +265,20 @@ export class PageEngine implements HostPart {
 
   /** Has what Chromium asks servers for fit to its pages. */
   #holdRequests({ session }: Browser): void {
+    // Pages that have been closed as well: what they still send is on its way.
+    const pageWith = (frameId: string) => [...this.#identities.keys()].find((page) => page.hasFrame(frameId));
     const requests = new HeldRequests(session, {
       expect: async ({ frameId }) => {
-        const page = this.#pageWith(frameId);
+        const page = pageWith(frameId);
         if (page?.target.id !== frameId) return;
         page.settings.reviewRequests();
         // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
         await Promise.race([page.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]);
       },
       deviceFor: ({ frameId, request, resourceType }, isLate) => {
-        const page = this.#pageWith(frameId);
+        const page = pageWith(frameId);
         // Nobody says whose a worker is that was begun by another one, or serves a whole site.
-        const sender = page ?? [...this.#pages.values()].find(({ target }) => target.browser.session === session);
+        const sender = page ?? [...this.#identities.keys()].find(({ target }) => target.browser.session === session);
         const isElsewhere = !page || (resourceType === "Document" && page.target.id === frameId);
         return sender ? this.#identities.get(sender)!.deviceFor(isElsewhere ? request.url : null, isLate) : null;
       },

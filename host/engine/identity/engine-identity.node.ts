@@ -47,10 +47,14 @@ export class EngineIdentity {
   #report: ((batch: string) => void) | null = null;
   #timer: NodeJS.Timeout | null = null;
 
-  /** What a tab is shown while it is at this address; null for the real device. */
-  shownAt(address: string, incognito: boolean): Identity | null {
-    const site = siteOf(address);
-    return site === null || this.allowed(incognito).includes(site) ? null : this.#identity;
+  /** Answers what a tab is shown while it is at an address, as things are now; null for the real device. */
+  look(incognito: boolean): (address: string) => Identity | null {
+    const identity = this.#identity;
+    const allowed = this.allowed(incognito);
+    return (address) => {
+      const site = siteOf(address);
+      return site === null || allowed.includes(site) ? null : identity;
+    };
   }
 
   /** The part of it that the pages of all other sites wear. */

@@ -47,6 +47,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   let destination = origin;
   /** Where it was before. */
   let lastOrigin = origin;
+  let shownAt = identity.look(incognito);
   /** A page that waits for its first address has run no scripts of its own. */
   let isUntouched = page.opener === null;
 
@@ -70,14 +71,14 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   const isNeeded = () => identity.shown !== null || identity.isWatched;
 
   function applyToProcess(session: CdpSession): void {
-    const { zone, languages } = regionOf(identity.shownAt(destination, incognito));
+    const { zone, languages } = regionOf(shownAt(destination));
     setForProcess(session, { timezoneId: zone ?? "", locale: languages[0] ?? "" });
   }
 
   /** What Chromium itself tells, each server included. */
   function showAt(address: string): void {
     destination = address;
-    const shown = identity.shownAt(address, incognito);
+    const shown = shownAt(address);
     page.settings.setIdentity(shown, regionOf(shown).languages);
     for (const session of target.sessions) applyToProcess(session);
   }
@@ -142,6 +143,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   function update(): void {
     // It would see that the next identity is the same person.
     if (page.isLeft) return;
+    shownAt = identity.look(incognito);
     showAt(destination);
     for (const session of target.sessions) dress(session, isUntouched);
     const value = JSON.stringify(costume());
@@ -168,7 +170,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
       return origin;
     },
     deviceFor(address, isLate) {
-      const shown = identity.shownAt(address ?? (isLate ? lastOrigin : origin), incognito);
+      const shown = shownAt(address ?? (isLate ? lastOrigin : origin));
       const { screen, hardware } = shown?.disguise ?? noDisguise;
       return {
         browser: page.settings.userAgentOf(shown, regionOf(shown).languages),
