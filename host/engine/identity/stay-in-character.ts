@@ -71,34 +71,39 @@ export function stayInCharacter(
 
   /** The engine's connection has ended: Chromium by itself never says both. */
   const isAlone = () => userAgent.now() !== userAgent.first || platform.now() !== platform.first;
-  let clocks: { place(): Place | null; areMoved: boolean } | null = null;
-  function openClocks() {
-    const { Instant, Now } = realm.Temporal;
+  /** Answers where clocks have to be moved to; null while they are right. */
+  let place: (() => Place | null) | null = null;
+  function openPlace(): () => Place | null {
+    const { Instant, Now, ZonedDateTime } = realm.Temporal;
+    const { toZonedDateTimeISO } = Instant.prototype;
+    const { equals } = ZonedDateTime.prototype;
     const zoneNow: () => string = Now.timeZoneId.bind(Now);
     const start = Instant.fromEpochMilliseconds(0);
+    const startIn = (zone: string) => apply(toZonedDateTimeISO, start, [zone]);
     let [here, there, isThere] = ["", "", false];
-    return {
-      areMoved: false,
-      /** Where clocks have to be moved to; null while they are right. */
-      place(): Place | null {
-        const zone = zoneNow();
-        const told = region.zone ?? zone;
-        if (zone !== here || told !== there) {
-          [here, there] = [zone, told];
-          // Some have several names.
-          isThere = start.toZonedDateTimeISO(zone).equals(start.toZonedDateTimeISO(told));
-        }
-        return isThere && !isAlone() ? null : { zone: told, language: region.languages[0] ?? "en-US" };
-      },
+    return () => {
+      const zone = zoneNow();
+      const told = region.zone ?? zone;
+      if (zone !== here || told !== there) {
+        [here, there] = [zone, told];
+        // Some have several names.
+        isThere = apply(equals, startIn(zone), [startIn(told)]);
+      }
+      return isThere && !isAlone() ? null : { zone: told, language: region.languages[0] ?? "en-US" };
     };
   }
-  function moveIfNeeded(isLeaving = false): void {
-    if (region.zone === null && !isAlone()) return;
-    clocks ??= openClocks();
-    if (clocks.areMoved || (!isLeaving && !clocks.place())) return;
-    clocks.areMoved = true;
-    move(stands, clocks.place);
+  let areMoved = false;
+  function moveIfNeeded(isLeaving: boolean): void {
+    if (areMoved || (region.zone === null && !isAlone())) return;
+    place ??= openPlace();
+    if (!isLeaving && !place()) return;
+    areMoved = true;
+    move(stands, place);
   }
+  // Before any listener of the page.
+  realm.addEventListener("pagehide", () => moveIfNeeded(false), { capture: true });
+  const leave = () => moveIfNeeded(true);
+
   const { setTimeout, Worker } = realm;
   const terminate = Worker?.prototype.terminate;
   stands.maker(realm, "Worker", (worker) => {
@@ -110,15 +115,11 @@ export function stayInCharacter(
     };
     look();
   });
-  // Before any listener of the page.
-  realm.addEventListener("pagehide", () => moveIfNeeded(), { capture: true });
-
-  const leave = () => moveIfNeeded(true);
 
   function hear(news: Character): void {
     region = isAmong(news.allowed) ? news.realRegion : news.region;
     freeze(region.languages);
-    moveIfNeeded();
+    moveIfNeeded(false);
     // Who has no such listener can be left without being asked, and that is quicker.
     if (region.zone !== null) realm.addEventListener("beforeunload", leave, { capture: true });
   }
