@@ -54,7 +54,11 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await button(app, "Files").tap();
   await button(app, "View and more").tap();
   await button(app, "New folder").tap();
+  await app.getByLabel("Folder name").fill("Travel/");
+  await button(app, "OK").tap();
+  await expect(app.getByText('Names can\'t contain "/"')).toBeVisible();
   await app.getByLabel("Folder name").fill("Travel");
+  await expect(app.getByText('Names can\'t contain "/"')).toBeHidden();
   await button(app, "OK").tap();
   await expect(row(app, "Travel")).toBeVisible();
   await moreOf(app, "plan.txt").tap();
@@ -237,5 +241,12 @@ test("photos stand by their months, and a series goes on where another device ha
   await button(app, "Continue Episode 2").tap();
   await expect(app.getByText("Resumed from 00:40")).toBeVisible();
   await app.keyboard.press("Escape");
-  await expect(button(app, "Continue Episode 2")).toBeVisible();
+  await button(app, "Continue Episode 2").tap();
+  await expect(app.getByText("/ 01:30")).toBeVisible();
+  for (let seeks = 0; seeks < 6; seeks++) await app.keyboard.press("ArrowRight");
+  await expect(app.getByText("Finished")).toBeVisible();
+  await button(app, "Back").tap();
+  await button(app, "Back").tap();
+  await app.getByRole("tab", { name: "All" }).tap();
+  await expect(app.getByText("1 min left")).toHaveCount(0);
 });

@@ -48,6 +48,20 @@ test("the empty box searches for its hint, never opens it, and describes no film
   assert.deepEqual(submitted, [...searches, "ai second: a film"]);
 });
 
+test("what was asked for has gone from the box when one comes back, and not what is still being typed", () => {
+  const { box } = openBox();
+  const leaveAndReturn = () => {
+    box.setPageInFront(false);
+    box.setPageInFront(true);
+  };
+  box.onTextChanged("page:downloads");
+  leaveAndReturn();
+  assert.equal(box.text, "page:downloads");
+  box.submit(box.text);
+  leaveAndReturn();
+  assert.equal(box.text, "");
+});
+
 test("hints turn twice and rest, and not at all for those who want less motion", async (t) => {
   const { box, settings, clock } = openBox({ hintWords: ["a", "b", "c"] });
   box.restartHintRotation();
