@@ -20,6 +20,8 @@ import { displayTitle } from "./tab-title.ts";
 export class TabSwitcherActions implements TabActions {
   readonly #page: BrowserPageState;
   readonly #context: UiContext;
+  /** The offer to bring back the tab that was closed last. */
+  #offer: { closed: ClosedTab; hide(): void } | null = null;
 
   constructor(page: BrowserPageState, context: UiContext) {
     this.#page = page;
@@ -49,9 +51,10 @@ export class TabSwitcherActions implements TabActions {
     trackTabsAction("tab_close", tab.incognito);
     const closed = await tabs.closeTab(tab);
     if (!closed) return;
-    toasts.show(this.#pick(`已关闭「${title}」`, `Closed "${title}"`), {
+    const hide = toasts.show(this.#pick(`已关闭「${title}」`, `Closed "${title}"`), {
       action: { label: this.#pick("撤销", "Undo"), onPressed: () => tabs.reopenClosed(closed) },
     });
+    this.#offer = { closed, hide };
   }
 
   async showMore(incognito: boolean): Promise<void> {
@@ -95,6 +98,7 @@ export class TabSwitcherActions implements TabActions {
       this.#pick("最近关闭", "Recently closed"),
     );
     if (!chosen) return;
+    if (chosen === this.#offer?.closed) this.#offer.hide();
     const tab = await tabs.reopenClosed(chosen);
     if (tab) await tabs.activate(tab);
     this.finish();
