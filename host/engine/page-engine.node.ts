@@ -267,11 +267,11 @@ export class PageEngine implements HostPart {
   #holdRequests({ session }: Browser): void {
     // Pages that have been closed as well: what they still send is on its way.
     const pageWith = (frameId: string) => [...this.#identities.keys()].find((page) => page.hasFrame(frameId));
-    const requests = new HeldRequests(session, {
-      expect: async ({ frameId }) => {
+    const requests: HeldRequests = new HeldRequests(session, {
+      expect: async ({ frameId }, isCurious) => {
         const page = pageWith(frameId);
         if (page?.target.id !== frameId) return;
-        page.settings.reviewRequests();
+        page.settings.holdRequests(isCurious ? (...held) => void requests.release(...held) : null);
         // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
         await Promise.race([page.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]);
       },

@@ -13,20 +13,22 @@ export interface ToldDevice {
 
 type Held = CdpEvent<"Fetch.requestPaused">;
 
-/** So long does Chromium take to let a document in. Where it takes longer, the document's requests do, too. */
-const ENTRY_MS = 4;
-/** So long after that, the document before may still send something. */
-const FAREWELL_MS = 300;
-const farewells = [{ resourceType: "XHR" }, { resourceType: "Image" }] as const;
-
 export interface RequestOwner {
-  /** Settles when a document may come. Whoever is left by then has to be looked at anew: see `HeldRequests`. */
-  expect(request: Held): Promise<unknown>;
+  /**
+   * Settles when a document may come. From then on all requests of its page have to be brought to `release` when
+   * `isCurious`. Chromium must be made to decide anew who holds those of the document that is left.
+   */
+  expect(document: Held, isCurious: boolean): Promise<unknown>;
   /** `isLate` when the document that sends it has been left. Null for a request that nobody is known to have sent. */
   deviceFor(request: Held, isLate: boolean): ToldDevice | null;
   /** All lists of languages that sites are told. With several, one site may be asked for in those of the last one. */
   languages(): readonly (readonly string[])[];
 }
+
+/** So long does Chromium take to let a document in. Where it takes longer, the document's requests do, too. */
+const ENTRY_MS = 4;
+/** So long after that, the document before may still send something. */
+const FAREWELL_MS = 300;
 
 /**
  * Has servers hear of the same device that pages read of.
@@ -36,37 +38,53 @@ export interface RequestOwner {
  * and screen. Those requests wait until they are right.
  *
  * All others pass. Chromium would still lead them past the one who looks for those, which makes pages slower by a twentieth.
- * It decides so for each document when that is let in: so nobody looks at that moment, unless the site has asked. And it
- * decides anew when the document is about to be left.
+ * It decides so for each document when that is let in: so nobody looks at that moment. And it decides anew when the
+ * document is about to be left.
  */
 export class HeldRequests {
   readonly #session: CdpSession;
   readonly #owner: RequestOwner;
-  /** Whose requests speak of memory and screen, because the site has asked for it. */
+  /** Whose documents speak of memory and screen from the start, because the site has asked for it. */
   readonly #curious = new Set<string>();
   /** How many documents are let in, and how many may be saying farewell. */
   #entering = 0;
   #leaving = 0;
 
+  /** To be given the session with the browser itself. */
   constructor(session: CdpSession, owner: RequestOwner) {
     this.#session = session;
     this.#owner = owner;
-    session.on("Fetch.requestPaused", (held) => void this.#release(held));
+    session.on("Fetch.requestPaused", (held) => void this.release(session, held));
     this.choose();
   }
 
   /** To be called when sites are told other languages. */
   choose(): void {
-    const sites = this.#owner.languages().length > 1 ? ["http*"] : [...this.#curious];
+    const areSitesEqual = this.#owner.languages().length === 1;
     const patterns: Protocol.Fetch.RequestPattern[] = [
       { urlPattern: "http*", resourceType: "Document", requestStage: "Response" },
       { resourceType: "Ping" },
       { resourceType: "Other" },
-      ...(this.#leaving > 0 ? farewells : []),
-      ...sites.map((urlPattern) => ({ urlPattern })),
     ];
-    const isPassing = this.#entering > 0 && sites.length === 0;
-    this.#session.post("Fetch.enable", { patterns: isPassing ? [] : patterns });
+    if (this.#leaving > 0) patterns.push({ resourceType: "XHR" }, { resourceType: "Image" });
+    for (const origin of this.#curious) patterns.push({ urlPattern: `${origin}/*`, resourceType: "Document" });
+    if (!areSitesEqual) patterns.push({ urlPattern: "http*" });
+    this.#session.post("Fetch.enable", { patterns: this.#entering > 0 && areSitesEqual ? [] : patterns });
+  }
+
+  /** Lets a request go on as it should be. */
+  async release(session: CdpSession, held: Held): Promise<void> {
+    const { requestId, request, responseStatusCode, responseErrorReason } = held;
+    const isAnswered = responseStatusCode !== undefined || responseErrorReason !== undefined;
+    const headers = isAnswered ? undefined : this.#corrected(held);
+    if (isDocument(held)) {
+      const isCurious = /device-memory|dpr/i.test(answerOf(held, "accept-ch"));
+      if (isCurious) this.#curious.add(new URL(request.url).origin);
+      await this.#owner.expect(held, isCurious);
+      this.#letIn();
+    }
+    // It may have been given up meanwhile.
+    session.send("Fetch.continueRequest", { requestId, ...(headers && { headers }) }).catch(() => {});
   }
 
   #letIn(): void {
@@ -81,36 +99,6 @@ export class HeldRequests {
       this.#leaving--;
       this.choose();
     }, FAREWELL_MS).unref();
-  }
-
-  async #release(held: Held): Promise<void> {
-    const { requestId, request, responseHeaders, responseErrorReason } = held;
-    let headers: Protocol.Fetch.HeaderEntry[] | undefined;
-    if (responseErrorReason) {
-      // Nothing comes.
-    } else if (responseHeaders) {
-      this.#learn(request.url, responseHeaders);
-      await this.#owner.expect(held);
-      this.#letIn();
-    } else {
-      headers = this.#corrected(held);
-    }
-    // It may have been given up meanwhile.
-    this.#session.send("Fetch.continueRequest", { requestId, ...(headers && { headers }) }).catch(() => {});
-  }
-
-  #learn(url: string, headers: readonly Protocol.Fetch.HeaderEntry[]): void {
-    const says = (name: string, what: RegExp) =>
-      headers.some((header) => header.name.toLowerCase() === name && what.test(header.value));
-    if (!says("accept-ch", /device-memory|dpr/i)) return;
-    // It may let other sites know, too.
-    this.#watch(says("permissions-policy", /ch-(device-memory|dpr)/i) ? "http*" : `${new URL(url).origin}/*`);
-  }
-
-  #watch(urlPattern: string): void {
-    if (this.#curious.has(urlPattern)) return;
-    this.#curious.add(urlPattern);
-    this.choose();
   }
 
   /** The headers of a request as they should be; undefined when they are. */
@@ -129,8 +117,6 @@ export class HeldRequests {
       else headers.push({ name, value });
       isChanged = true;
     };
-    // Pages can also ask for it in their text, for themselves or for others.
-    if (find("sec-ch-device-memory") || find("sec-ch-dpr")) this.#watch(`${new URL(held.request.url).origin}/*`);
     const { acceptLanguage, userAgent, userAgentMetadata } = device.browser;
     tell("sec-ch-device-memory", device.memory?.toString());
     tell("sec-ch-dpr", device.pixelRatio?.toString());
@@ -143,6 +129,19 @@ export class HeldRequests {
     if (isOurs && acceptLanguage) tell("Accept-Language", weighed(acceptLanguage.split(",")), true);
     return isChanged ? inOrder(headers, held.resourceType === "Document") : undefined;
   }
+}
+
+function answerOf({ responseHeaders = [] }: Held, wanted: string): string {
+  return responseHeaders.flatMap(({ name, value }) => (name.toLowerCase() === wanted ? value : [])).join();
+}
+
+/** Else the page stays: it is sent elsewhere, or has begun a download. */
+function isDocument(held: Held): boolean {
+  const { responseStatusCode: status = 0 } = held;
+  const type = answerOf(held, "content-type");
+  const isShown = type === "" || /^(text|image|audio|video|multipart)\/|json|xml|javascript|pdf/i.test(type);
+  const isKept = /^\s*attachment/i.test(answerOf(held, "content-disposition"));
+  return status >= 200 && !(status >= 300 && status < 400) && status !== 204 && status !== 205 && isShown && !isKept;
 }
 
 /** As Chromium writes the languages of a person. */

@@ -1,4 +1,4 @@
-import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { Identity } from "../identity/identity-document.ts";
@@ -16,6 +16,8 @@ export interface TabSettings {
   readonly desktopMode: boolean;
 }
 
+export type ReleaseRequest = (session: CdpSession, held: CdpEvent<"Fetch.requestPaused">) => void;
+
 export const defaultTabSettings: TabSettings = {
   forceDark: false,
   loadImages: true,
@@ -32,6 +34,7 @@ export class AppliedSettings {
   #settings = defaultTabSettings;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
+  #release: ReleaseRequest | null = null;
   #endTextZoom: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
@@ -40,8 +43,11 @@ export class AppliedSettings {
     this.#surface = surface;
     frames.addAgent("text", zoomText, () => {});
     target.onSession((session) => {
-      session.on("Fetch.requestPaused", ({ requestId }) => {
-        session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
+      session.on("Fetch.requestPaused", (held) => {
+        const { requestId, resourceType } = held;
+        const isUnwanted = resourceType === "Image" && !this.#settings.loadImages;
+        if (!isUnwanted && this.#release) this.#release(session, held);
+        else session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
       });
       for (const key of keys) this.#applyTo(session, key);
     });
@@ -72,9 +78,18 @@ export class AppliedSettings {
     return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, identity?.hints);
   }
 
-  /** Chromium decides anew who looks at the page's requests. */
-  reviewRequests(): void {
-    for (const session of this.#target.sessions) this.#applyTo(session, "loadImages");
+  /**
+   * To be called when a document is about to come: all requests of its page will wait until they are released; null lets
+   * them pass. Whoever looks at those of the whole browser also gets the last ones of the document that is left.
+   */
+  holdRequests(release: ReleaseRequest | null): void {
+    this.#release = release;
+    for (const session of this.#target.sessions) {
+      // Chromium decides anew who looks at the requests when somebody begins to, and when somebody ends.
+      session.post("Fetch.enable", { patterns: [] });
+      session.post("Fetch.disable");
+    }
+    this.#applyTo(this.#target.session, "loadImages");
   }
 
   /** The browser that pages are told about may be that of another device. */
@@ -90,7 +105,9 @@ export class AppliedSettings {
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
     } else if (key === "loadImages") {
-      session.post("Fetch.enable", { patterns: loadImages ? [] : [{ resourceType: "Image" }] });
+      if (this.#release) session.post("Fetch.enable", { patterns: [{}] });
+      else if (!loadImages) session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
+      else session.post("Fetch.disable");
     } else if (key === "colorScheme") {
       session.post("Emulation.setEmulatedMedia", {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
