@@ -74,7 +74,7 @@ async function timeToTitles(app: Page, mode: string, text: string): Promise<numb
   await app.getByRole("button", { name: /^Tabs/ }).click();
   await app.getByRole("button", { name: "More" }).click();
   await app.getByRole("button", { name: "Close all" }).click();
-  await app.getByText(/^Close all \d/).waitFor();
+  await app.getByText(/^Close .* here\?$/).waitFor();
   await app.getByRole("button", { name: "Close all" }).last().click();
   await app.getByRole("tab", { name: "Tabs · 1" }).waitFor();
   await app.getByRole("button", { name: "Done" }).click();
