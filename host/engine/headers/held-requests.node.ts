@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
 import { inOrder } from "./header-order.ts";
 import type { userAgentOf } from "./user-agent.ts";
@@ -33,13 +34,13 @@ const FAREWELL_MS = 300;
 /**
  * Has servers hear of the same device that pages read of.
  *
- * Mostly Chromium does so itself, by what each page is set to. But it can't on the way to a site that is told something
- * else than the last one, where a page that has been left still sends something, and for what some sites ask of memory
- * and screen. Those requests wait until they are right.
+ * Mostly Chromium does so itself, by what each page is set to. It can't on the way to a site that is told something else
+ * than the last one, where a page that has been left still sends something, and for what some sites ask of memory and
+ * screen. Those requests wait until they are right.
  *
- * All others pass. Chromium would still lead them past the one who looks for those, which makes pages slower by a twentieth.
- * It decides so for each document when that is let in: so nobody looks at that moment. And it decides anew when the
- * document is about to be left.
+ * All others pass. But where anybody looks for some requests, Chromium leads all of them through another process, and pages
+ * load slower by a twentieth. Whether it does is settled for each document when that is let in: so nobody looks at that
+ * moment. It is settled anew when the document is about to be left.
  */
 export class HeldRequests {
   readonly #session: CdpSession;
@@ -74,20 +75,22 @@ export class HeldRequests {
 
   /** Lets a request go on as it should be. */
   async release(session: CdpSession, held: Held): Promise<void> {
-    const { requestId, request, responseStatusCode, responseErrorReason } = held;
-    const isAnswered = responseStatusCode !== undefined || responseErrorReason !== undefined;
-    const headers = isAnswered ? undefined : this.#corrected(held);
-    if (isDocument(held)) {
-      const isCurious = /device-memory|dpr/i.test(answerOf(held, "accept-ch"));
-      if (isCurious) this.#curious.add(new URL(request.url).origin);
-      await this.#owner.expect(held, isCurious);
-      this.#letIn();
+    const { requestId, responseStatusCode, responseErrorReason } = held;
+    let headers: Protocol.Fetch.HeaderEntry[] | undefined;
+    try {
+      if (isDocument(held)) await this.#letIn(held);
+      else if (responseStatusCode === undefined && !responseErrorReason) headers = this.#corrected(held);
+    } catch (error) {
+      reportError(error, "a request goes on as it is");
     }
     // It may have been given up meanwhile.
     session.send("Fetch.continueRequest", { requestId, ...(headers && { headers }) }).catch(() => {});
   }
 
-  #letIn(): void {
+  async #letIn(document: Held): Promise<void> {
+    const isCurious = /device-memory|dpr/i.test(answerOf(document, "accept-ch"));
+    if (isCurious) this.#curious.add(new URL(document.request.url).origin);
+    await this.#owner.expect(document, isCurious);
     this.#entering++;
     this.#leaving++;
     this.choose();
@@ -141,7 +144,7 @@ function isDocument(held: Held): boolean {
   const type = answerOf(held, "content-type");
   const isShown = type === "" || /^(text|image|audio|video|multipart)\/|json|xml|javascript|pdf/i.test(type);
   const isKept = /^\s*attachment/i.test(answerOf(held, "content-disposition"));
-  return status >= 200 && !(status >= 300 && status < 400) && status !== 204 && status !== 205 && isShown && !isKept;
+  return /^(?!204|205)[245]/.test(`${status}`) && isShown && !isKept;
 }
 
 /** As Chromium writes the languages of a person. */

@@ -34,7 +34,9 @@ export class AppliedSettings {
   #settings = defaultTabSettings;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
+  /** Knows how requests go on that wait, and whether all do. */
   #release: ReleaseRequest | null = null;
+  #areHeld = false;
   #endTextZoom: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
@@ -45,8 +47,8 @@ export class AppliedSettings {
     target.onSession((session) => {
       session.on("Fetch.requestPaused", (held) => {
         const { requestId, resourceType } = held;
-        const isUnwanted = resourceType === "Image" && !this.#settings.loadImages;
-        if (!isUnwanted && this.#release) this.#release(session, held);
+        const isImage = resourceType === "Image" && !this.#settings.loadImages;
+        if (!isImage && this.#release) this.#release(session, held);
         else session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
       });
       for (const key of keys) this.#applyTo(session, key);
@@ -83,7 +85,9 @@ export class AppliedSettings {
    * them pass. Whoever looks at those of the whole browser also gets the last ones of the document that is left.
    */
   holdRequests(release: ReleaseRequest | null): void {
-    this.#release = release;
+    this.#areHeld = release !== null;
+    // Some may wait still.
+    this.#release = release ?? this.#release;
     for (const session of this.#target.sessions) {
       // Chromium decides anew who looks at the requests when somebody begins to, and when somebody ends.
       session.post("Fetch.enable", { patterns: [] });
@@ -105,7 +109,7 @@ export class AppliedSettings {
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
     } else if (key === "loadImages") {
-      if (this.#release) session.post("Fetch.enable", { patterns: [{}] });
+      if (this.#areHeld) session.post("Fetch.enable", { patterns: [{}] });
       else if (!loadImages) session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
       else session.post("Fetch.disable");
     } else if (key === "colorScheme") {
