@@ -33,6 +33,15 @@ const site = await servePages({
     response.writeHead(204, { "access-control-allow-origin": "*" }).end();
     app.announce();
   },
+  "/curious": (_, response) => {
+    response
+      .writeHead(200, { "content-type": "text/html", "accept-ch": "Sec-CH-Device-Memory" })
+      .end("<title>Curious</title>");
+  },
+  "/memory": ({ headers }, response) => void response.end(headers["sec-ch-device-memory"] ?? "none"),
+  "/file": (_, response) => {
+    response.writeHead(200, { "content-type": "text/html", "content-disposition": "attachment" }).end("text");
+  },
   "/call": `<title>Call</title><script>
     async function addresses() {
       await navigator.mediaDevices.getUserMedia({ video: true });
@@ -94,6 +103,17 @@ test("what starts while a page is left, or closed with the app, sees the identit
   while (memories.length === count) await app.changed();
   assert.deepEqual([...new Set(memories)], ["2"]);
   await openApp();
+});
+
+test("who asks for the memory hears of the identity's, also after a download; others hear nothing", async () => {
+  const ask = `fetch("/memory").then((answer) => answer.text())`;
+  const tab = await openShownTab(`${site.origin}/curious`);
+  assert.equal(await tab.outcome(ask), "2");
+  await tab.run(`location = "/file"; 0`);
+  await app.next("onDownloadRequested");
+  assert.equal(await tab.outcome(ask), "2");
+  await tab.load(`${site.otherOrigin}/`);
+  assert.equal(await tab.outcome(ask), "none");
 });
 
 const ways: [way: string, go: (tab: TestTab, url: string) => Promise<unknown>][] = [
