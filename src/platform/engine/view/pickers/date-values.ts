@@ -64,8 +64,9 @@ export function weeksOf(year: number, month: number, firstWeekday: number): Day[
   return weeks;
 }
 
+/** Stops at the first and the last year that are written with four digits. */
 export function addMonths({ year, month }: Pick<Day, "year" | "month">, count: number): Pick<Day, "year" | "month"> {
-  const months = year * 12 + month - 1 + count;
+  const months = Math.min(Math.max(year * 12 + month - 1 + count, 12), 9999 * 12 + 11);
   return { year: Math.floor(months / 12), month: (months % 12) + 1 };
 }
 
@@ -81,10 +82,12 @@ export function daysIn(year: number, month: number): number {
 
 /** Whether the page takes this day, month or week. */
 export function isFree({ kind, min, max, step, initial }: DatePicker, value: string): boolean {
+  const day = parseDay(value);
+  // The first and the last month also show days of years that no field takes.
+  if (!day || day.year < 1) return false;
   if (kind === "datetime-local") return isWithin(value, min.slice(0, 10), max.slice(0, 10));
   // Steps are counted from here on, else from the first day, month and week of 1970.
   const base = parseDay(min) ?? parseDay(initial) ?? parseDay(kind === "week" ? "1970-W01" : "1970-01-01")!;
-  const day = parseDay(value)!;
   const months = (day.year - base.year) * 12 + day.month - base.month;
   const days = Math.round((dateOf(day).getTime() - dateOf(base).getTime()) / DAY_MS);
   const distance = kind === "month" ? months : kind === "week" ? days / 7 : days;
