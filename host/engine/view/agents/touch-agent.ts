@@ -120,7 +120,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     const caret = caretAt(target, x, y);
     if (!caret) return false;
     const { offsetNode: node, offset } = caret;
-    const element = node instanceof Element ? node : node.parentElement!;
+    // A text may lie in a shadow root itself.
+    const element = node instanceof Element ? node : (node.parentElement ?? (node.getRootNode() as ShadowRoot).host);
     if (isTextField(element)) {
       element.focus();
       selectInField(element, offset, x, y);
@@ -147,7 +148,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
 
   function caretAt(target: Element, x: number, y: number): CaretPosition | null {
     const shadowRoots: ShadowRoot[] = [];
-    for (let root = target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
+    for (let root = target.shadowRoot ?? target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
       shadowRoots.push(root);
     }
     const { top, height } = target.getBoundingClientRect();
