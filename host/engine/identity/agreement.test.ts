@@ -94,7 +94,7 @@ const fingerprint = {
 const tokyo: RegionSpec = { tz: "Asia/Tokyo", languages: ["ja-JP", "en"] };
 const here: RegionSpec = { tz: Intl.DateTimeFormat().resolvedOptions().timeZone, languages: ["de-DE", "de"] };
 const inTokyo = { timezone: tokyo.tz, languages: tokyo.languages };
-const identities: [what: string, document: object, isFixed: boolean, allowed: string[], region: RegionSpec][] = [
+const identities: [what: string, document: object | null, isFixed: boolean, allowed: string[], region: RegionSpec][] = [
   ["standard protection", { id: "auto" }, false, [], here],
   ["strict protection", { id: "auto", ...inTokyo }, false, [], nearestRegion("de")!],
   ["a fixed identity", { id: "fp-1", ...inTokyo }, true, [], tokyo],
@@ -106,13 +106,14 @@ const identities: [what: string, document: object, isFixed: boolean, allowed: st
     here,
   ],
   ["a site that may see the real device, with a fixed identity", { id: "fp-1", ...inTokyo }, true, ["127.0.0.1"], here],
+  ["no protection, with the cookies of a fixed identity", null, true, [], here],
 ];
 for (const [what, document, isFixed, allowed, region] of identities) {
   test(`page, frame, workers and servers are told of one device, until the last moment: ${what}`, async () => {
     told.clear();
     await app.storages.use(isFixed ? "0a".repeat(32) : "", isFixed ? tokyo : null);
     await app.api.setAllowedSites(allowed, false);
-    await app.api.setIdentity(JSON.stringify({ ...document, fingerprint }));
+    await app.api.setIdentity(document && JSON.stringify({ ...document, fingerprint }));
     const tab = await app.openTab();
     await app.api.showTab(tab.id);
     const untilTold = async (count: number) => {
@@ -134,7 +135,7 @@ for (const [what, document, isFixed, allowed, region] of identities) {
     assert.equal(devices.size, 1, JSON.stringify([...devices], null, 1));
     const { zone, languages, memory } = told.get("page at once")!;
     assert.deepEqual([zone, languages], [region.tz, region.languages.join()]);
-    assert.equal(memory === 2, allowed.length === 0);
+    assert.equal(memory === 2, document !== null && allowed.length === 0);
     await app.api.closeTab(tab.id);
   });
 }

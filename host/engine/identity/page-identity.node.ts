@@ -54,10 +54,11 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
 
+  /** The Chromium of an identity was started in that one's region, and doesn't know the person's own. */
+  const isElsewhere = target.browser.storage !== "";
   /** Where somebody finds the device who is shown this. */
   function regionOf(shown: Identity | null): Region {
-    // Only there can Chromium be taken at its word: that of an identity has been started in another zone.
-    const isHere = target.browser.storage === "" && !identity.shown?.timezone;
+    const isHere = !isElsewhere && !identity.shown?.timezone;
     const zone = shown?.timezone ?? (isHere ? null : Intl.DateTimeFormat().resolvedOptions().timeZone);
     return { zone, languages: shown?.languages ?? identity.languages };
   }
@@ -68,7 +69,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     region: regionOf(identity.shown),
     realRegion: regionOf(null),
   });
-  const isNeeded = () => identity.shown !== null || identity.isWatched;
+  const isNeeded = () => isElsewhere || identity.shown !== null || identity.isWatched;
 
   function applyToProcess(session: CdpSession): void {
     const { zone, languages } = regionOf(shownAt(destination));
@@ -84,9 +85,9 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   }
 
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-    const isElsewhere = frameId === target.id && !/sameDocument$/i.test(navigationType);
-    if (isElsewhere) isUntouched = false;
-    if (isElsewhere && siteOf(url) !== "") showAt(url);
+    const isLeaving = frameId === target.id && !/sameDocument$/i.test(navigationType);
+    if (isLeaving) isUntouched = false;
+    if (isLeaving && siteOf(url) !== "") showAt(url);
   });
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== target.id) return;
