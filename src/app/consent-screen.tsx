@@ -33,6 +33,7 @@ export function ConsentScreen({ onAgree, onExit }: { onAgree: () => void; onExit
             hue={hue}
             title={texts.pick(...title)}
             subtitle={texts.pick(...detail)}
+            titleLines={4}
             subtitleLines={4}
           />
         ))}

@@ -10,6 +10,7 @@ import { NListTile } from "./list-tile.tsx";
 /** A row of a settings page: icon, title, what it says, and a control or the way on. */
 export function NInfoRow(props: {
   title: string;
+  titleLines?: number;
   subtitle?: string | null;
   subtitleLines?: number;
   icon?: Glyph | null;
@@ -28,14 +29,15 @@ export function NInfoRow(props: {
   onTap?: PressAction | null;
   onLongPress?: PressAction | null;
 }) {
-  const { title, subtitle, subtitleLines = 2, icon, hue, leading, wideLeading, chips, trailing, chevron } = props;
+  const { title, titleLines = 1, subtitle, subtitleLines = 2, icon, hue } = props;
+  const { leading, wideLeading, chips, trailing, chevron } = props;
   // Tells the group around the rows where the texts begin: its dividers start there.
   const inset = leading && wideLeading ? "n-text-after-picture" : leading || icon ? "n-text-after-tile" : undefined;
   return (
     <NListTile
       className={inset}
       title={title}
-      titleMaxLines={1}
+      titleMaxLines={titleLines}
       subtitle={subtitle}
       subtitleMaxLines={subtitleLines}
       extras={chips && chips.length > 0 && <div className={styles.chips}>{chips}</div>}
