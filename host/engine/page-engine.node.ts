@@ -45,7 +45,7 @@ export interface PageEngineOptions {
 }
 
 const SPARE_DELAY_MS = 1000;
-/** So long may something come that a page has sent before it was closed. */
+/** How long something may come that a page has sent before it was closed. */
 const FAREWELL_MS = 1000;
 /** Whoever starts workers keeps the next page no longer. */
 const WORKERS_MS = 200;

@@ -26,9 +26,9 @@ export interface RequestOwner {
   languages(): readonly (readonly string[])[];
 }
 
-/** So long does Chromium take to let a document in. Where it takes longer, the document's requests do, too. */
+/** How long Chromium takes to let a document in. Where it takes longer, the document's requests do, too. */
 const ENTRY_MS = 4;
-/** So long after that, the document before may still send something. */
+/** How long after that the document before may still send something. */
 const FAREWELL_MS = 300;
 
 /**
