@@ -14,7 +14,7 @@ import {
   WANTED_VARIANT,
 } from "../../../src/platform/engine/gateway-protocol.ts";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
-import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
+import { type HttpHeaders, headerOf, readToEnd } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { giveBack } from "../../../src/platform/read-blocks.node.ts";
@@ -196,7 +196,7 @@ export class MediaGateway implements GatewayCalls {
       const replace = beginning && replacementFor(beginning);
       if (replace) {
         grant.manifests.set(Number(place), upstream.url);
-        const text = decoder.decode(beginning) + (await upstream.response.text(MAX_PLAYLIST_BYTES));
+        const text = decoder.decode(beginning) + (await readRest(upstream.response, patience));
         const wanted = grant.source.headers[WANTED_VARIANT];
         const chosen = wanted === undefined ? text : keepVariant(text, upstream.url, wanted);
         const replaced = await this.#leadHere(token, grant, chosen, upstream.url, replace);
@@ -436,6 +436,17 @@ function failureOf(error: unknown): GatewayFailure {
   if (error.code === "refused") return error.details as GatewayFailure;
   const failures: readonly string[] = ["unreachable", "insecure", "timeout"] satisfies GatewayFailure[];
   return failures.includes(error.code) ? (error.code as GatewayFailure) : "failed";
+}
+
+/** Of a manifest, which is nothing of the film yet: it may come slowly, but its server may not fall silent. */
+async function readRest(from: NodeHttpResponse, patience: Patience): Promise<string> {
+  const read = () => {
+    patience.begin();
+    return from.read();
+  };
+  const rest = await readToEnd({ read, close: () => from.close() }, MAX_PLAYLIST_BYTES);
+  patience.rest();
+  return decoder.decode(rest);
 }
 
 async function sendBody(

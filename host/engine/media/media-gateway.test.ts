@@ -161,17 +161,22 @@ test("a player soon hears of a server that says nothing, and waits for one that 
   const gateway = new MediaGateway(http, { cookies: async () => [], rangeAsked: async () => {} }, clock);
   t.after(() => gateway.stop());
   const address = (await gateway.open({ url: `${local}/held`, headers: {}, userAgent: "test", storage: "" }))!;
-  /** Asks, and lets the server answer after a while. */
-  const ask = async (seconds: number) => {
+  /** Asks, and lets the server answer after a while, from whom something may come at once. */
+  const ask = async (seconds: number, beginning = "") => {
     held = Promise.withResolvers();
     const answer = fetch(address, { headers: { "user-agent": "libmpv" } });
     const response = await held.promise;
+    if (beginning) {
+      response.write(beginning);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
     await clock.advance(seconds * 1000);
     response.end("a film");
     const { status, statusText } = await answer;
     return status === 200 ? "played" : statusText;
   };
   assert.equal(await ask(15), SILENT_SERVER);
+  assert.equal(await ask(15, "#EXTM3U\n"), SILENT_SERVER, "a playlist is no film");
   assert.equal(await ask(14), "played");
   assert.equal(await ask(44), "played");
 });
