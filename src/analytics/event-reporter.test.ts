@@ -7,8 +7,10 @@ import type { EventCacheStore } from "./event-cache-store.ts";
 import { EnvelopeIdentity } from "./event-envelope.ts";
 import { EventReporter } from "./event-reporter.ts";
 import { EventTypeFilter } from "./event-type-filter.ts";
+import { type QueuedEvent, queuedEventOf } from "./queued-event.ts";
 
-function open() {
+/** `kept` is what earlier runs have left on the disk. */
+function open(kept: readonly QueuedEvent[] = []) {
   const clock = new FakeClock();
   const identity = new EnvelopeIdentity(clock);
   const requests: {
@@ -25,7 +27,12 @@ function open() {
       }),
   };
   // A disk takes time that this clock knows nothing of.
-  const disk = { append() {}, async flush() {}, async addTombstones() {} } satisfies Partial<EventCacheStore>;
+  const disk = {
+    append() {},
+    async flush() {},
+    async addTombstones() {},
+    load: async () => kept,
+  } satisfies Partial<EventCacheStore>;
   const store = disk as unknown as EventCacheStore;
   const filter = new EventTypeFilter();
   const reporter = new EventReporter({ http, clock, identity, store, filter, observers: [] });
@@ -63,6 +70,18 @@ test("what is too much for one request goes in two, and events from before the k
   first.answer(200);
   const second = await next();
   assert.deepEqual([second.events.length, second.events[0]!.event_id], [11, "e10"]);
+});
+
+test("an event of a damaged file that no request can carry stops nobody", async () => {
+  const event = (id: string, length: number) => queuedEventOf({ event: "click", event_id: id, x: "x".repeat(length) });
+  const { reporter, next } = open([event("long", 6_000_000), event("good", 1)]);
+  await reporter.restoreFromCache();
+  reporter.reportUrl = "https://reports.example/";
+  void reporter.uploadPending();
+  assert.deepEqual(
+    (await next()).events.map(({ event_id }) => event_id),
+    ["good"],
+  );
 });
 
 test("while a request hangs nothing piles up behind it, and without a network each event tries again", async () => {

@@ -96,7 +96,8 @@ export class EventReporter {
     await store.addTombstones(unwanted.map(({ id }) => id));
     const events = await store.load((name) => filter.isEnabled(name));
     const queued = new Set(this.#queue.map(({ id }) => id));
-    const missing = events.filter(({ id }) => !queued.has(id));
+    // A damaged file may hold one that no request can carry: it would be tried for ever.
+    const missing = events.filter(({ id, bytes }) => !queued.has(id) && bytes <= MAX_EVENT_BYTES);
     this.#queue = [...missing.slice(0, MAX_QUEUED - this.#queue.length), ...this.#queue];
   }
 
