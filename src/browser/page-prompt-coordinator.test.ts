@@ -12,13 +12,17 @@ import {
 } from "../platform/engine/engine-messages.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { FakeEngine, testCapabilities } from "../tabs/fake-engine.ts";
+import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
 import type { ContextKey, UiContext } from "../toolkit/ui-context.ts";
 import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 
-/** Two tabs, the first of them in front, and a person who gives the prepared answers in turn. */
-async function openPrompts(t: TestContext, answers: unknown[] = []) {
+/**
+ * Two tabs, the first of them in front, and a person who gives the prepared answers in turn. A question that is taken
+ * away before calls `withdraw`.
+ */
+async function openPrompts(t: TestContext, answers: unknown[] = [], withdraw = () => {}) {
   BrandPack.install(new BrandPack());
   const engine = new FakeEngine();
   const [front, other] = [await engine.host.createTab(), await engine.host.createTab()];
@@ -28,9 +32,11 @@ async function openPrompts(t: TestContext, answers: unknown[] = []) {
     asked.push(texts.filter(Boolean).join(" | "));
     return answers.shift();
   };
+  const rootNavigator = { routes: [{}], remove: withdraw };
+  const inFront = new ValueNotifier(front);
   const read = (key: ContextKey<unknown>) => (key === appLocale ? new Intl.Locale("en") : key.fallback());
   const screen: PromptScreen = {
-    context: { mounted: true, read } as unknown as UiContext,
+    context: { mounted: true, read, rootNavigator } as unknown as UiContext,
     showMessage: async (message, title) => void (await ask(title, message)),
     confirm: async (message, labels) => (await ask(labels?.title, message, labels?.confirmLabel)) === true,
     promptForText: (label, title, initialText) => ask(title, label, initialText) as Promise<string | undefined>,
@@ -38,13 +44,14 @@ async function openPrompts(t: TestContext, answers: unknown[] = []) {
     showToast: (text, tone) => void asked.push(`${tone}: ${text}`),
   };
   const services = { engine: engine.host, settings: { meteredDownloadPrompt: true }, clock };
-  const coordinator = new PagePromptCoordinator({ ...services, currentTab: () => front }, screen);
+  const tabs = { currentTab: () => inFront.value, followTabs: inFront.subscribe };
+  const coordinator = new PagePromptCoordinator({ ...services, ...tabs }, screen);
   t.after(() => coordinator.dispose());
   const raise = async (tab: BrowserTab, kind: JsDialogKind, url = "https://site.example/a") => {
     const result = await engine.events.onJsDialog(tab.id, new JsDialog({ kind, url, message: "Hi", defaultText: "x" }));
     return [result!.confirmed, result!.text];
   };
-  return { engine, coordinator, clock, asked, front, other, raise, services, screen };
+  return { engine, coordinator, clock, asked, front, other, inFront, raise, services, screen };
 }
 
 const dialogs: [kind: JsDialogKind, answer: unknown, expected: [boolean, string], asked: string][] = [
@@ -77,6 +84,25 @@ test("only the tab in front may ask, three times in ten seconds", async (t) => {
   coordinator.dispose();
   assert.deepEqual(await raise(other, "alert"), [true, ""]);
 });
+
+type Prompts = Awaited<ReturnType<typeof openPrompts>>;
+const departures: [what: string, leave: (prompts: Prompts) => unknown][] = [
+  ["another tab comes in front", ({ inFront, other }) => Object.assign(inFront, { value: other })],
+  ["another site takes its place", ({ engine, front }) => engine.show(front.id, { url: "https://bank.example/" })],
+];
+for (const [what, leave] of departures) {
+  test(`a page's question goes when ${what}, for which it would seem to speak`, async (t) => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const prompts = await openPrompts(t, [promise], () => resolve());
+    const { engine, front, raise, asked } = prompts;
+    const answer = raise(front, "prompt");
+    await engine.show(front.id, { url: "https://site.example/b" });
+    assert.equal(asked.length, 1);
+    assert.equal(await Promise.race([answer, "open"]), "open");
+    await leave(prompts);
+    assert.deepEqual(await answer, [false, ""]);
+  });
+}
 
 test("a page that never stops asking can be left", async (t) => {
   const { front, raise } = await openPrompts(t, [false, false, false, true]);

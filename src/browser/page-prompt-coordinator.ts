@@ -2,7 +2,7 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { FeatureFlags } from "../brand/feature-flags.ts";
 import { confirmPageDownload } from "../downloads/page-download.ts";
-import { hostOrSelf } from "../formats/web-addresses.ts";
+import { hostOrSelf, originOfUrl } from "../formats/web-addresses.ts";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import {
   type DownloadRequest,
@@ -21,6 +21,8 @@ export interface PromptServices {
   readonly settings: Pick<SettingsStore, "meteredDownloadPrompt">;
   readonly clock: Clock;
   currentTab(): BrowserTab | null;
+  /** Calls `look` whenever another tab may be in front. */
+  followTabs(look: () => void): () => void;
 }
 
 const FLOOD_WINDOW_MS = 10_000;
@@ -66,24 +68,50 @@ export class PagePromptCoordinator {
     // A "no" to leaving would lock the person in with the page.
     if (kind !== "beforeUnload" && this.isDialogFlood(tab)) return answer(false);
     const title = this.#titleFor(dialog.url);
+    const { screen } = this;
     switch (kind) {
       case "alert":
-        await this.screen.showMessage(message, title);
+        await this.#ask(tab, dialog.url, () => screen.showMessage(message, title));
         return answer(true);
       case "confirm":
-        return answer(await this.screen.confirm(message, { title }));
+        return answer(await this.#ask(tab, dialog.url, () => screen.confirm(message, { title })));
       case "prompt": {
-        const text = await this.screen.promptForText(message, title, dialog.defaultText);
+        const ask = () => screen.promptForText(message, title, dialog.defaultText);
+        const text = await this.#ask(tab, dialog.url, ask);
         return text === undefined ? answer(false) : answer(true, text);
       }
       case "beforeUnload":
+        // These are the app's own words, and the tab may have the next address already.
         return answer(
-          await this.screen.confirm(this.#pick("你所做的更改可能不会保存。", "Changes you made may not be saved."), {
+          await screen.confirm(this.#pick("你所做的更改可能不会保存。", "Changes you made may not be saved."), {
             title: this.#pick("离开此网站?", "Leave site?"),
             confirmLabel: this.#pick("离开", "Leave"),
             cancelLabel: this.#pick("留下", "Stay"),
           }),
         );
+    }
+  }
+
+  /**
+   * Asks for the page at `url` as long as it is there and in front. Over another page, its question would pass for that
+   * one's: a site could open a bank and ask for the password.
+   */
+  async #ask<R>(tab: BrowserTab, url: string, ask: () => Promise<R>): Promise<R> {
+    const { services } = this;
+    const { rootNavigator } = this.screen.context;
+    // The first question of a page may come before the tab has its address.
+    const origins = [url, tab.state.value.url].map(originOfUrl);
+    const answer = ask();
+    const question = rootNavigator.routes.at(-1)!;
+    const look = () => {
+      const isThere = tab === services.currentTab() && origins.includes(originOfUrl(tab.state.value.url));
+      if (!isThere) rootNavigator.remove(question);
+    };
+    const releases = [services.followTabs(look), tab.state.subscribe(look)];
+    try {
+      return await answer;
+    } finally {
+      for (const release of releases) release();
     }
   }
 
@@ -103,10 +131,9 @@ export class PagePromptCoordinator {
     if (tab !== this.services.currentTab()) return false;
     const host = hostOrSelf(origin);
     const [chinese, english] = permissionPhrase[permission];
-    return this.screen.confirm(this.#pick(`${host} 想要${chinese}`, `${host} wants to ${english}`), {
-      confirmLabel: this.#pick("允许", "Allow"),
-      cancelLabel: this.#pick("拒绝", "Block"),
-    });
+    const question = this.#pick(`${host} 想要${chinese}`, `${host} wants to ${english}`);
+    const labels = { confirmLabel: this.#pick("允许", "Allow"), cancelLabel: this.#pick("拒绝", "Block") };
+    return this.#ask(tab, origin, () => this.screen.confirm(question, labels));
   }
 
   onDownloadRequest(event: { request: DownloadRequest; tab: BrowserTab }): Promise<void> {

@@ -12,10 +12,11 @@ import { PagePromptCoordinator } from "./page-prompt-coordinator.ts";
 /** Lets web pages ask their questions for as long as the browser page is there. */
 export function usePagePrompts(page: BrowserPageState): void {
   useEffect(() => {
-    const services = { ...page.services, currentTab: () => page.tabs.current };
+    const { tabs } = page;
+    const services = { ...page.services, currentTab: () => tabs.current, followTabs: tabs.subscribe };
     const screen = new PromptDialogs(page);
     const prompts = new PagePromptCoordinator(services, screen);
-    const endOffers = page.tabs.onLastIncognitoClosed.install(() =>
+    const endOffers = tabs.onLastIncognitoClosed.install(() =>
       logFailure(offerIncognitoDownloadsDeletion(screen), "incognito downloads: "),
     );
     return () => {
