@@ -99,7 +99,8 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await app.keyboard.press("Escape");
   await button(app, "Menu").tap();
   await app.getByRole("dialog").getByRole("button").last().tap();
-  await button(app, "Sign out").tap();
+  // Not with a tap: the next one at the same place would be its second.
+  await button(app, "Sign out").press("Enter");
   await button(app, "Sign out").last().tap();
   await button(app, "Back").tap();
 

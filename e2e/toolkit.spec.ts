@@ -58,23 +58,26 @@ test("a covered page keeps its state, scroll position and focus, and isn't drawn
 test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
   const first = await openDemo(page, "Pages");
   const button = first.getByRole("button", { name: "Open page" });
+  // Once it has come to rest.
+  await button.click({ trial: true });
   const { x, y } = (await button.boundingBox())!;
   const start = Date.now();
   await button.click({ position: { x: 9, y: 9 } });
   await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
   const input = await page.context().newCDPSession(page);
+  await input.send("Emulation.setTouchEmulationEnabled", { enabled: true });
   /** So many milliseconds after the start, however long the test takes. */
-  const pressAgain = async (clickCount: number, time: number) => {
-    const press = { x: x + 9, y: y + 9, button: "left", clickCount, timestamp: (start + time) / 1000 } as const;
-    await input.send("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
-    await input.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+  const tap = async (time: number) => {
+    const at = { timestamp: (start + time) / 1000 };
+    const touchPoints = [{ x: x + 9, y: y + 9 }];
+    await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, ...at });
+    await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], ...at });
   };
-  await pressAgain(2, 200);
-  await pressAgain(3, 400);
+  for (const time of [200, 400, 600, 800]) await tap(time);
   await expect(pageNamed(page, "Pages.1.1")).toHaveCount(0);
-  // Who had the time to see the page means it, however quickly the presses follow each other.
+  // After a pause it means the page.
   await expect(async () => {
-    await pressAgain(3, Date.now() - start);
+    await tap(Date.now() - start);
     await expect(pageNamed(page, "Pages.1.1")).toBeVisible({ timeout: 1000 });
   }).toPass();
   await pageNamed(page, "Pages.1.1").getByRole("button", { name: "Open page" }).press("Enter");

@@ -137,15 +137,18 @@ function fadeIn(progress: number): MotionStyle {
 }
 
 const DOUBLE_TAP_DISTANCE = 40;
-/** As long as desktop browsers wait for the second one. */
 const DOUBLE_TAP_MS = 500;
-/** When and where a finger or the mouse came down last, and the time before that. */
-let newestTap = { x: 0, y: 0, time: 0 };
+/** Nobody who taps so quickly on and on sees what opens under the finger, as a web page may want. */
+const DRUMMING_MS = 350;
+/** When a finger or the mouse came down last, whatever became of it. */
+let pressedAt = 0;
+/** The last tap, where it was and how long after the press before, and the tap before that. */
+let newestTap = { x: 0, y: 0, time: 0, pause: 0 };
 let tapBefore = newestTap;
 
 /**
- * Keeps the second tap of two from what the first one has opened: it means what was there before. Two taps belong
- * together as long as the browser counts them so, and on a slow phone until something opens. No tap opens a home.
+ * Keeps the second tap of two from what the first one has opened, and those that follow without a pause: they mean what
+ * was there before. On a slow phone that goes for all until something opens. No tap opens a home.
  */
 function useSecondTaps(isOpenedByTap: boolean) {
   const openedAt = useRef(0);
@@ -154,19 +157,24 @@ function useSecondTaps(isOpenedByTap: boolean) {
   }, [isOpenedByTap]);
   const onPointerDownCapture = ({ clientX: x, clientY: y, timeStamp: time }: PointerEvent) => {
     // A route in a pane hears of it after the one that holds the pane.
-    if (time === newestTap.time) return;
+    if (time === pressedAt) return;
     tapBefore = newestTap;
-    newestTap = { x, y, time };
+    newestTap = { x, y, time, pause: time - pressedAt };
+    pressedAt = time;
   };
   const onClickCapture = (event: MouseEvent) => {
     // Those of keys and screen readers come without a pointer.
-    const isTap = Boolean((event.nativeEvent as globalThis.PointerEvent).pointerType);
+    const { pointerType } = event.nativeEvent as globalThis.PointerEvent;
     const isNear = Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE;
-    if (!isTap || !isNear || openedAt.current < tapBefore.time) return;
-    if (newestTap.time > openedAt.current + (event.detail < 2 ? 0 : DOUBLE_TAP_MS)) return;
+    if (!pointerType || !isNear || openedAt.current < tapBefore.time) return;
+    const { time, pause } = newestTap;
+    // The browser counts a finger's taps only up to three, and then anew.
+    const isFinger = pointerType === "touch";
+    const isSecond = time - tapBefore.time < DOUBLE_TAP_MS && (isFinger || event.detail > 1);
+    if (time > openedAt.current && !isSecond && !(isFinger && pause < DRUMMING_MS)) return;
     event.preventDefault();
     event.stopPropagation();
-    // A third one is none either, unless there was time to see what has opened.
+    // The next one is compared with the tap that has opened this, too.
     newestTap = tapBefore;
   };
   // Who types there has seen it.
