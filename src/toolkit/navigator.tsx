@@ -138,8 +138,9 @@ function fadeIn(progress: number): MotionStyle {
 
 const DOUBLE_TAP_DISTANCE = 40;
 const DOUBLE_TAP_MS = 500;
-/** Nobody who taps so quickly on and on sees what opens under the finger, as a web page may want. */
+/** Who taps so quickly on and on sees only after a while what opens under the finger, as a web page may want. */
 const DRUMMING_MS = 350;
+const SEEN_WHILE_DRUMMING_MS = 1500;
 /** When a finger or the mouse came down last, whatever became of it. */
 let pressedAt = 0;
 /** The last tap, where it was and how long after the press before, and the tap before that. */
@@ -171,7 +172,8 @@ function useSecondTaps(isOpenedByTap: boolean) {
     // The browser counts a finger's taps only up to three, and then anew.
     const isFinger = pointerType === "touch";
     const isSecond = time - tapBefore.time < DOUBLE_TAP_MS && (isFinger || event.detail > 1);
-    if (time > openedAt.current && !isSecond && !(isFinger && pause < DRUMMING_MS)) return;
+    const isDrumming = isFinger && pause < DRUMMING_MS && time < openedAt.current + SEEN_WHILE_DRUMMING_MS;
+    if (time > openedAt.current && !isSecond && !isDrumming) return;
     event.preventDefault();
     event.stopPropagation();
     // The next one is compared with the tap that has opened this, too.
