@@ -33,8 +33,9 @@ export function disguiseText(
       width: 1 - (value & 255) / 85_000,
       // Letters come in steps of 1/1024, and one alone may change nothing.
       height: 1 - (2 + ((value >>> 8) % 6)) / 1024,
-      // Up to a quarter of the canvas's pixels, however large the text is drawn.
-      aside: ((value >>> 16) & 255) / 1020,
+      // Of the canvas's pixels, however large the text is drawn. Letters stand at quarters of them: from an eighth on, those
+      // of pixel fonts would smear.
+      aside: ((value >>> 16) & 255) / 2125,
     };
     return way;
   }
