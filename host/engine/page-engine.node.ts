@@ -18,6 +18,7 @@ import { NetworkState } from "./network-state.node.ts";
 import { CloudPages } from "./packages/cloud-pages.node.ts";
 import { Extensions } from "./packages/extensions.node.ts";
 import { LocalPages } from "./packages/local-pages.node.ts";
+import { noBodies } from "./page/page-requests.node.ts";
 import { TabPage } from "./page/tab-page.node.ts";
 import { BODIES, REPORTS } from "./reports/resource-reports.node.ts";
 import { Storages } from "./storages.node.ts";
@@ -48,7 +49,7 @@ const SPARE_DELAY_MS = 1000;
 /** How long something may come that a page has sent before it was closed. */
 const FAREWELL_MS = 1000;
 /** Whoever starts workers keeps the next page no longer. */
-const WORKERS_MS = 200;
+const WORKERS_MS = 1000;
 
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
@@ -248,7 +249,7 @@ export class PageEngine implements HostPart {
     target.onWorker((worker, kind) => {
       // The others share the network of their page.
       if (kind !== "service_worker") return;
-      worker.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      worker.post("Network.enable", noBodies);
       this.network.applyTo(worker);
     });
     const openerIdentity = (opener && this.#identities.get(opener)) ?? null;

@@ -8,6 +8,12 @@ export interface DocumentExchange {
   response: Protocol.Network.Response | null;
 }
 
+/**
+ * How the engine hears of requests: Chromium keeps no answers for it, and leaves out what pages send. That can be longer
+ * than a text can be, and would pass through the host a second time.
+ */
+export const noBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 };
+
 /** Remembers the last document that each frame of a page has asked for: it may have become a download. */
 export class PageRequests {
   readonly #exchanges = new Map<string, DocumentExchange>();
@@ -20,8 +26,7 @@ export class PageRequests {
   constructor(target: PageTarget) {
     this.userAgent = userAgentOf(target.browser.version, false).userAgent;
     target.onSession((session) => {
-      // No bodies need to be kept.
-      session.post("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+      session.post("Network.enable", noBodies);
       session.on("Network.requestWillBeSent", ({ type, frameId, loaderId, request }) => {
         if (type !== "Document" || !frameId) return;
         if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);

@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { ResourceReport, SniffBody, SniffFrame } from "../../../src/platform/engine/engine-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { noBodies } from "../page/page-requests.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { ProtectedMedia } from "./protected-media.node.ts";
@@ -58,6 +59,7 @@ export class ResourceReports {
     this.#protection.get(session)?.watch(this.#mask !== 0);
     // Others hear of the requests all the time: only the bodies are kept or not.
     session.post("Network.enable", {
+      ...noBodies,
       maxTotalBufferSize: this.#mask === 0 ? 0 : KEPT_BYTES,
       maxResourceBufferSize: this.#mask === 0 ? 0 : MAX_BODY_LENGTH * 4,
     });

@@ -91,8 +91,11 @@ function holdClipboard(): void {
     event.clipboardData!.setData("text/plain", page.held.text);
     if (page.held.html) event.clipboardData!.setData("text/html", page.held.html);
   });
+  /** Whatever is longer would hold up the app; it can be pasted in pages all the same. */
+  const LONGEST = 10_000_000;
   addEventListener("paste", ({ clipboardData }) => {
-    page.held = { text: clipboardData!.getData("text/plain"), html: clipboardData!.getData("text/html") };
+    const [text, html] = [clipboardData!.getData("text/plain"), clipboardData!.getData("text/html")];
+    if (text.length + html.length <= LONGEST) page.held = { text, html };
   });
   page.writePicture = (base64) => {
     const png = new Blob([Uint8Array.fromBase64(base64)], { type: "image/png" });

@@ -41,7 +41,7 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
       const options = optionsOf(element);
       tell({ type: "options", label: labelOf(element), multiple: element.multiple, native, options });
     } else if (element.type === "color") {
-      const suggestions = [...(element.list?.options ?? [])].map((option) => option.value).slice(0, 40);
+      const suggestions = [...(element.list?.options ?? [])].slice(0, 40).map(({ value }) => value.slice(0, 100));
       tell({ type: "color", native, label: labelOf(element), value: element.value, suggestions });
     } else if (DATES.has(element.type)) {
       const { type, required } = element;

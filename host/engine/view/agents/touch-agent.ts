@@ -148,7 +148,11 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
 
   function caretAt(target: Element, x: number, y: number): CaretPosition | null {
     const shadowRoots: ShadowRoot[] = [];
-    for (let root = target.shadowRoot ?? target.getRootNode(); root instanceof ShadowRoot; root = root.host.getRootNode()) {
+    for (
+      let root = target.shadowRoot ?? target.getRootNode();
+      root instanceof ShadowRoot;
+      root = root.host.getRootNode()
+    ) {
       shadowRoots.push(root);
     }
     const { top, height } = target.getBoundingClientRect();
