@@ -49,6 +49,13 @@ test("a calendar offers what the page's limits and steps allow, and begins as ne
     const picker = { ...anyDay, ...limits };
     assert.deepEqual([isFree(picker, free), isFree(picker, barred)], [true, false], free);
   }
+  const last = weeksOf(9999, 12, 1).flat().map(formatDay);
+  assert.equal(
+    last.filter((day) => isFree(anyDay, day)).at(-1),
+    "9999-12-31",
+    "a calendar shows the days behind it, too",
+  );
+  assert.deepEqual(addMonths({ year: 9999, month: 12 }, 1), { year: 9999, month: 12 });
   const today = parseDay("2027-03-09")!;
   const begin = (limits: Partial<DatePicker>) => formatDay(nearestDay({ ...anyDay, ...limits }, today));
   assert.equal(begin({ min: "1900-01-01" }), "2027-03-09");
