@@ -48,7 +48,7 @@ export interface PageEngineOptions {
 const SPARE_DELAY_MS = 1000;
 /** How long something may come that a page has sent before it was closed. */
 const FAREWELL_MS = 1000;
-/** Whoever starts workers keeps the next page no longer. */
+/** Whoever starts workers keeps the next page no longer; mostly they are ready within some milliseconds. */
 const WORKERS_MS = 1000;
 
 /** Draws web pages with Chromium, for one run of the app after the other. */

@@ -6,6 +6,9 @@ export type CdpCommands = ProtocolMapping.Commands;
 export type CdpEvents = ProtocolMapping.Events;
 export type CdpEvent<E extends keyof CdpEvents> = CdpEvents[E] extends [infer Payload] ? Payload : undefined;
 
+/** Pages can have Chromium say more than a text can hold, and all that comes after it would be lost. */
+const LONGEST_MESSAGE = 100 * 1024 * 1024;
+
 /** Chromium refused a command, or the target that it was meant for is gone. */
 export class CdpError extends Error {
   override readonly name = "CdpError";
@@ -31,7 +34,9 @@ export class CdpConnection {
   readonly #sessions = new Map<string, CdpSession>();
   readonly #waiting = new Map<number, { session: CdpSession; settle: (answer: Answer) => void }>();
   #lastId = 0;
+  /** What has come of the next message, and how long that is. */
   #rest: Buffer[] = [];
+  #length = 0;
   #closed = false;
 
   constructor(input: Writable, output: Readable) {
@@ -79,13 +84,35 @@ export class CdpConnection {
   #read(chunk: Buffer): void {
     let start = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      const last = chunk.subarray(start, end);
-      const text = this.#rest.length === 0 ? last.toString() : Buffer.concat([...this.#rest, last]).toString();
-      this.#rest = [];
+      this.#keep(chunk.subarray(start, end));
       start = end + 1;
-      this.#receive(JSON.parse(text) as Message);
+      const pieces = this.#rest.splice(0);
+      const text = (pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces)).toString();
+      const isWhole = this.#length <= LONGEST_MESSAGE;
+      this.#length = 0;
+      if (isWhole) this.#receive(JSON.parse(text) as Message);
+      else this.#skip(text);
     }
-    if (start < chunk.length) this.#rest.push(chunk.subarray(start));
+    if (start < chunk.length) this.#keep(chunk.subarray(start));
+  }
+
+  /** Of what is too long only the beginning and the end are kept. */
+  #keep(piece: Buffer): void {
+    this.#length += piece.length;
+    this.#rest.push(piece);
+    if (this.#length > LONGEST_MESSAGE) this.#rest.splice(1, this.#rest.length - 3);
+  }
+
+  /** Nobody may wait for ever because of what can't be read. */
+  #skip(remains: string): void {
+    const id = Number(/^\{"id":(\d+)/.exec(remains)?.[1]);
+    const waiting = this.#waiting.get(id);
+    this.#waiting.delete(id);
+    waiting?.settle({ error: { message: "the answer is too long" } });
+    // A request comes with all that it sends.
+    const [, requestId] = /^\{"method":"Fetch\.requestPaused","params":\{"requestId":"([^"]+)"/.exec(remains) ?? [];
+    const [, sessionId = ""] = /"sessionId":"(\w+)"\}$/.exec(remains) ?? [];
+    if (requestId) this.#sessions.get(sessionId)?.post("Fetch.continueRequest", { requestId });
   }
 
   #receive(message: Message): void {

@@ -1,0 +1,33 @@
+import assert from "node:assert/strict";
+import { PassThrough } from "node:stream";
+import { test } from "node:test";
+import { setTimeout as wait } from "node:timers/promises";
+import { CdpConnection } from "./cdp-connection.node.ts";
+
+test("what is too long to be read holds up nobody, and what comes after it is heard", async () => {
+  const [input, output] = [new PassThrough(), new PassThrough()];
+  let sent = "";
+  input.on("data", (text) => {
+    sent += text;
+  });
+  const connection = new CdpConnection(input, output);
+  const page = connection.session("AB");
+  const piece = Buffer.alloc(1 << 20, "x");
+  const say = async (beginning: string, end: string) => {
+    output.write(beginning);
+    for (let count = 0; count < 101; count++) if (!output.write(piece)) await wait(0);
+    output.write(`${end}\0`);
+  };
+  const answer = page.send("Runtime.evaluate", { expression: "long" });
+  await say('{"id":1,"result":{"result":{"value":"', '"}},"sessionId":"AB"}');
+  await assert.rejects(answer, { kind: "refused" });
+
+  await say(
+    '{"method":"Fetch.requestPaused","params":{"requestId":"job-1","request":{"postData":"',
+    '"}},"sessionId":"AB"}',
+  );
+  const loaded = new Promise((resolve) => page.on("Page.loadEventFired", resolve));
+  output.write('{"method":"Page.loadEventFired","params":{"timestamp":1},"sessionId":"AB"}\0');
+  assert.deepEqual(await loaded, { timestamp: 1 });
+  assert.match(sent, /"Fetch.continueRequest","params":\{"requestId":"job-1"\},"sessionId":"AB"/);
+});
