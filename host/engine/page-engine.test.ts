@@ -235,7 +235,7 @@ test("a crash is told, and the tab loads again", async () => {
   }
   const { session } = await engine.engine.browser();
   const { targetInfos } = await session.send("Target.getTargets", {});
-  const open = targetInfos.filter(({ url }) => url !== "about:blank").map(({ url }) => url);
+  const open = targetInfos.filter(({ url }) => !url.startsWith("about:blank")).map(({ url }) => url);
   assert.deepEqual(open, [`${site.origin}/next`], "no page comes back unseen");
 });
 

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
@@ -8,6 +9,8 @@ import { PageTarget } from "./page-target.node.ts";
 const targetFilter = ["page", "shared_worker"].map((type) => ({ type }));
 
 const OPENING_TRIES = 3;
+/** The page that is never closed; no other one knows this address. */
+const ANCHOR = `about:blank#${randomUUID()}`;
 
 export interface BrowserListener {
   /** Sees each page before its first script, those that pages open themselves included. */
@@ -28,7 +31,7 @@ export class Browser {
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
   #downloads: string | null = null;
-  #anchor: "none" | "opening" | "there" = "none";
+  #hasAnchor = false;
 
   private constructor(storage: string, process: ChromiumProcess, listener: BrowserListener) {
     this.storage = storage;
@@ -88,7 +91,7 @@ export class Browser {
         if (tries === OPENING_TRIES) throw new Error("new pages crash");
       }
     });
-    if (!incognito) void this.#openings.run(() => this.#dropAnchor());
+    if (!incognito) opening.then(() => this.#dropAnchor()).catch(() => {});
     return opening;
   }
 
@@ -98,13 +101,9 @@ export class Browser {
    * would let others begin in the background.
    */
   async #dropAnchor(): Promise<void> {
-    if (this.#anchor !== "none") return;
-    this.#anchor = "opening";
-    const creating = this.session.send("Target.createTarget", { url: "about:blank", background: true });
-    this.#anchor = await creating.then(
-      () => "there",
-      () => "none",
-    );
+    if (this.#hasAnchor) return;
+    this.#hasAnchor = true;
+    await this.session.send("Target.createTarget", { url: ANCHOR, background: true });
   }
 
   /**
@@ -145,7 +144,7 @@ export class Browser {
   }
 
   #attached(attached: CdpEvent<"Target.attachedToTarget">): void {
-    const { targetId, browserContextId, openerId, type, url } = attached.targetInfo;
+    const { targetId, browserContextId, type, url } = attached.targetInfo;
     if (type === "shared_worker") {
       const worker = this.connection.session(attached.sessionId);
       const owner = this.#listener.ownerOf(attached.targetInfo);
@@ -155,7 +154,7 @@ export class Browser {
     }
     // A further session with a page that is known.
     if (this.#pages.has(targetId)) return;
-    if (this.#anchor === "opening" && openerId === undefined && url === "about:blank") {
+    if (url === ANCHOR) {
       // Without a process it needs next to no memory. Nothing answers this.
       this.connection.session(attached.sessionId).post("Page.crash");
       return;
