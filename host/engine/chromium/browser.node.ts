@@ -155,8 +155,12 @@ export class Browser {
     // A further session with a page that is known.
     if (this.#pages.has(targetId)) return;
     if (url === ANCHOR) {
-      // Without a process it needs next to no memory. Nothing answers this.
-      this.connection.session(attached.sessionId).post("Page.crash");
+      // Without a process it needs next to no memory. While it hasn't begun, its end would hold up others.
+      const anchor = this.connection.session(attached.sessionId);
+      anchor
+        .send("Runtime.runIfWaitingForDebugger")
+        .then(() => anchor.post("Page.crash"))
+        .catch(() => {});
       return;
     }
     const target = new PageTarget(this, attached, browserContextId === this.#incognitoId);
