@@ -16,8 +16,8 @@ export interface StoredForm<T> {
 }
 
 /**
- * A value of a small store that lives in the settings table. It shows at once; when it can't be
- * stored, the old one is back and the promise fails.
+ * A value of a small store that lives in the settings table. It shows at once; when it can't be stored, the old one is
+ * back and the promise fails.
  */
 export class StoredValue<T> extends ChangeNotifier {
   readonly #form: StoredForm<T>;

@@ -103,7 +103,12 @@ export class Browser {
   async #dropAnchor(): Promise<void> {
     if (this.#hasAnchor) return;
     this.#hasAnchor = true;
-    await this.session.send("Target.createTarget", { url: ANCHOR, background: true });
+    try {
+      await this.session.send("Target.createTarget", { url: ANCHOR, background: true });
+    } catch {
+      // The next page brings it along.
+      this.#hasAnchor = false;
+    }
   }
 
   /**

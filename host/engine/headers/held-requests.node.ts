@@ -30,6 +30,8 @@ export interface RequestOwner {
 const ENTRY_MS = 4;
 /** How long after that the document before may still send something. */
 const FAREWELL_MS = 300;
+/** How many sites that have asked are kept in mind: one with names without end must not make all others slow. */
+const MOST_CURIOUS = 100;
 
 /**
  * Has servers hear of the same device that pages read of.
@@ -89,7 +91,7 @@ export class HeldRequests {
 
   async #letIn(document: Held): Promise<void> {
     const isCurious = /device-memory|dpr/i.test(answerOf(document, "accept-ch"));
-    if (isCurious) this.#curious.add(new URL(document.request.url).origin);
+    if (isCurious) this.#remember(new URL(document.request.url).origin);
     await this.#owner.expect(document, isCurious);
     this.#entering++;
     this.#leaving++;
@@ -102,6 +104,14 @@ export class HeldRequests {
       this.#leaving--;
       this.choose();
     }, FAREWELL_MS).unref();
+  }
+
+  /** The newest are the last ones. */
+  #remember(origin: string): void {
+    this.#curious.delete(origin);
+    this.#curious.add(origin);
+    const [oldest] = this.#curious;
+    if (this.#curious.size > MOST_CURIOUS) this.#curious.delete(oldest!);
   }
 
   /** The headers of a request as they should be; undefined when they are. */
