@@ -1,5 +1,4 @@
 import path from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { EngineCapabilities } from "../../src/platform/engine/engine-messages.ts";
 import type { RegionSpec } from "../../src/platform/engine/regions.ts";
 import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.node.ts";
@@ -9,8 +8,8 @@ import { Browser } from "./chromium/browser.node.ts";
 import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
-import { HeldRequests } from "./headers/held-requests.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
+import { lastRegion, rememberRegion } from "./identity/last-region.node.ts";
 import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
 import { siteOf } from "./identity/site-of.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
@@ -46,10 +45,6 @@ export interface PageEngineOptions {
 }
 
 const SPARE_DELAY_MS = 1000;
-/** How long something may come that a page has sent before it was closed. */
-const FAREWELL_MS = 1000;
-/** Whoever starts workers keeps the next page no longer; mostly they are ready within some milliseconds. */
-const WORKERS_MS = 1000;
 
 /** Draws web pages with Chromium, for one run of the app after the other. */
 export class PageEngine implements HostPart {
@@ -63,8 +58,9 @@ export class PageEngine implements HostPart {
   readonly #cloudPages: CloudPages;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
+  readonly #regionFile: string;
   readonly #pages = new Map<PageTarget, TabPage>();
-  readonly #identities = new Map<TabPage, PageIdentity>();
+  readonly #identities = new WeakMap<TabPage, PageIdentity>();
   /** Where the next ordinary page will be asked for. */
   #ordinary = "";
   #spare: { readonly storage: string; readonly page: Promise<TabPage | null> } | null = null;
@@ -80,6 +76,7 @@ export class PageEngine implements HostPart {
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
     this.storages = new Storages(options.profile, (...place) => this.#startBrowser(...place));
+    this.#regionFile = `${options.profile}-region.json`;
     this.extensions = new Extensions(options.extensions, this.storages);
     this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
     this.downloads = new Downloads({
@@ -109,6 +106,12 @@ export class PageEngine implements HostPart {
     const view = new PageView(run, session.frames, path.join(this.#options.temporary, "uploads"));
     session.onEnd(() => view.end());
     session.onEnd(() => run.end());
+  }
+
+  /** Shows pages this device from now on; null for the real one. */
+  showIdentity(document: string | null): void {
+    this.identity.show(document);
+    rememberRegion(this.#regionFile, this.identity);
   }
 
   async stop(): Promise<void> {
@@ -215,7 +218,8 @@ export class PageEngine implements HostPart {
     return this.storages.main.browser();
   }
 
-  async #startBrowser(storage: string, profile: string, region: RegionSpec | null): Promise<Browser> {
+  async #startBrowser(storage: string, profile: string, ownRegion: RegionSpec | null): Promise<Browser> {
+    const region = storage === "" ? lastRegion(this.#regionFile) : ownRegion;
     const { chromium: program, flags = [] } = this.#options;
     const rules = [this.localPages.rule, ...this.#cloudPages.rules].join(", ");
     const own = [`--host-resolver-rules=${rules}`, this.#cloudPages.flag];
@@ -224,7 +228,6 @@ export class PageEngine implements HostPart {
       page: (target) => this.#prepare(target),
       ownerOf: (worker) => this.#ownerOf(worker),
     });
-    this.#holdRequests(browser);
     try {
       await this.downloads.receiveFrom(browser);
       if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
@@ -241,10 +244,7 @@ export class PageEngine implements HostPart {
     const opener = target.isOwn ? null : this.#openerOf(target);
     const page = new TabPage(target, opener);
     this.#pages.set(target, page);
-    target.session.onEnd(() => {
-      this.#pages.delete(target);
-      setTimeout(() => this.#identities.delete(page), FAREWELL_MS).unref();
-    });
+    target.session.onEnd(() => this.#pages.delete(target));
     target.onSession((session) => this.network.applyTo(session));
     target.onWorker((worker, kind) => {
       // The others share the network of their page.
@@ -262,30 +262,6 @@ export class PageEngine implements HostPart {
 
   #pageWith(frameId: string): TabPage | null {
     return [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null;
-  }
-
-  /** Has what Chromium asks servers for fit to its pages. */
-  #holdRequests({ session }: Browser): void {
-    // Pages that have been closed as well: what they still send is on its way.
-    const pageWith = (frameId: string) => [...this.#identities.keys()].find((page) => page.hasFrame(frameId));
-    const requests: HeldRequests = new HeldRequests(session, {
-      expect: async ({ frameId }, isCurious) => {
-        const page = pageWith(frameId);
-        if (page?.target.id !== frameId) return;
-        page.settings.holdRequests(isCurious ? (...held) => void requests.release(...held) : null);
-        // Chromium lets go of a page's workers with the page, and those that haven't begun would see the real device.
-        await Promise.race([page.target.workersRunning(), sleep(WORKERS_MS, null, { ref: false })]);
-      },
-      deviceFor: ({ frameId, request, resourceType }, isLate) => {
-        const page = pageWith(frameId);
-        // Nobody says whose a worker is that was begun by another one, or serves a whole site.
-        const sender = page ?? [...this.#identities.keys()].find(({ target }) => target.browser.session === session);
-        const isElsewhere = !page || (resourceType === "Document" && page.target.id === frameId);
-        return sender ? this.#identities.get(sender)!.deviceFor(isElsewhere ? request.url : null, isLate) : null;
-      },
-      languages: () => this.identity.toldLanguages,
-    });
-    session.onEnd(this.identity.onChange(() => requests.choose()));
   }
 
   /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */

@@ -23,6 +23,8 @@ export interface BrowserListener {
 export class Browser {
   /** The name of the storage that its ordinary pages use. */
   readonly storage: string;
+  /** It was started in another time zone than this machine's. */
+  readonly isElsewhere: boolean;
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;
@@ -33,14 +35,15 @@ export class Browser {
   #downloads: string | null = null;
   #hasAnchor = false;
 
-  private constructor(storage: string, process: ChromiumProcess, listener: BrowserListener) {
+  private constructor(storage: string, isElsewhere: boolean, process: ChromiumProcess, listener: BrowserListener) {
     this.storage = storage;
+    this.isElsewhere = isElsewhere;
     this.#process = process;
     this.#listener = listener;
   }
 
   static async start(storage: string, options: ChromiumOptions, listener: BrowserListener): Promise<Browser> {
-    const browser = new Browser(storage, await ChromiumProcess.start(options), listener);
+    const browser = new Browser(storage, Boolean(options.region?.tz), await ChromiumProcess.start(options), listener);
     browser.session.on("Target.attachedToTarget", (attached) => browser.#attached(attached));
     browser.session.on("Target.targetInfoChanged", ({ targetInfo }) => {
       browser.#pages.get(targetInfo.targetId)?.infoChanged();

@@ -50,7 +50,7 @@ export class ChromiumProcess {
       ...(region ? [`--lang=${region.languages[0]}`] : []),
       ...(options.flags ?? []),
     ];
-    const env = region ? { ...process.env, TZ: region.tz } : process.env;
+    const env = region?.tz ? { ...process.env, TZ: region.tz } : process.env;
     const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {

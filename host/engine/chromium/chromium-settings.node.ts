@@ -101,14 +101,8 @@ export function setPreferences(profile: string, languages: readonly string[], hi
   });
 }
 
-interface Preferences extends Record<string, unknown> {
-  profile?: { content_settings?: { exceptions?: { client_hints?: unknown } } };
-}
-
 function changePreferences(file: string, changes: Record<string, object | boolean>): void {
   const preferences = readPreferences(file);
-  // Which sites want to know of memory and screen. The engine has to hear them ask, to answer in Chromium's place.
-  delete preferences.profile?.content_settings?.exceptions?.client_hints;
   for (const [name, value] of Object.entries(changes)) {
     preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
   }
@@ -117,7 +111,7 @@ function changePreferences(file: string, changes: Record<string, object | boolea
 }
 
 /** Without any yet, or with broken ones, it begins anew: Chromium would throw those away, too. */
-function readPreferences(file: string): Preferences {
+function readPreferences(file: string): Record<string, unknown> {
   try {
     const found: unknown = JSON.parse(readFileSync(file, "utf8"));
     return typeof found === "object" ? { ...found } : {};

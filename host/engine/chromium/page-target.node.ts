@@ -32,7 +32,6 @@ export class PageTarget {
   readonly #setUps = new Set<(session: CdpSession) => void>();
   readonly #workers = new Map<CdpSession, WorkerKind>();
   readonly #workerSetUps: ((worker: CdpSession, kind: WorkerKind) => void)[] = [];
-  readonly #beginning = new Set<Promise<unknown>>();
 
   constructor(browser: Browser, attached: CdpEvent<"Target.attachedToTarget">, incognito: boolean) {
     this.browser = browser;
@@ -164,15 +163,7 @@ export class PageTarget {
     );
     this.#attachRelated(worker);
     for (const setUp of this.#workerSetUps) setUp(worker, kind);
-    // That it may run is answered before it does.
-    const beginning = Promise.all([run(worker), worker.send("Runtime.evaluate", { expression: "0" }).catch(() => {})]);
-    this.#beginning.add(beginning);
-    void beginning.then(() => this.#beginning.delete(beginning));
-  }
-
-  /** Settles when all workers that the page has begun are set up and run. */
-  async workersRunning(): Promise<void> {
-    while (this.#beginning.size > 0) await Promise.all(this.#beginning);
+    void run(worker);
   }
 
   #add(session: CdpSession): Promise<unknown> {

@@ -29,12 +29,10 @@ const page = (name: string) => `<title>${name}</title><script>
   const tell = (when) => navigator.sendBeacon("/told?${name} " + when, (${read})());
   tell("at once");
   addEventListener("load", () => tell("later"));
-  addEventListener("pagehide", () => tell("when it is left"));
   new Worker("/worker.js?${name}");
 </script>`;
-/** Asks browsers to speak of memory and screen, too. */
 const send = (response: ServerResponse, type: string, text: string) =>
-  response.writeHead(200, { "content-type": type, "accept-ch": "Sec-CH-Device-Memory, Sec-CH-DPR" }).end(text);
+  response.writeHead(200, { "content-type": type }).end(text);
 
 const site = await servePages({
   "/": ({ headers }, response) => {
@@ -57,17 +55,14 @@ const site = await servePages({
     response.end();
     news.resolve();
   },
-  "/next": `<title>Next</title>`,
 });
 
 /** What a server can know of the device, as far as it was told. */
 function heardBy({ headers }: IncomingMessage): Partial<Device> {
-  const hint = (name: string) => (headers[name] === undefined ? undefined : JSON.parse(String(headers[name])));
+  const system = headers["sec-ch-ua-platform"];
   const heard = {
     languages: headers["accept-language"]?.replace(/;q=[\d.]+/g, ""),
-    system: hint("sec-ch-ua-platform"),
-    memory: hint("sec-ch-device-memory"),
-    ratio: hint("sec-ch-dpr"),
+    system: system === undefined ? undefined : JSON.parse(String(system)),
   };
   return Object.fromEntries(Object.entries(heard).filter(([, value]) => value !== undefined));
 }
@@ -109,24 +104,18 @@ const identities: [what: string, document: object | null, isFixed: boolean, allo
   ["no protection, with the cookies of a fixed identity", null, true, [], here],
 ];
 for (const [what, document, isFixed, allowed, region] of identities) {
-  test(`page, frame, workers and servers are told of one device, until the last moment: ${what}`, async () => {
+  test(`page, frame, workers and servers are told of one device: ${what}`, async () => {
     told.clear();
     await app.storages.use(isFixed ? "0a".repeat(32) : "", isFixed ? tokyo : null);
     await app.api.setAllowedSites(allowed, false);
     await app.api.setIdentity(document && JSON.stringify({ ...document, fingerprint }));
     const tab = await app.openTab();
     await app.api.showTab(tab.id);
-    const untilTold = async (count: number) => {
-      while (told.size < count * 2) {
-        news = Promise.withResolvers();
-        await news.promise;
-      }
-    };
     await tab.load(`${site.origin}/`);
-    await untilTold(6);
-    // Another site, so that another process goes on.
-    await tab.run(`location = "${site.otherOrigin.replace("localhost", "next.localhost")}/next"; 0`);
-    await untilTold(8);
+    while (told.size < 12) {
+      news = Promise.withResolvers();
+      await news.promise;
+    }
     const devices = new Map<string, string[]>();
     for (const [who, { ratio, ...device }] of told) {
       const text = JSON.stringify({ ...device, ratio: ratio ?? told.get("page at once")!.ratio });

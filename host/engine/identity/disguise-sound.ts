@@ -39,8 +39,8 @@ export function disguiseSound(
       const digits = bits[at]!;
       if ((digits & LAST) === 0) continue;
       const sample = samples[at]!;
-      // Nobody's device has made 0.15: a person has chosen it.
-      if (fround(round(sample * 1e4) / 1e4) === sample) continue;
+      // Nobody's device has made 0.15: a person has chosen it. Of numbers made loud, each looks so.
+      if (sample < 8 && sample > -8 && fround(round(sample * 1e4) / 1e4) === sample) continue;
       bits[at] = digits & ~((noise(seed, digits >>> 9) | always) & LAST);
     }
   }

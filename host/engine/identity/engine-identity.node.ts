@@ -75,14 +75,6 @@ export class EngineIdentity {
     return this.#identity;
   }
 
-  /** What sites hear: the person's own where they are allowed to, and elsewhere those of the device that is shown. */
-  get toldLanguages(): readonly (readonly string[])[] {
-    const hasAllowed = this.#allowed.ordinary.length > 0 || this.#allowed.incognito.length > 0;
-    const shown = this.#identity?.languages;
-    if (!shown) return [this.#languages];
-    return hasAllowed ? [shown, this.#languages] : [shown];
-  }
-
   /** The person's own languages. */
   get languages(): readonly string[] {
     return this.#languages;

@@ -1,19 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { toldScreen } from "../../../src/platform/engine/told-traits.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
-import type { ToldDevice } from "../headers/held-requests.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import { disguiseScreen } from "./disguise-screen.ts";
 import { disguiseSound } from "./disguise-sound.ts";
 import { disguiseText } from "./disguise-text.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
-import { type Identity, noDisguise } from "./identity-document.ts";
-import { moveClocks } from "./move-clocks.ts";
-import { setForProcess } from "./process-settings.node.ts";
+import { renewForProcess, setForProcess } from "./process-settings.node.ts";
 import { siteOf } from "./site-of.ts";
 import { openStandIns } from "./stand-ins.ts";
-import { type Region, stayInCharacter } from "./stay-in-character.ts";
 import { type Costume, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
@@ -29,8 +25,6 @@ const REPORT = `identity-${randomUUID()}`;
 export interface PageIdentity {
   /** Where its tab is. */
   readonly origin: string;
-  /** Of which device it tells a server, on the way to a document, or when it has been left before. */
-  deviceFor(address: string | null, isLate: boolean): ToldDevice;
 }
 
 /** Shows the engine's identity to all documents and workers of a page, those that are open already included. */
@@ -45,8 +39,6 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
   let origin = opener?.origin ?? "";
   let destination = origin;
-  /** Where it was before. */
-  let lastOrigin = origin;
   let shownAt = identity.look(incognito);
   /** A page that waits for its first address has run no scripts of its own. */
   let isUntouched = page.opener === null;
@@ -54,48 +46,51 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
 
-  /** The Chromium of an identity was started in that one's region, and doesn't know the person's own. */
-  const isElsewhere = target.browser.storage !== "";
-  /** Where somebody finds the device who is shown this. */
-  function regionOf(shown: Identity | null): Region {
-    const isHere = !isElsewhere && !identity.shown?.timezone;
-    const zone = shown?.timezone ?? (isHere ? null : Intl.DateTimeFormat().resolvedOptions().timeZone);
-    return { zone, languages: shown?.languages ?? identity.languages };
-  }
   const costume = (): Costume => ({
     disguise: identity.disguise(incognito),
     allowed: identity.allowed(incognito),
     watched: identity.isWatched,
-    region: regionOf(identity.shown),
-    realRegion: regionOf(null),
   });
-  const isNeeded = () => isElsewhere || identity.shown !== null || identity.isWatched;
+  const isNeeded = () => identity.shown !== null || identity.isWatched;
+
+  /** A Chromium that was started elsewhere doesn't know the person's own. */
+  const ownZone = target.browser.isElsewhere ? Intl.DateTimeFormat().resolvedOptions().timeZone : "";
+  const languages = () => shownAt(destination)?.languages ?? identity.languages;
 
   function applyToProcess(session: CdpSession): void {
-    const { zone, languages } = regionOf(shownAt(destination));
-    setForProcess(session, { timezoneId: zone ?? "", locale: languages[0] ?? "" });
+    setForProcess(session, {
+      timezoneId: shownAt(destination)?.timezone ?? ownZone,
+      locale: languages()[0] ?? "",
+    });
   }
 
   /** What Chromium itself tells, each server included. */
   function showAt(address: string): void {
     destination = address;
-    const shown = shownAt(address);
-    page.settings.setIdentity(shown, regionOf(shown).languages);
+    page.settings.setIdentity(shownAt(address), languages());
     for (const session of target.sessions) applyToProcess(session);
   }
 
+  const expect = (url: string) => {
+    if (siteOf(url) !== "") showAt(url);
+  };
+  page.navigation.beforeLoad = expect;
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-    const isLeaving = frameId === target.id && !/sameDocument$/i.test(navigationType);
-    if (isLeaving) isUntouched = false;
-    if (isLeaving && siteOf(url) !== "") showAt(url);
+    if (frameId !== target.id || /sameDocument$/i.test(navigationType)) return;
+    isUntouched = false;
+    expect(url);
+  });
+  // A server may send it on to another site.
+  target.session.on("Network.requestWillBeSent", ({ frameId, type, request, redirectResponse }) => {
+    if (redirectResponse && type === "Document" && frameId === target.id) expect(request.url);
   });
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== target.id) return;
-    lastOrigin = origin;
     // An empty document belongs to the one that has opened it.
     if (siteOf(frame.securityOrigin) !== "" || frame.url !== "about:blank") origin = frame.securityOrigin;
     if (frame.url !== "about:blank") isUntouched = false;
     showAt(origin);
+    renewForProcess(target.session);
   });
   // It may have gone nowhere.
   target.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -170,22 +165,13 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     get origin() {
       return origin;
     },
-    deviceFor(address, isLate) {
-      const shown = shownAt(address ?? (isLate ? lastOrigin : origin));
-      const { screen, hardware } = shown?.disguise ?? noDisguise;
-      return {
-        browser: page.settings.userAgentOf(shown, regionOf(shown).languages),
-        memory: hardware?.deviceMemoryGb ?? null,
-        pixelRatio: screen && toldScreen(page.surface.screen, screen) ? screen.devicePixelRatio : null,
-      };
-    },
   };
 }
 
 function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
   const share = signal === SIGNAL && !worker ? SHARE : null;
   const tools = [siteOf, openStandIns, share, toldScreen] as const;
-  const parts = [stayInCharacter, moveClocks, disguiseText, disguiseSound, disguiseScreen] as const;
+  const parts = [disguiseText, disguiseSound, disguiseScreen] as const;
   return pageScript(signal, wearDisguise, costume, worker, ...tools, ...parts);
 }
 

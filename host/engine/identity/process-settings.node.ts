@@ -33,7 +33,17 @@ function send(session: CdpSession, { timezoneId, locale }: ProcessSettings): voi
 function forget(session: CdpSession): void {
   sessions.delete(session);
   standingBy.delete(session);
+  relieve();
+}
+
+/** To be called when a page has gone elsewhere: it may have left its process to others, and come into that of others. */
+export function renewForProcess(session: CdpSession): void {
+  standingBy.add(session);
+  relieve();
+}
+
+function relieve(): void {
   const waiting = [...standingBy];
   standingBy.clear();
-  for (const other of waiting) send(other, sessions.get(other)!);
+  for (const session of waiting) send(session, sessions.get(session)!);
 }

@@ -14,7 +14,7 @@ export type Handler = (native: Native, self: unknown, args: unknown[]) => unknow
 export function openStandIns(share: string | null) {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
-  const { apply, construct, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
+  const { apply, getOwnPropertyDescriptor, getPrototypeOf, defineProperty, ownKeys } = Reflect;
   const { create, setPrototypeOf } = Object;
   const setPrototype = Reflect.setPrototypeOf;
   const { Error: errors } = realm;
@@ -86,7 +86,7 @@ export function openStandIns(share: string | null) {
     return false;
   }
 
-  function stand<T extends Native>(before: T, name: string, handle: Handler, see?: (made: object) => void): T {
+  function stand<T extends Native>(before: T, name: string, handle: Handler): T {
     // Without a hidden hook: what it doesn't handle would be looked up where the page can add something.
     const traps = {
       __proto__: null,
@@ -95,15 +95,6 @@ export function openStandIns(share: string | null) {
           return handle(native, self, args);
         } catch (error) {
           throw untraced(error, traps.apply as Native, true);
-        }
-      },
-      construct(native: T, args: unknown[], target: Native) {
-        try {
-          const made = construct(native, args, target) as object;
-          see?.(made);
-          return made;
-        } catch (error) {
-          throw untraced(error, traps.construct as unknown as Native, true);
         }
       },
       setPrototypeOf(native: T, prototype: object | null) {
@@ -151,14 +142,6 @@ export function openStandIns(share: string | null) {
     own,
     method,
     getter: (owner: object | undefined, name: string, handle: Handler) => accessor("get", owner, name, handle),
-    /** Has `see` look at whatever a class makes. */
-    maker(owner: object, name: string, see: (made: object) => void): void {
-      const descriptor = getOwnPropertyDescriptor(owner, name);
-      if (!descriptor) return;
-      const value = stand(descriptor.value as Native, name, apply, see);
-      defineProperty(owner, name, { ...descriptor, value });
-      defineProperty(value.prototype, "constructor", { value });
-    },
     setter: (owner: object | undefined, name: string, handle: Handler) => accessor("set", owner, name, handle),
     /** What reads a native value, also when the page has put something else in its place. */
     reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {

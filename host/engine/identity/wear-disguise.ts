@@ -4,14 +4,14 @@ import type { disguiseScreen } from "./disguise-screen.ts";
 import type { disguiseSound } from "./disguise-sound.ts";
 import type { disguiseText } from "./disguise-text.ts";
 import type { Disguise } from "./identity-document.ts";
-import type { moveClocks } from "./move-clocks.ts";
 import type { siteOf as siteOfAddress } from "./site-of.ts";
 import type { openStandIns } from "./stand-ins.ts";
-import type { Character, stayInCharacter } from "./stay-in-character.ts";
 
 /** What the script in a page is given. */
-export interface Costume extends Character {
+export interface Costume {
   readonly disguise: Disguise;
+  /** The sites that see the real device instead. */
+  readonly allowed: readonly string[];
   /** Whether the page's reads are to be reported. */
   readonly watched: boolean;
 }
@@ -40,8 +40,6 @@ export function wearDisguise(
   openStands: typeof openStandIns,
   share: string | null,
   screenFor: typeof toldScreen,
-  stay: typeof stayInCharacter,
-  move: typeof moveClocks,
   wearText: typeof disguiseText,
   wearSound: typeof disguiseSound,
   wearScreen: typeof disguiseScreen,
@@ -60,11 +58,6 @@ export function wearDisguise(
   const now = performance.now.bind(performance);
   const stands = openStands(share);
   const { own, method, getter, setter } = stands;
-  const isAmong = (sites: readonly string[]) => {
-    for (let at = 0; at < sites.length; at++) if (sites[at] === site) return true;
-    return false;
-  };
-  const hear = stay(stands, costume, isAmong, move);
 
   const noise: Noise = (seed, place) => {
     let value = imul(seed ^ place, 0x9e3779b1);
@@ -80,17 +73,15 @@ export function wearDisguise(
   let watched: boolean;
   function wear({ disguise, allowed, watched: isWatched }: Costume): void {
     const seedOf = (seed: number | null) => (seed === null ? null : noise(seed, siteSeed));
-    shown = isAmong(allowed)
+    let isAllowed = false;
+    for (let at = 0; at < allowed.length; at++) isAllowed ||= allowed[at] === site;
+    shown = isAllowed
       ? { canvas: null, audio: null, webgl: null, screen: null, hardware: null }
       : { ...disguise, canvas: seedOf(disguise.canvas), audio: seedOf(disguise.audio) };
     watched = isWatched;
   }
   wear(costume);
-  const change = (text: string) => {
-    const news = parse(text) as Costume;
-    wear(news);
-    hear(news);
-  };
+  const change = (news: string) => wear(parse(news) as Costume);
   link.hear(change);
 
   const report: (surface: string) => void = worker ? realm[worker.report] : link.tell;

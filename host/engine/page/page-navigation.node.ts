@@ -49,6 +49,8 @@ export class PageNavigation {
   #hasArrived = false;
   /** The page still begins with the empty document in which the engine opened it. */
   #beginsEmpty: boolean;
+  /** Hears where the app sends the page before any server is asked. */
+  beforeLoad: (url: string) => void = () => {};
 
   constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>) {
     this.#target = target;
@@ -127,6 +129,7 @@ export class PageNavigation {
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   load(url: string): void {
     this.#asked = this.#wanted = url;
+    this.beforeLoad(url);
     this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
         if (this.#wanted === url) this.#wanted = null;

@@ -1,4 +1,4 @@
-import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { Identity } from "../identity/identity-document.ts";
@@ -16,8 +16,6 @@ export interface TabSettings {
   readonly desktopMode: boolean;
 }
 
-export type ReleaseRequest = (session: CdpSession, held: CdpEvent<"Fetch.requestPaused">) => void;
-
 export const defaultTabSettings: TabSettings = {
   forceDark: false,
   loadImages: true,
@@ -34,9 +32,6 @@ export class AppliedSettings {
   #settings = defaultTabSettings;
   #identity: Identity | null = null;
   #languages: readonly string[] = [];
-  /** Knows how requests go on that wait, and whether all do. */
-  #release: ReleaseRequest | null = null;
-  #areHeld = false;
   #endTextZoom: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
@@ -45,11 +40,8 @@ export class AppliedSettings {
     this.#surface = surface;
     frames.addAgent("text", zoomText, () => {});
     target.onSession((session) => {
-      session.on("Fetch.requestPaused", (held) => {
-        const { requestId, resourceType } = held;
-        const isImage = resourceType === "Image" && !this.#settings.loadImages;
-        if (!isImage && this.#release) this.#release(session, held);
-        else session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
+      session.on("Fetch.requestPaused", ({ requestId }) => {
+        session.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }).catch(() => {});
       });
       for (const key of keys) this.#applyTo(session, key);
     });
@@ -72,28 +64,8 @@ export class AppliedSettings {
 
   /** What pages are told about the browser. */
   get userAgent(): ReturnType<typeof userAgentOf> {
-    return this.userAgentOf(this.#identity, this.#languages);
-  }
-
-  /** What they would be told if they were shown that device. */
-  userAgentOf(identity: Identity | null, languages: readonly string[]): ReturnType<typeof userAgentOf> {
-    return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, identity?.hints);
-  }
-
-  /**
-   * To be called when a document is about to come: all requests of its page will wait until they are released; null lets
-   * them pass. Whoever looks at those of the whole browser also gets the last ones of the document that is left.
-   */
-  holdRequests(release: ReleaseRequest | null): void {
-    this.#areHeld = release !== null;
-    // Some may wait still.
-    this.#release = release ?? this.#release;
-    for (const session of this.#target.sessions) {
-      // Chromium decides anew who looks at the requests when somebody begins to, and when somebody ends.
-      session.post("Fetch.enable", { patterns: [] });
-      session.post("Fetch.disable");
-    }
-    this.#applyTo(this.#target.session, "loadImages");
+    const { version } = this.#target.browser;
+    return userAgentOf(version, this.#settings.desktopMode, this.#languages, this.#identity?.hints);
   }
 
   /** The browser that pages are told about may be that of another device. */
@@ -109,9 +81,8 @@ export class AppliedSettings {
     if (key === "forceDark") {
       session.post("Emulation.setAutoDarkModeOverride", forceDark ? { enabled: true } : {});
     } else if (key === "loadImages") {
-      if (this.#areHeld) session.post("Fetch.enable", { patterns: [{}] });
-      else if (!loadImages) session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
-      else session.post("Fetch.disable");
+      if (loadImages) session.post("Fetch.disable");
+      else session.post("Fetch.enable", { patterns: [{ resourceType: "Image" }] });
     } else if (key === "colorScheme") {
       session.post("Emulation.setEmulatedMedia", {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],

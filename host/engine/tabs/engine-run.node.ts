@@ -87,7 +87,7 @@ export class EngineRun {
       return this.#engine.downloads.start(request, wifiOnly, this.storageOf(this.#shownTab?.incognito ?? false));
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
-    setIdentity: (document) => this.#engine.identity.show(document),
+    setIdentity: (document) => this.#engine.showIdentity(document),
     setAllowedSites: (hosts, incognito) => this.#engine.identity.allow(hosts, incognito),
     // Nobody but the app's own page can connect.
     isHostTrusted: () => true,

@@ -1,0 +1,92 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
+
+const site = await servePages({
+  // Its title is the language in which it was asked for.
+  "/": ({ headers }, response) => {
+    response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
+    response.end(`<title>${headers["accept-language"]}</title>`);
+  },
+  "/around": ({ headers }, response) => {
+    response.writeHead(200, { "content-type": "text/html" });
+    response.end(`<script>onmessage = ({ data }) => { document.title = data }</script>
+      <iframe src="//127.0.0.1:${headers.host!.split(":")[1]}/frame"></iframe>`);
+  },
+  "/frame": `<script>
+    const look = () => (new Date(0).getHours() === 9 ? parent.postMessage("in Tokyo", "*") : setTimeout(look));
+    look();
+  </script>`,
+  "/call": `<title>Call</title><script>
+    async function addresses() {
+      await navigator.mediaDevices.getUserMedia({ video: true });
+      const call = new RTCPeerConnection();
+      call.createDataChannel("");
+      const found = [];
+      const isOver = new Promise((resolve) => {
+        call.onicecandidate = ({ candidate }) => (candidate ? found.push(candidate.address) : resolve());
+      });
+      await call.setLocalDescription();
+      await isOver;
+      return found.filter(Boolean).length;
+    }
+  </script>`,
+});
+const identity = {
+  id: "fp-1",
+  timezone: "Asia/Tokyo",
+  languages: ["ja-JP", "en"],
+  fingerprint: { hardware: { concurrency: 3, deviceMemoryGb: 2 } },
+};
+let engine: TestEngine;
+let app: TestApp;
+
+async function openApp(): Promise<void> {
+  app = engine.openApp({ onPermissionRequest: () => true });
+  await app.api.setIdentity(JSON.stringify(identity));
+}
+
+async function openShownTab(url: string): Promise<TestTab> {
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(url);
+  return tab;
+}
+
+before(async () => {
+  engine = await TestEngine.start();
+  await openApp();
+});
+
+after(async () => {
+  await app.close();
+  await engine.stop();
+  site.close();
+});
+
+test("a site is asked for in the languages that it reads", async () => {
+  await app.api.setAllowedSites(["127.0.0.1"], false);
+  const tab = await openShownTab(`${site.otherOrigin}/`);
+  assert.equal(tab.state.title, "ja-JP,en;q=0.9");
+  await tab.load(`${site.origin}/`);
+  assert.equal(tab.state.title, "de-DE,de;q=0.9");
+  await tab.load(`${site.otherOrigin}/`);
+  assert.equal(tab.state.title, "ja-JP,en;q=0.9");
+  await app.api.setAllowedSites([], false);
+});
+
+test("a site that may see the real device has its zone, while another tab holds a frame of it", async () => {
+  await app.api.setAllowedSites(["127.0.0.1"], false);
+  const tab = await openShownTab(`${site.origin}/`);
+  const around = await openShownTab(`${site.otherOrigin}/around`);
+  await around.until(({ state }) => state.title === "in Tokyo");
+  assert.equal(await tab.run("new Date(0).getHours()"), new Date(0).getHours());
+  await app.api.setAllowedSites([], false);
+});
+
+test("who may use the camera learns no address of the local network from a fixed identity", async () => {
+  const find = async () => (await openShownTab(`${site.otherOrigin}/call`)).outcome("addresses()");
+  const real = await find();
+  await app.storages.use("0a".repeat(32));
+  assert.deepEqual([real !== 0, await find()], [true, 0]);
+});
