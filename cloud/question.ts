@@ -45,7 +45,7 @@ const child = new RegExp(
     "\\b(?!\\w*ty\\b)[a-z]+[ -]years?[ -]*olds?",
     "(?<![一二两三四五六七八九十])(十?[一二两三四五六七]|[八九十])岁",
     // What quick fingers write.
-    "\\bch?[ildren]{5,8}\\b|\\bf[amily]{3,6}y\\b",
+    "\\b(?!chill(ed|ers?)\\b)ch?[ildren]{5,8}\\b|\\bf[amily]{3,6}y\\b",
   ].join("|"),
   "g",
 );

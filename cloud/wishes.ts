@@ -68,7 +68,7 @@ export const wishes: readonly Wish[] = [
   },
   {
     said:
-      "scary, horror, creepy, spooky, ghost, haunted, frightening, terrifying, scare, halloween, " +
+      "scary, horror, chiller, creepy, spooky, ghost, haunted, frightening, terrifying, scare, halloween, " +
       "恐怖, 吓人, 可怕, 惊悚, 鬼, 鬼片, 闹鬼, 害怕",
     fits: hasGenre("Horror"),
   },
@@ -82,8 +82,8 @@ export const wishes: readonly Wish[] = [
     said:
       "comfort, comforting, cosy, cozy, warm, heartwarming, relax, relaxing, calm, soothing, gentle, " +
       "feel good, wholesome, peaceful, quiet, unwind, sleep, asleep, fall asleep, bedtime, rainy day, hug, " +
-      "happy ending, uplifting, " +
-      "治愈, 疗愈, 温暖, 暖心, 温馨, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, 下雨天",
+      "happy, happy ending, uplifting, chill, chilled, " +
+      "快乐, 高兴, 治愈, 疗愈, 温暖, 暖心, 温馨, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, 下雨天",
     fits: hasGenre("Comfort", "Slow TV"),
   },
   {

@@ -1,4 +1,10 @@
-import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "../backend/api-exception.ts";
+import {
+  ApiException,
+  isRefreshTokenRejected,
+  NO_REPLY,
+  SESSION_CHANGED,
+  unexpectedReply,
+} from "../backend/api-exception.ts";
 import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
 import { parseTokenReply } from "../backend/session-tokens.ts";
@@ -160,6 +166,7 @@ export class AccountManager extends AccountSession {
   }
 
   async #runQuickRegister(): Promise<QuickAccount> {
+    const { generation } = this;
     const reply = await this.#postForAccount("register/quick", {}, true);
     const password = nonEmptyString(reply.generated_password);
     if (password === null) throw unexpectedReply("no generated password");
@@ -171,7 +178,7 @@ export class AccountManager extends AccountSession {
         () => true,
         () => false,
       );
-      await this.adoptAuthReply(reply);
+      await this.adoptAuthReply(reply, generation);
     } catch (error) {
       throw new QuickAccountNotSignedIn(account, error);
     }
@@ -179,7 +186,8 @@ export class AccountManager extends AccountSession {
   }
 
   async #signIn(path: string, body: JsonMembers, { withFirstTouch = true } = {}): Promise<boolean> {
-    return this.adoptAuthReply(await this.#postForAccount(path, body, withFirstTouch));
+    const { generation } = this;
+    return this.adoptAuthReply(await this.#postForAccount(path, body, withFirstTouch), generation);
   }
 
   async #postForAccount(path: string, fields: JsonMembers, withFirstTouch: boolean): Promise<JsonMembers> {
@@ -189,7 +197,9 @@ export class AccountManager extends AccountSession {
   }
 
   /** Makes the account of a sign-in's reply the current one; the previous one is kept signed in. */
-  async adoptAuthReply(reply: JsonMembers): Promise<boolean> {
+  async adoptAuthReply(reply: JsonMembers, generation: number): Promise<boolean> {
+    // Its person has given it up, and has signed in or out since then.
+    if (generation !== this.generation) throw new ApiException(SESSION_CHANGED, "session changed");
     const tokens = parseTokenReply(reply);
     const user = parseAccountUser(expectObject(reply.user));
     const isNew = reply.new_user === true;
@@ -295,6 +305,8 @@ export class AccountManager extends AccountSession {
   /** Signs out here whatever the server says. The account's bookmarks stay on the device. */
   async signOut(): Promise<void> {
     const { generation } = this;
+    // The server can take long: whoever closes the app meanwhile has signed out as well.
+    await this.forgetStoredSession();
     await Promise.allSettled(this.signOutHooks.all.map((hook) => hook()));
     if (this.tokens && generation === this.generation) {
       await this.client.post("/api/v1/account/logout").catch((error: unknown) => {
@@ -357,9 +369,8 @@ export class AccountManager extends AccountSession {
     const account = this.savedAccountById(userId);
     if (account === null) return true;
     await this.replaceSavedAccounts((accounts) => accounts.filter((other) => other.userId !== userId));
-    const isSignedOut = await this.#signOutSaved(account);
     await this.forgetAccountLocally(userId);
-    return isSignedOut;
+    return this.#signOutSaved(account);
   }
 
   async #signOutSaved(account: SavedAccount): Promise<boolean> {

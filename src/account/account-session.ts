@@ -43,6 +43,8 @@ export class AccountSession implements BackendSession {
   protected readonly clock: Clock;
   #tokens: SessionTokens | null = null;
   #generation = 0;
+  /** The person is signing out: what is left of the session isn't stored any more. */
+  #isEnding = false;
   #refreshRunning: Promise<boolean> | null = null;
   #lastRefreshFailureAt: number | null = null;
   #lastRefreshError: ApiException | null = null;
@@ -144,10 +146,20 @@ export class AccountSession implements BackendSession {
     if (this.#tokens) this.#left.add(this.#tokens.userId);
     this.#tokens = null;
     this.#generation++;
+    this.#isEnding = false;
     this.currentUser.value = null;
     await this.inTurn(async () => {
       // Otherwise somebody has signed in by now, and their tokens are stored.
       if (!this.#tokens) await this.#writeOrKeep(() => this.store.deleteTokens());
+    });
+  }
+
+  /** The session goes on, but the next start of the app doesn't know it. */
+  protected async forgetStoredSession(): Promise<void> {
+    this.#isEnding = true;
+    await this.inTurn(async () => {
+      // Otherwise somebody has signed in meanwhile, and it is their session.
+      if (this.#isEnding) await this.#writeOrKeep(() => this.store.deleteTokens());
     });
   }
 
@@ -234,6 +246,7 @@ export class AccountSession implements BackendSession {
       this.#lastRefreshFailureAt = null;
       this.#tokens = tokens;
       this.#generation++;
+      this.#isEnding = false;
       this.savedAccounts.value = accounts;
       this.#publishUser(user);
     });
@@ -276,7 +289,7 @@ export class AccountSession implements BackendSession {
     try {
       const tokens = await this.requestTokenRefresh(old);
       return await this.inTurn(async () => {
-        if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
+        if (this.#tokens === old && !this.#isEnding) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
         if (this.#tokens === old) {
           this.#tokens = tokens;
           this.#lastRefreshFailureAt = null;

@@ -225,6 +225,7 @@ function SignInForm(props: {
             form={form}
             name="target"
             label={accountText(texts, usernameMode ? "username" : "emailOrPhone")}
+            note={usernameMode ? null : accountText(texts, "countryCodeRule")}
             keyboard={usernameMode ? "text" : "email"}
             autofill="username"
             inputAction="next"

@@ -77,8 +77,6 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
         return undefined;
       },
     },
-    aiSearchSection(parts),
-    ...feedSections(parts),
     {
       id: "armor",
       icon: glyphs.shield,
@@ -90,6 +88,8 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       },
     },
     ...memberSections(parts),
+    aiSearchSection(parts),
+    ...feedSections(parts),
     ...watchSections(parts),
     {
       id: "settings",

@@ -10,7 +10,7 @@ import type { AppParts } from "./start-up.ts";
  * searches or films joins this list: the app promises it.
  */
 export function forgetWithHistory(
-  { armor, database, platform, sniffer, analytics }: AppParts,
+  { armor, database, home, platform, sniffer, analytics }: AppParts,
   { tabs }: BrowserPageLink,
 ): () => void {
   const forgetters: readonly (() => Promise<unknown>)[] = [
@@ -21,6 +21,7 @@ export function forgetWithHistory(
     async () => armor?.clearDetectionLog(),
     () => WatchProgressStore.instance.forgetPages(),
     () => RecentSearchStore.instance.clear(),
+    () => home.shortcuts.forgetVisited(),
     () => analytics.forgetSearches(),
   ];
   const releases = forgetters.map((forget) => database.onHistoryCleared.install(forget));

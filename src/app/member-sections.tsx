@@ -9,6 +9,7 @@ import { pushPage } from "../kit/shells/push-page.ts";
 import { activitySectionTitle, hasCheckinPage, memberHubTitle } from "../member/activity-sections.ts";
 import { CheckinTasksPage } from "../member/check-in-page.tsx";
 import type { AppSection, BrowserPageLink, SectionRequest } from "../tabs/browser-page-link.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import type { AppParts } from "./start-up.ts";
 
 /**
@@ -18,15 +19,16 @@ import type { AppParts } from "./start-up.ts";
 export function memberSections({ pageHosts, member }: AppParts): readonly AppSection[] {
   const isOnItsWay = () => !pageHosts.localPagesReady.isComplete;
   async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
+    const context = contextOfNow(page);
     // Right after the start it is still on its way into the page engine.
     if (activityHubUrl.value === null) await pageHosts.waitFor(pageHosts.localPagesReady);
-    const { context } = page;
+    if (!context.mounted) return;
     if (activityHubUrl.value !== null) {
       await page.openPageUrl(memberHubUrl(activityHubUrl.value, part ? "home" : null, part), true);
     } else if (hasCheckinPage()) {
       if (!(await page.ensureSignedIn()) || !context.mounted) return;
       await pushPage(context, accountPage("member/activity", <CheckinTasksPage api={member.api} />, "requiresLogin"));
-    } else if (context.mounted) {
+    } else {
       showToast(context, appLocalizationsOf(context).pick("这个页面还打不开", "This page isn't available yet"));
     }
   }

@@ -119,6 +119,7 @@ export async function startUp(
     HomeChannels.shared,
     RecentSearchStore.instance,
   ];
+  appLifecycle.onPause(() => WatchProgressStore.instance.saveWaiting());
   const storedSettings = SettingsStore.load(database, [
     loadAgeGate,
     restoreLocalPageOrigins,

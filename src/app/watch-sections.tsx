@@ -5,6 +5,7 @@ import { playTitle } from "../player/play-media.tsx";
 import { openWatchHistoryPage, openWatchingPage, type WatchListHost } from "../player/watch-history-page.tsx";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { AppParts } from "./start-up.ts";
 
@@ -28,6 +29,7 @@ export function watchSections({ home, drive }: AppParts): readonly AppSection[] 
         feed,
         incognito,
         onOpen(item, { episode }) {
+          const context = contextOfNow(page);
           // Only titles of the feed are remembered with what one sees of them: all else is a film of the drive.
           const isTitle = WatchProgressStore.instance.itemOf(item.id) !== null;
           if (!isTitle) return openWatchedFile(context, drive, item.id, item.title);

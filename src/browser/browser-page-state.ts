@@ -494,7 +494,10 @@ export class BrowserPageState implements BrowserPageLink {
     const { current } = this.tabs;
     if (current === this.#lastTab) return;
     // The bar belongs to the page that was searched.
-    if (this.#lastTab) this.find.value = null;
+    if (this.#lastTab && this.find.value) {
+      this.find.value = null;
+      if (!this.#lastTab.closed) logFailure(this.#lastTab.clearFind(), "find not cleared: ");
+    }
     if (this.fullscreen.value) {
       this.setFullscreen(false);
       if (this.#lastTab && !this.#lastTab.closed) {

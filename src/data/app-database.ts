@@ -81,11 +81,12 @@ export class AppDatabase {
   }
 
   async clearHistory(): Promise<number> {
-    const others = await Promise.allSettled(this.onHistoryCleared.all.map((clear) => clear()));
-    const count = await this.#history.clear();
+    // At once, not after the others: some take seconds, and whoever closes the app meanwhile would find it all again.
+    const cleared = this.#history.clear();
+    const others = await Promise.allSettled([cleared, ...this.onHistoryCleared.all.map((clear) => clear())]);
     // Whatever can go is gone by now, and the person hears that something is left.
     for (const other of others) if (other.status === "rejected") throw other.reason;
-    return count;
+    return cleared;
   }
 
   /** The home page's sites, and again whenever visits or settings have changed them. */

@@ -421,7 +421,7 @@ export class DownloadManager extends ChangeNotifier {
         if (signal.aborted) await this.#deleteQuietly(task.filePath);
         else {
           this.#complete(task, task.received);
-          await this.#changed(task);
+          await this.#changed(task, ...this.#replacedBy(task));
           await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
         }
         return;
@@ -540,6 +540,14 @@ export class DownloadManager extends ChangeNotifier {
       await this.#changed(task);
       if (await files.renameUnlessTaken(part, target)) return;
     }
+  }
+
+  /** The older records of a file of that name, which somebody has deleted: it isn't theirs any more. */
+  #replacedBy(task: DownloadTask): DownloadTask[] {
+    const older = [...this.#tasks.values()].filter(
+      ({ id, state, filePath }) => id !== task.id && state === "completed" && filePath === task.filePath,
+    );
+    return older.map((one) => one.set({ state: "failed", error: "fileMissing" }));
   }
 
   #complete(task: DownloadTask, size: number): void {

@@ -291,10 +291,12 @@ export class DriveApi {
   async savePosition(fileId: string, position: number, duration: number): Promise<void> {
     const body = { position_ms: Math.trunc(position), duration_ms: Math.trunc(duration) };
     const others = () => [...this.unsentPositions.value].filter((id) => id !== fileId);
+    // Before the server knows it, its own one is the older.
+    if (this.vaultToken === null) this.unsentPositions.value = new Set([...others(), fileId]);
     try {
       await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);
     } catch (error) {
-      if (isOutOfReach(error) && this.vaultToken === null) this.unsentPositions.value = new Set([...others(), fileId]);
+      if (!isOutOfReach(error)) this.unsentPositions.value = new Set(others());
       throw error;
     }
     if (this.unsentPositions.value.has(fileId)) this.unsentPositions.value = new Set(others());

@@ -11,6 +11,7 @@ import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
+import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
@@ -18,6 +19,7 @@ import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { orToast } from "./drive-screen.tsx";
 import { followPosition } from "./follow-position.ts";
+import { VideoResumes } from "./videos/video-resumes.ts";
 
 type OpeningParts = Pick<DriveParts, "api" | "shell">;
 
@@ -50,7 +52,7 @@ export async function openDriveFile(context: UiContext, drive: OpeningParts, fil
   try {
     if (request || !(await openDownloaded(context, drive, file))) await open(context, drive, file, request);
   } finally {
-    opening.delete(file.id);
+    if (opening.get(file.id) === request) opening.delete(file.id);
   }
 }
 
@@ -62,11 +64,23 @@ async function open(
 ): Promise<void> {
   const { vault } = drive.api;
   const session = vault.value;
-  const { url, headers } = await drive.api.downloadLink(file.id);
+  const [{ url, headers }] = await Promise.all([
+    drive.api.downloadLink(file.id),
+    request && learnPosition(drive, file),
+  ]);
   if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
   if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
   // What was private may be locked by now.
   if (context.mounted && vault.value === session) await playOrDownload(context, drive, file, url, request);
+}
+
+const PATIENCE_MS = 2_000;
+
+/** Has the player go on where a film was last stopped, also if that was on another device. */
+async function learnPosition({ api }: OpeningParts, file: DriveFile): Promise<void> {
+  const resumes = new VideoResumes(api);
+  await within(systemClock, PATIENCE_MS, resumes.refresh(), () => {});
+  resumes.prepare(file);
 }
 
 async function playOrDownload(
@@ -85,6 +99,8 @@ async function playOrDownload(
     const endFollowing = followPosition(drive.api, file.id);
     const media = { tab, url, title: name, kind: medium, showId: file.id, request };
     const wasPlayed = await playPageMediaInApp(context, media);
+    // From now on a tap on it is meant: the drive may take its time to hear of the position.
+    opening.delete(file.id);
     await endFollowing();
     if (wasPlayed || !context.mounted) return;
   }

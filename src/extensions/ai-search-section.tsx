@@ -3,9 +3,11 @@ import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.
 import { encodeFormComponent } from "../formats/uri.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { trackAction } from "../reporting/brand-events.ts";
 import { recordSearchSubmission } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import { aiSearchLabel } from "./ai-search-label.ts";
 import type { PageHosts } from "./page-hosts.ts";
 
@@ -23,9 +25,12 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
     // A menu that is opened right after the start has it as well: it doesn't change while it is open.
     isInMenu: () => aiSearchPageUrl.value !== null || !pageHosts.extensionsReady.isComplete,
     async open(page, { query, report }) {
+      if (report) trackAction(page.pageSource, "ai_search", { itemType: "ai_search_entry" });
+      const { tabs } = page;
+      const context = contextOfNow(page);
       // Right after the start it is still on its way into the page engine.
       if (aiSearchPageUrl.value === null) await pageHosts.waitFor(pageHosts.extensionsReady);
-      const { context, tabs } = page;
+      if (!context.mounted) return undefined;
       const [url, question] = [aiSearchPageUrl.value, query.trim()];
       if (url !== null) {
         if (report && question !== "") recordSearchSubmission("ai", tabs.current?.incognito ?? false);
@@ -34,7 +39,7 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
           .filter(([, value]) => value !== "")
           .map(([name, value]) => `${name}=${encodeFormComponent(value)}`);
         await page.openPageUrl([url, parameters.join("&")].filter(Boolean).join("?"));
-      } else if (context.mounted) {
+      } else {
         const texts = pagesLocalizationsOf(context);
         showToast(context, texts.pick("这个页面还打不开", "這個頁面還打不開", "This page isn't available yet"));
       }

@@ -36,7 +36,7 @@ export class HomeAds {
   /** Those that may still be shown. */
   get lists(): SlotLists {
     const { manager } = this;
-    return new Map([...this.#lists].map(([slot, items]) => [slot, items.filter((item) => manager.mayShow(item))]));
+    return new Map([...this.#lists].map(([slot, items]) => [slot, manager.stillAllowed(slot, items)]));
   }
 
   async load(): Promise<SlotLists> {

@@ -31,10 +31,12 @@ export function ContinueWatching(props: {
   const { tokens, text } = useTheme();
   const textHeight = (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * useTextScale();
   const store = useNotifier(WatchProgressStore.instance);
-  const begun = store.recent({ limit: MAX_CARDS }).flatMap((progress) => {
+  // Films of the drive have none, and take nobody's place.
+  const titles = store.recent().flatMap((progress) => {
     const item = store.itemOf(progress.showId!);
     return item ? [{ progress, item }] : [];
   });
+  const begun = titles.slice(0, MAX_CARDS);
   if (begun.length === 0) return null;
   const remove = (item: FeedItem) => {
     const removed = store.removeShow(item.id);

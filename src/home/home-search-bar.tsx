@@ -109,7 +109,6 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     <A extends unknown[]>(act: (...args: A) => unknown) =>
     (...args: A) => {
       closePanel(state);
-      state.answer();
       return act(...args);
     };
   const sections = buildSuggestionSections(state, {
@@ -122,7 +121,10 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     submit: closing((text: string) => state.submit(text)),
     searchWords: closing((word: string) => state.searchWords(word)),
     openTitle: openTitle && closing(openTitle),
-    openPage: closing(openPage),
+    openPage: closing((url: string) => {
+      state.answer();
+      return openPage(url);
+    }),
   });
   const rows = sections.flatMap(({ items = [] }) => items);
   const selectedIndex = rows.findIndex(({ id }) => id === state.markedRow);

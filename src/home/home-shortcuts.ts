@@ -97,24 +97,24 @@ export class HomeShortcuts extends ChangeNotifier {
   async remove(entry: HomeEntry): Promise<void> {
     const { removed, order, added, renames } = this.edits;
     if (entry.origin === "brand") return this.#change({ removed: new Set([...removed, entry.id]) });
-    const site = this.#sites.find(({ url }) => url === entry.target);
-    const isSite = entry.origin === "pinned" || entry.origin === "frequent";
+    const sites = this.#sites;
     this.#removed = [entry, ...this.#removed].slice(0, MAX_REMOVED);
-    if (isSite) {
-      this.#sites = this.#sites.filter((other) => other !== site);
-      this.#filledPlaces--;
-    }
+    // Also after a place of the person's own: its site would come back as one that is often visited.
+    this.#sites = sites.filter(({ url, pinned }) =>
+      pinned ? url !== entry.target : siteOf(url) !== siteOf(entry.target),
+    );
+    this.#filledPlaces--;
     try {
       await this.#change({
         order: order.filter((id) => id !== entry.id),
         added: added.filter(({ id }) => id !== entry.id),
         renames: new Map([...renames].filter(([id]) => id !== entry.id)),
       });
-      if (isSite) await this.#database.removeSpeedDialSite(entry.target);
+      await this.#database.removeSpeedDialSite(entry.target);
     } catch (error) {
       this.#removed = this.#removed.filter((other) => other !== entry);
-      if (isSite) this.#filledPlaces++;
-      if (isSite && site && !this.#sites.includes(site)) this.#sites = [...this.#sites, site];
+      this.#filledPlaces++;
+      this.#sites = sites;
       this.notify();
       throw error;
     }
@@ -131,17 +131,24 @@ export class HomeShortcuts extends ChangeNotifier {
       });
     }
     const before = this.#removed;
-    const places = entry.origin === "user" ? 0 : 1;
-    this.#filledPlaces += places;
+    this.#filledPlaces++;
     this.#removed = before.filter((other) => other !== entry);
     try {
       await this.add(entry.title, entry.target);
     } catch (error) {
-      this.#filledPlaces -= places;
+      this.#filledPlaces--;
       this.#removed = before;
       this.notify();
       throw error;
     }
+  }
+
+  /** Sites that were only visited go with the history, also those that were taken off the page. */
+  async forgetVisited(): Promise<void> {
+    this.#removed = this.#removed.filter(({ origin }) => origin !== "frequent");
+    const { order, added } = this.edits;
+    const kept = new Set(added.map(({ id }) => id));
+    await this.#change({ order: order.filter((id) => !id.startsWith("frequent:") || kept.has(id)) });
   }
 
   /** A site that the person has arranged or named is theirs: it stays, however seldom they go there. */

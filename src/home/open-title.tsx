@@ -9,6 +9,7 @@ import { playTitle } from "../player/play-media.tsx";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import { systemClock, within } from "../toolkit/clock.ts";
 import { openTitlePage, type TitleServices } from "./title-page.tsx";
 
@@ -34,8 +35,8 @@ export async function playTitleFrom(
   item: FeedItem,
   episode: FeedEpisode | number | null = null,
 ): Promise<void> {
-  const { context, tabs } = page;
-  const tab = tabs.current;
+  const context = contextOfNow(page);
+  const tab = page.tabs.current;
   const incognito = tab?.incognito ?? false;
   if (!incognito) WatchProgressStore.instance.rememberItem(item);
   const language = apiLanguageCode(context.read(appLocale).language);
@@ -48,15 +49,14 @@ function titleServicesOf(page: BrowserPageLink, feed: Feed): TitleServices {
   const incognito = page.tabs.current?.incognito ?? false;
   const read = async (title: FeedItem) => {
     const tab = page.tabs.current;
-    const before = tab && page.tabs.urlOf(tab);
+    const context = contextOfNow(page);
     const resolved = feed.client.resolve(title, language).catch(() => title.action);
     const action = await within(systemClock, PATIENCE_MS, resolved, () => title.action);
-    // Meanwhile they may have gone elsewhere.
-    if (!tab || tab !== page.tabs.current || page.tabs.urlOf(tab) !== before) return;
+    if (!tab || !context.mounted) return;
     if (action) return followAction(page, tab, action);
-    const texts = pagesLocalizationsOf(page.context);
+    const texts = pagesLocalizationsOf(context);
     const notice = texts.pick("暂时打不开", "暫時打不開", "This can't be opened right now");
-    if (page.context.mounted) showToast(page.context, notice, { tone: "error" });
+    showToast(context, notice, { tone: "error" });
   };
   const play = (title: FeedItem, episode: FeedEpisode | null) => playTitleFrom(page, feed, title, episode);
   return { feed, language, incognito, read, play };

@@ -63,7 +63,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   const textScale = useTextScale();
   useWidth(grid, (width) => {
     const room = width / textScale;
-    setColumns(room < 224 ? 3 : room < 320 ? 4 : room < 600 ? 5 : 10);
+    setColumns(room < 224 ? 3 : room < 350 ? 4 : room < 600 ? 5 : 10);
   });
   const [enters] = useState(!hasEntered);
   useEffect(() => {
@@ -94,7 +94,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
               if ((event.nativeEvent as PointerEvent).pointerType !== "touch") onEdit();
             }}
           >
-            <EntryTile {...props} entry={entry} entranceIndex={enters ? i : null} />
+            <EntryTile {...props} entry={entry} place={i} entranceIndex={enters ? i : null} />
           </li>
         );
       })}
@@ -135,10 +135,14 @@ const arts: Readonly<Record<string, readonly [art: NEntryArt, icon: Glyph]>> = {
   history: ["history", glyphs.history],
 };
 
-type EntryTileProps = HomeShortcutsGridProps & { readonly entry: HomeEntry; readonly entranceIndex: number | null };
+type EntryTileProps = HomeShortcutsGridProps & {
+  readonly entry: HomeEntry;
+  readonly place: number;
+  readonly entranceIndex: number | null;
+};
 
 function EntryTile(props: EntryTileProps) {
-  const { entry, isEditing, entranceIndex, onOpen, onRename, onRemove, downloads, iconOfPage } = props;
+  const { entry, place, isEditing, entranceIndex, onOpen, onRename, onRemove, downloads, iconOfPage } = props;
   const texts = pagesLocalizationsOf(useUiContext());
   const picture = useSiteIcon(entry.target);
   const page = /^page:([^/?#]+)/.exec(entry.target)?.[1] ?? null;
@@ -148,6 +152,7 @@ function EntryTile(props: EntryTileProps) {
     icon,
     picture,
     art,
+    colorSeed: place,
     title: entry.title,
     entranceIndex,
     onTap: () => (isEditing ? onRename(entry) : onOpen(entry)),

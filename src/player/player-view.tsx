@@ -182,6 +182,7 @@ function Overlay({ view }: { view: PlayerViewState }) {
       </>
     );
   }
+  const notices = <Notices view={view} texts={texts} />;
   if (snapshot.status === "error") {
     const { title, message } = texts.failure(snapshot.error, source.isFile);
     const backAction = { label: texts.of("back"), run: back };
@@ -197,10 +198,10 @@ function Overlay({ view }: { view: PlayerViewState }) {
           {...(secondary && { secondaryLabel: secondary.label, onSecondary: secondary.run })}
         />
         {top}
+        {notices}
       </>
     );
   }
-  const notices = <Notices view={view} texts={texts} />;
   if (snapshot.status === "ended") {
     return (
       <>
@@ -349,7 +350,7 @@ function Badges({ view }: { view: PlayerViewState }) {
 
 function Notices({ view, texts }: { view: PlayerViewState; texts: PlayerTexts }) {
   const { isInline, controlsVisible, notice, resumedFrom, snapshot, isOnline } = view;
-  const place = !isInline ? "bottom" : controlsVisible ? "top" : "corner";
+  const place = !isInline ? "bottom" : controlsVisible && snapshot.status !== "error" ? "top" : "corner";
   const isStuck = !isOnline && snapshot.status === "buffering";
   return (
     <PlayerNotices place={place}>

@@ -196,6 +196,11 @@ export class WatchProgressStore extends ChangeNotifier {
     await this.save();
   }
 
+  /** Writes now what still waits for that: the app may end. */
+  async saveWaiting(): Promise<void> {
+    if (this.#saveTimer) await this.save();
+  }
+
   async save(): Promise<void> {
     this.#saveTimer?.cancel();
     this.#saveTimer = null;

@@ -124,10 +124,10 @@ function buildFamilyTheme(skinId: string, brightness: Brightness, appearance: NA
           outlineSelected: transparent,
         }
       : {
-          thumb: colors.outline,
+          thumb: colors.onSurfaceVariant,
           track: colors.containerHighest,
           trackSelected: colors.primary,
-          outline: colors.outline,
+          outline: colors.onSurfaceVariant,
           outlineSelected: transparent,
         },
     sheetBarrier: isNebula ? (brightness === "dark" ? 0x9e00050f : 0x4d121a42) : 0x8a000000,

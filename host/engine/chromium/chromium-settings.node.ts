@@ -43,6 +43,8 @@ export const chromiumFlags: readonly string[] = [
     "OptimizationHints",
     "OptimizationGuideModelDownloading",
     "NetworkTimeServiceQuerying",
+    // A button over each PDF that sends it to a cloud of Chromium's maker.
+    "PdfSaveToDrive",
     // Chromium asks for a payment in a window that nobody sees.
     "WebPayments",
     // Sandboxed frames would begin before anybody could tell them which device they see.

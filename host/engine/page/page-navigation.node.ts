@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
@@ -10,6 +11,9 @@ import type { PageTab } from "./page-tab.ts";
 const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
+
+/** Chromium needs a process for its own document. */
+const LONGEST_ERROR_MS = 5_000;
 
 interface Failure {
   readonly url: string;
@@ -44,6 +48,8 @@ export class PageNavigation {
   #dropped = { url: "", isWanted: false, at: 0 };
   /** Set while the document that is there only says why another one isn't. */
   #failure: Failure | null = null;
+  /** Settles when Chromium's own document has come for a load that has failed: until then "back" means the document before. */
+  #errorPage: PromiseWithResolvers<void> | null = null;
   #progress = 1;
   /** A document has come since the last load ended. */
   #hasArrived = false;
@@ -179,6 +185,8 @@ export class PageNavigation {
   /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
   async go(steps: number): Promise<void> {
     const { session } = this.#target;
+    if (this.#errorPage)
+      await Promise.race([this.#errorPage.promise, sleep(LONGEST_ERROR_MS, undefined, { ref: false })]);
     const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
     const entry = entries[currentIndex + steps];
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
@@ -186,6 +194,8 @@ export class PageNavigation {
 
   #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
+    this.#errorPage?.resolve();
+    this.#errorPage = null;
     // Chromium shows a document of its own where a page couldn't be loaded.
     if (!unreachableUrl) this.#failure = null;
     this.#document = {
@@ -203,8 +213,10 @@ export class PageNavigation {
 
   /** Null when the load was stopped, or became a download: the old document stays. */
   #failed(errorText: string | null): void {
-    if (errorText) this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
-    else this.#dropped = { ...this.#awaited!, at: performance.now() };
+    if (errorText) {
+      this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
+      this.#errorPage ??= Promise.withResolvers();
+    } else this.#dropped = { ...this.#awaited!, at: performance.now() };
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
@@ -257,7 +269,8 @@ export class PageNavigation {
       new NavigationState({
         url: shown,
         title: shown === url && !this.#failure ? title : "",
-        canGoBack,
+        // It will stand behind the document that is there, unless it takes its place.
+        canGoBack: canGoBack || (this.#errorPage !== null && url !== "" && url !== this.#failure?.url),
         canGoForward,
         loading: this.#progress < 1,
         progress: this.#progress,

@@ -182,7 +182,11 @@ export class DriveUploadQueue extends ServerTransfers {
   }
 
   cancelUpload(item: DriveUploadItem): void {
-    if (item.state === "uploading") item.run.abort();
+    if (item.state === "uploading") {
+      item.run.abort();
+      // It may take until the server answers that it ends, and the next start of the app mustn't go on with it.
+      this.#options.forgetUpload(item);
+    }
     if (item.state !== "queued" && item.state !== "failed") return;
     this.#endAsCancelled(item);
     this.notify();

@@ -66,10 +66,10 @@ export class PlacementManager {
     return this.#entryOf(slot)?.source === entry.source ? [...items.values()] : [];
   }
 
-  /** Whether an ad that was handed out earlier may still be shown. */
-  mayShow({ slot }: PlacementItem): boolean {
+  /** Those that may still be shown of what was handed out earlier for a slot. */
+  stillAllowed(slot: PlacementSlot, items: readonly PlacementItem[]): readonly PlacementItem[] {
     const entry = this.#entryOf(slot);
-    return entry !== null && !this.#options.isAdFree() && this.#leftToday(slot, entry) > 0;
+    return entry === null || this.#options.isAdFree() ? [] : items.slice(0, Math.max(this.#leftToday(slot, entry), 0));
   }
 
   /** Null without one. */

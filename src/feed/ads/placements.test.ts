@@ -86,11 +86,11 @@ test("a day has so many ads, a closed slot none until the restart, and incognito
   assert.deepEqual(await manager.load(home), []);
   end();
   manager.reportShown(first);
-  assert.deepEqual([await manager.load(home), manager.mayShow(first)], [[], false]);
+  assert.deepEqual([await manager.load(home), manager.stillAllowed(home, [first])], [[], []]);
   await clock.advance(60_000);
   assert.equal((await manager.load(home, 5)).length, 2);
   manager.closeSlot(first);
-  assert.deepEqual([await manager.load(home), manager.mayShow(first)], [[], false]);
+  assert.deepEqual([await manager.load(home), manager.stillAllowed(home, [first])], [[], []]);
   assert.deepEqual(events, ["shown ad0", "shown ad0", "closed ad0"]);
 });
 

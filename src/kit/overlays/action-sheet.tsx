@@ -172,6 +172,7 @@ function ActionSheet(props: { entries: readonly NMenuEntry[]; sections: Sections
         <div className={styles.account}>
           <NInfoRow
             title={account.text}
+            titleLines={2}
             leading={account.avatar}
             trailing={<span className={styles.accountLabel}>{account.label}</span>}
             chevron
