@@ -1,4 +1,3 @@
-import { analyticsLog } from "./analytics-log.ts";
 import type { EnvelopeIdentity } from "./event-envelope.ts";
 import { AdImpressionEvent } from "./event-types.ts";
 import type { LibraryEvent } from "./library-event.ts";
@@ -30,10 +29,7 @@ export class AdImpressionDedupe {
     const known = this.#reported.get(ad.pageKey);
     const all = adIdsOf(ad.adId);
     const places = all.flatMap((id, place) => (known?.has(id) ? [] : place));
-    if (places.length === 0) {
-      analyticsLog(`广告展示事件已上报，跳过: ${ad.adId}`);
-      return null;
-    }
+    if (places.length === 0) return null;
     const adIds = places.map((place) => all[place]!);
     if (adIds.length === all.length) return { event, adIds, pageKey: ad.pageKey };
     const creatives = ad.creativeId.split(",").map((id) => id.trim());

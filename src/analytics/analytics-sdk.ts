@@ -4,10 +4,8 @@ import { fetchTextWithTimeout } from "../platform/fetch-text.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
 import { AdImpressionDedupe } from "./ad-impressions.ts";
 import { AnalyticsLifecycleObserver } from "./analytics-lifecycle-observer.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import { AnalyticsSessionManager } from "./analytics-session-manager.ts";
 import { DeviceEnvironment } from "./device-environment.ts";
 import type { DeviceFacilities } from "./device-facilities.ts";
@@ -116,11 +114,9 @@ export class AnalyticsSdk implements EventSink {
     const startedAt = clock.elapsed();
     const fetching = account.hasKey ? this.#fetchPartnerAnalyticsConfig(settings) : Promise.resolve(null);
     identity.appId = account.appId;
-    identity.deviceId = await guardedCollect(clock, "device_id", "", () => this.#device.resolveDeviceId());
+    identity.deviceId = await guardedCollect(clock, "", () => this.#device.resolveDeviceId());
     if (identity.deviceId === "") return false;
-    identity.deviceFingerprint = await guardedCollect(clock, "persisted_fingerprint", "", () =>
-      this.#device.readPersistedFingerprint(),
-    );
+    identity.deviceFingerprint = await guardedCollect(clock, "", () => this.#device.readPersistedFingerprint());
     this.#sessions.startNewSession();
     this.#lifecycle.attach();
     // What has just been reported would be lost with the app.
@@ -128,9 +124,7 @@ export class AnalyticsSdk implements EventSink {
     lifecycle.onDetach(() => this.#store.flush());
     await this.#runtime.start();
     await this.#reportStart(startedAt);
-    fetching
-      .then((config) => this.#applyRemoteConfig(config, account))
-      .catch((error) => analyticsLog(`初始化异常: ${errorText(error)}`));
+    fetching.then((config) => this.#applyRemoteConfig(config, account)).catch(() => {});
     return true;
   }
 
@@ -140,8 +134,8 @@ export class AnalyticsSdk implements EventSink {
       this.#runtime.refreshBatteryLevel();
       const ads = this.#ads.filterReportedAdIds(event);
       if (ads && this.#send(ads.event)) this.#ads.parseReportedAdIds(ads);
-    } catch (error) {
-      analyticsLog(`track() 发生异常，已安全处理: ${errorText(error)}`);
+    } catch {
+      // A person's tap must not fail because it can't be reported.
     }
   }
 
@@ -172,8 +166,7 @@ export class AnalyticsSdk implements EventSink {
     if (!text) return null;
     try {
       return readRemoteConfig(await settings.decryptRemoteConfig(text));
-    } catch (error) {
-      analyticsLog(`init encryptedConfig 解密/解析失败: ${errorText(error)}，尝试加载本地缓存`);
+    } catch {
       return null;
     }
   }
@@ -197,15 +190,11 @@ export class AnalyticsSdk implements EventSink {
   async #reportStart(startedAt: number): Promise<void> {
     const { clock } = this.#options;
     const { identity } = this;
-    const native = await guardedCollect<EventJson>(clock, "sdk_init_fields", {}, () =>
-      this.#device.fetchPlatformFields(),
-    );
-    const activationTime = await guardedCollect(clock, "activation_time", 0, () =>
-      this.#device.resolveActivationTime(),
-    );
+    const native = await guardedCollect<EventJson>(clock, {}, () => this.#device.fetchPlatformFields());
+    const activationTime = await guardedCollect(clock, 0, () => this.#device.resolveActivationTime());
     this.#environment.seedDeviceEnvBase(native);
     const environment = this.#environment.buildDeviceEnv({ ...native, activation_time: activationTime });
-    identity.deviceFingerprint = await guardedCollect(clock, "device_fingerprint", identity.deviceFingerprint, () =>
+    identity.deviceFingerprint = await guardedCollect(clock, identity.deviceFingerprint, () =>
       this.#device.resolveDeviceFingerprint(environment),
     );
     this.track(new SdkInitEvent(identity, environment));

@@ -1,9 +1,7 @@
 import { fileInDir } from "../base/file-in-dir.ts";
 import type { Files } from "../platform/files.ts";
 import { type Clock, delay, type Timer } from "../toolkit/clock.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import { type QueuedEvent, readQueuedEvent } from "./queued-event.ts";
 
 const FLUSH_AT = 10;
@@ -75,9 +73,8 @@ export class EventCacheStore {
     this.#mayBeTorn = false;
     try {
       await append(start + text);
-    } catch (error) {
+    } catch {
       this.#mayBeTorn = true;
-      analyticsLog(`批量缓存写入失败: ${errorText(error)}`);
     } finally {
       this.#underway.delete(text);
     }
@@ -92,7 +89,7 @@ export class EventCacheStore {
       if (known.size < COMPACT_AT) return;
       await this.#rewrite((lines) => lines.filter((line) => !known.has(fieldOf(line, "event_id"))));
       await this.#files.remove(this.#tombstones);
-    }).catch((error) => analyticsLog(`tombstone 写入失败: ${errorText(error)}`));
+    }).catch(() => {});
   }
 
   /** The events of earlier runs that the server doesn't have yet, the oldest first. */
@@ -109,9 +106,8 @@ export class EventCacheStore {
         }
         return [...events.values()];
       });
-    } catch (error) {
+    } catch {
       // What can't be read now may well be later.
-      analyticsLog(`缓存加载失败: ${errorText(error)}`);
       return [];
     }
   }
@@ -124,9 +120,7 @@ export class EventCacheStore {
 
   /** Drops the oldest events of a file that has become too long. Once it has, this happens every few events. */
   async #trim(): Promise<void> {
-    await this.#inTurn(() => this.#files.keepLastLines(this.#cache, MAX_BYTES)).catch((error) =>
-      analyticsLog(`缓存文件裁剪失败: ${errorText(error)}`),
-    );
+    await this.#inTurn(() => this.#files.keepLastLines(this.#cache, MAX_BYTES)).catch(() => {});
   }
 
   async #rewrite(choose: (lines: string[]) => string[]): Promise<void> {

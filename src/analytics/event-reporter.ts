@@ -1,8 +1,6 @@
 import type { HttpClient } from "../platform/http.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import type { EventCacheStore } from "./event-cache-store.ts";
 import type { EnvelopeIdentity } from "./event-envelope.ts";
 import type { EventTypeFilter } from "./event-type-filter.ts";
@@ -62,15 +60,15 @@ export class EventReporter {
   enqueue(json: EventJson): boolean {
     const { clock, store, filter, observers } = this.#options;
     const event = queuedEventOf(json);
-    if (event.bytes > MAX_EVENT_BYTES) return dropped(event, `事件过大 (${event.bytes})，丢弃`);
-    if (!filter.isEnabled(event.name)) return dropped(event, "未在配置中启用，跳过上报");
+    if (event.bytes > MAX_EVENT_BYTES) return false;
+    if (!filter.isEnabled(event.name)) return false;
     if (this.#queue.length >= MAX_QUEUED) {
       void this.uploadPending();
-      return dropped(event, "事件队列已满");
+      return false;
     }
     const now = clock.elapsed();
     const isRecent = (takenAt: number | undefined) => takenAt !== undefined && now - takenAt <= SAME_ID_MS;
-    if (isRecent(this.#recentIds.get(event.id))) return dropped(event, "event_id 防抖，已丢弃");
+    if (isRecent(this.#recentIds.get(event.id))) return false;
     if (!isRecent(this.#recentSince)) {
       this.#recentIds = new Map([...this.#recentIds].filter(([, takenAt]) => isRecent(takenAt)));
       this.#recentSince = now;
@@ -110,7 +108,7 @@ export class EventReporter {
     if (this.#queue.length === 0 || this.reportUrl === null) return Promise.resolve();
     this.#next ??= this.#running.then(() => {
       this.#next = null;
-      this.#running = this.#upload().catch((error) => analyticsLog(`上报异常: ${errorText(error)}`));
+      this.#running = this.#upload().catch(() => {});
       return this.#running;
     });
     return this.#next;
@@ -142,9 +140,8 @@ export class EventReporter {
     if (batch.length === 0 || this.reportUrl === null) return;
     try {
       const status = await this.#send(this.reportUrl, `[${batch.map(({ text }) => text).join(",")}]`);
-      if (status !== 200) throw new Error(`状态码: ${status}`);
+      if (status !== 200) throw new Error(`status ${status}`);
     } catch (error) {
-      analyticsLog(`上报失败: ${errorText(error)}`);
       this.#mustWait = !hasCode(error, "unreachable");
       this.#retryLater();
       return;
@@ -199,9 +196,4 @@ export class EventReporter {
       void this.uploadPending();
     });
   }
-}
-
-function dropped({ name }: QueuedEvent, why: string): false {
-  analyticsLog(`${why}: ${name}`);
-  return false;
 }

@@ -2,8 +2,6 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import type { Files } from "../platform/files.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import { type EnvelopeIdentity, isObject } from "./event-envelope.ts";
 import type { EventTypeFilter } from "./event-type-filter.ts";
 import type { EventJson } from "./library-event.ts";
@@ -22,7 +20,7 @@ export interface RemoteConfig {
 export function readRemoteConfig(text: string): RemoteConfig {
   const json: unknown = JSON.parse(text);
   if (Array.isArray(json)) return { domains: textsOf(json), events: null, signature: null };
-  if (!isObject(json)) throw new Error("期望 Map");
+  if (!isObject(json)) throw new Error("no JSON object");
   const signing = isObject(json.eventSignature) ? json.eventSignature : {};
   const key =
     firstTextOf(json, ["signKey", "eventSignKey", "event_signature_key", "event_sig_key"]) ??
@@ -83,8 +81,8 @@ export class RemoteConfigKeeper {
           filter.enable(textsOf(known.enabled_event_types));
         }
       }
-    } catch (error) {
-      analyticsLog(`事件类型配置: ${errorText(error)}`);
+    } catch {
+      // What could be read or stored by now holds.
     }
   }
 }

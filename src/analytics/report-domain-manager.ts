@@ -7,8 +7,6 @@ import { fetchWithin } from "../platform/fetch-text.ts";
 import type { Files } from "../platform/files.ts";
 import type { HttpClient } from "../platform/http.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import { textsOf } from "./remote-config.ts";
 
 const PROBE_LIMIT_MS = 5_000;
@@ -39,8 +37,8 @@ export class ReportDomainManager {
     try {
       const text = await this.#options.files.readText(this.#cache);
       await this.runSpeedTest(textsOf(JSON.parse(text ?? "[]")));
-    } catch (error) {
-      analyticsLog(`加载域名缓存失败: ${errorText(error)}`);
+    } catch {
+      // The server's own list comes later.
     }
   }
 
@@ -51,9 +49,7 @@ export class ReportDomainManager {
     const fallbacks = () => (account.fallback ? fallbackDomains(account.fallback, clock.now()) : []);
     const fastest = (await this.#measureFastest(candidates)) ?? (await this.#measureFastest(fallbacks())) ?? first;
     onChosen(buildUploadUrl(fastest, account.appId));
-    await files.writeAtomic(this.#cache, JSON.stringify(candidates)).catch((error) => {
-      analyticsLog(`写入域名缓存失败: ${errorText(error)}`);
-    });
+    await files.writeAtomic(this.#cache, JSON.stringify(candidates)).catch(() => {});
   }
 
   /** Null when none can be reached. */
@@ -70,9 +66,8 @@ export class ReportDomainManager {
     try {
       const { status } = await fetchWithin(http, clock, domain, { timeoutMs: PROBE_LIMIT_MS });
       if (status === 200) return clock.elapsed() - start;
-      analyticsLog(`域名 ${domain} 返回 ${status}，视为不可达`);
-    } catch (error) {
-      analyticsLog(`域名 ${domain} 测速失败: ${errorText(error)}`);
+    } catch {
+      // As good as one that answers with an error.
     }
     return Number.POSITIVE_INFINITY;
   }

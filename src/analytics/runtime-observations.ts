@@ -58,8 +58,8 @@ export class RuntimeObservations {
   async start(): Promise<void> {
     const { environment, device, network, clock } = this.#options;
     const [battery, kinds] = await Promise.all([
-      guardedCollect(clock, "battery_state", null, () => device.battery()),
-      guardedCollect(clock, "network_type", ["other"], () => this.#connections()),
+      guardedCollect(clock, null, () => device.battery()),
+      guardedCollect(clock, ["other"], () => this.#connections()),
     ]);
     this.#battery = battery;
     this.#networkType = networkTypeOf(pickConnectivity(kinds));
@@ -100,7 +100,7 @@ export class RuntimeObservations {
   async #onConnectivityChanged(): Promise<void> {
     const { identity, environment, clock, sink } = this.#options;
     const asked = ++this.#networkAsked;
-    const kinds = await guardedCollect(clock, "network_type", ["other"], () => this.#connections());
+    const kinds = await guardedCollect(clock, ["other"], () => this.#connections());
     // Answers can overtake each other: the latest network counts.
     if (asked !== this.#networkAsked) return;
     const kind = pickConnectivity(kinds);

@@ -1,6 +1,4 @@
 import { sha256Hex } from "../formats/hashes.ts";
-import { errorText } from "../toolkit/error-reporter.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import type { AnalyticsSessionManager } from "./analytics-session-manager.ts";
 import { type DeviceEnvironment, intField, textField } from "./device-environment.ts";
 import type { EnvelopeIdentity } from "./event-envelope.ts";
@@ -48,8 +46,8 @@ export function reportSessionSummary(sources: SummarySources, send: (event: Libr
   identity.sessionId = () => id;
   try {
     send(new SessionSummaryEvent(identity, summaryOf(sources)));
-  } catch (error) {
-    analyticsLog(`app_session_summary 上报失败，已安全处理: ${errorText(error)}`);
+  } catch {
+    // The new session begins all the same.
   } finally {
     identity.sessionId = sessionId;
   }

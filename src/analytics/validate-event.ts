@@ -1,5 +1,3 @@
-import { errorText } from "../toolkit/error-reporter.ts";
-import { analyticsLog } from "./analytics-log.ts";
 import { type EnvelopeIdentity, FINGERPRINT_VERSION, isObject } from "./event-envelope.ts";
 import type { EventJson } from "./library-event.ts";
 
@@ -44,7 +42,7 @@ type Rule = (value: unknown, event: string) => unknown;
 
 const keyId: Rule = (value) => {
   const text = toEventText(value);
-  if (!text) throw new InvalidEvent("（关键ID）为空或类型错误");
+  if (!text) throw new InvalidEvent("ID");
   return text;
 };
 const cutTo =
@@ -141,8 +139,7 @@ const neededIds: readonly (readonly [keys: readonly string[], events: readonly s
 export function validateEvent(event: EventJson, identity: EnvelopeIdentity): EventJson | null {
   try {
     return mendedEvent(event, identity);
-  } catch (error) {
-    analyticsLog(`事件校验不通过，已丢弃: ${event.event} (${errorText(error)})`);
+  } catch {
     return null;
   }
 }
