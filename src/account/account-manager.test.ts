@@ -322,24 +322,69 @@ test("adding an account keeps the current one; removing one signs it out", async
   assert.equal(await manager.removeSavedAccount(manager.savedAccounts.value[0]!), false);
 });
 
-test("signing out works without a network, after those who need the session", async (t) => {
-  const { backend, start, lines } = await openAccounts(t);
-  const { manager } = await start(new MemoryStore());
+test("whoever signs out is out at once, and the server hears of it whoever has signed in by then", async (t) => {
+  const { backend, start, serve, clock } = await openAccounts(t);
+  const store = new MemoryStore();
+  const { manager } = await start(store);
   await manager.signInWithPassword("anna", "anna");
+  await manager.refreshProfile();
   const seen: unknown[] = [];
   manager.signOutHooks.install(async () => {
     throw new Error("its own trouble");
   });
-  manager.signOutHooks.install(async () => void seen.push(manager.currentUser.value?.id));
-  const release = manager.signOutHooks.install(async () => void (await manager.signInWithPassword("ben", "ben")));
-  lines();
-  await manager.signOut();
-  // Whoever has signed in meanwhile stays.
-  assert.deepEqual([manager.currentUser.value?.id, lines().includes("POST logout")], [idOf("ben"), false]);
-  release();
+  manager.signOutHooks.install(async (token) => void seen.push(manager.currentUser.value?.id, await token));
+  const answered = Promise.withResolvers<void>();
+  backend.answer = async (request) => {
+    if (/logout|refresh/.test(request.line)) await answered.promise;
+    return serve(request);
+  };
+  const { token } = manager.tokens!;
+  const refreshed = manager.refresh({ force: true });
+  const signedOut = manager.signOut();
+  // The app may be closed now.
+  assert.equal(manager.currentUser.value, null);
+  await t.waitFor(() => assert.deepEqual([...store.entries.keys()], ["device_id_v1"]), { timeout: 10_000 });
+  await manager.signInWithPassword("ben", "ben");
+  answered.resolve();
+  await Promise.all([signedOut, refreshed]);
+  assert.deepEqual(seen, [idOf("anna"), token]);
+  assert.equal(backend.received.find(({ line }) => line.includes("logout"))!.token, token);
+  const restarted = (await start(store)).manager;
+  assert.deepEqual([restarted.tokens?.userId, restarted.savedAccounts.value], [idOf("ben"), []]);
+
+  // Without a network as well, and when the token has run out.
   backend.answer = () => hangUp;
+  clock.setNow(clock.now() + 3_600_000);
   await manager.signOut();
-  assert.deepEqual([manager.currentUser.value, seen], [null, [idOf("anna"), idOf("ben")]]);
+  assert.deepEqual([manager.currentUser.value, store.entries.has("auth_tokens_v2")], [null, false]);
+});
+
+test("what was given up and answers late takes nobody's place", async (t) => {
+  const { backend, start, serve } = await openAccounts(t);
+  const { manager } = await start(new MemoryStore());
+  await manager.signInWithPassword("cleo", "cleo");
+  await manager.signOutToAddAccount();
+  const [arrived, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  let waiting = 0;
+  backend.answer = async (request) => {
+    const reply = serve(request);
+    if (++waiting === 2) arrived.resolve();
+    await answered.promise;
+    return reply;
+  };
+  const late = [
+    manager.signInWithPassword("anna", "anna"),
+    manager.switchTo(manager.savedAccountById(idOf("cleo"))!),
+  ].map((given) => assert.rejects(given, { code: -3 }));
+  await arrived.promise;
+  backend.answer = serve;
+  await manager.signInWithPassword("ben", "ben");
+  answered.resolve();
+  await Promise.all(late);
+  assert.equal(manager.currentUser.value?.id, idOf("ben"));
+  // Its old tokens are dead.
+  await manager.switchTo(manager.savedAccountById(idOf("cleo"))!);
+  assert.deepEqual([manager.currentUser.value?.id, namesOf(manager.savedAccounts.value)], [idOf("cleo"), ["ben"]]);
 });
 
 test("a deletion whose answer got lost is done at the next try", async (t) => {

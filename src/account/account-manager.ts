@@ -1,10 +1,4 @@
-import {
-  ApiException,
-  isRefreshTokenRejected,
-  NO_REPLY,
-  SESSION_CHANGED,
-  unexpectedReply,
-} from "../backend/api-exception.ts";
+import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "../backend/api-exception.ts";
 import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
 import { parseTokenReply } from "../backend/session-tokens.ts";
@@ -12,7 +6,7 @@ import { HookList, HookSlot } from "../base/hook-slot.ts";
 import type { DeviceInfo } from "../platform/app-shell.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
 import { delay } from "../toolkit/clock.ts";
-import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { AccountSession, type AccountSessionOptions } from "./account-session.ts";
 import { parseAccountUser } from "./account-user.ts";
 import { type FirstTouchAttribution, firstTouchJson } from "./first-touch.ts";
@@ -55,8 +49,11 @@ const SYNC_WAIT_MS = 8_000;
 
 /** Everything that people do with their accounts: signing in and out, switching, registering, deleting. */
 export class AccountManager extends AccountSession {
-  /** Run before a sign-out, while there still is a session; each is waited for. */
-  readonly signOutHooks = new HookList<() => Promise<void>>();
+  /**
+   * They end what this device does for an account that signs out. They begin while it is the current one, and get a token
+   * for what they have to tell the server after that.
+   */
+  readonly signOutHooks = new HookList<(token: Promise<string>) => Promise<void>>();
   /**
    * Syncs an account's bookmarks, for `waitMs` at most, and answers how many the server hasn't got then. Without a
    * token it is the current account.
@@ -196,10 +193,11 @@ export class AccountManager extends AccountSession {
     return expectObject(await this.client.post(`/api/v1/account/${path}`, { auth: false, body }));
   }
 
-  /** Makes the account of a sign-in's reply the current one; the previous one is kept signed in. */
+  /**
+   * Makes the account of a sign-in's reply the current one; the previous one is kept signed in. `generation` is that in
+   * which the person wanted to sign in.
+   */
   async adoptAuthReply(reply: JsonMembers, generation: number): Promise<boolean> {
-    // Its person has given it up, and has signed in or out since then.
-    if (generation !== this.generation) throw new ApiException(SESSION_CHANGED, "session changed");
     const tokens = parseTokenReply(reply);
     const user = parseAccountUser(expectObject(reply.user));
     const isNew = reply.new_user === true;
@@ -207,7 +205,7 @@ export class AccountManager extends AccountSession {
       leaving ? [...others.filter(({ userId }) => userId !== leaving.userId), leaving] : others;
     this.#nextSignInIsRegistration = isNew;
     try {
-      await this.replaceSession(tokens, user, keepLeaving, { mustBeStored: true });
+      await this.replaceSession(tokens, user, keepLeaving, { generation, mustBeStored: true });
     } finally {
       this.#nextSignInIsRegistration = false;
     }
@@ -257,6 +255,7 @@ export class AccountManager extends AccountSession {
   async switchTo({ userId }: SavedAccount): Promise<void> {
     const account = this.savedAccountById(userId);
     if (this.switching || account === null) return;
+    const { generation } = this;
     this.switching = true;
     try {
       const tokens = await this.#tokensForSwitch(account);
@@ -265,7 +264,7 @@ export class AccountManager extends AccountSession {
       const leavingFirst = (leaving: SavedAccount | null, others: readonly SavedAccount[]) =>
         leaving ? [leaving, ...others] : others;
       // The old tokens may be dead already: without the store, the new ones live in memory.
-      const options = { mustBeStored: false };
+      const options = { generation, mustBeStored: false };
       await this.replaceSession(tokens, { id: userId, displayName, avatarUrl, signInLabel }, leavingFirst, options);
     } finally {
       this.switching = false;
@@ -274,7 +273,7 @@ export class AccountManager extends AccountSession {
 
   async #tokensForSwitch(account: SavedAccount) {
     try {
-      return await this.requestTokenRefresh(account.tokens);
+      return await this.freshTokensOf(account, { force: true });
     } catch (error) {
       if (error instanceof ApiException && (isRefreshTokenRejected(error) || error.code === 40103)) {
         await this.replaceSavedAccounts((accounts) => accounts.filter(({ userId }) => userId !== account.userId));
@@ -302,19 +301,16 @@ export class AccountManager extends AccountSession {
     }
   }
 
-  /** Signs out here whatever the server says. The account's bookmarks stay on the device. */
+  /** Signs out here at once, then on the server, whatever that says. The account's bookmarks stay on the device. */
   async signOut(): Promise<void> {
-    const { generation } = this;
-    // The server can take long: whoever closes the app meanwhile has signed out as well.
-    await this.forgetStoredSession();
-    await Promise.allSettled(this.signOutHooks.all.map((hook) => hook()));
-    if (this.tokens && generation === this.generation) {
-      await this.client.post("/api/v1/account/logout").catch((error: unknown) => {
-        if (!(error instanceof ApiException)) throw error;
-      });
-    }
-    // Otherwise the session has ended by itself, or another has taken its place.
-    if (generation === this.generation) await this.clearSession();
+    const leaving = this.currentSavedAccount();
+    if (leaving === null) return;
+    const token = this.#tokenOf(leaving);
+    logFailure(token, "no token for the last words: ");
+    const farewells = this.signOutHooks.all.map((hook) => hook(token));
+    await this.clearSession();
+    await Promise.allSettled(farewells);
+    await this.#endSession(token);
   }
 
   /**
@@ -370,13 +366,17 @@ export class AccountManager extends AccountSession {
     if (account === null) return true;
     await this.replaceSavedAccounts((accounts) => accounts.filter((other) => other.userId !== userId));
     await this.forgetAccountLocally(userId);
-    return this.#signOutSaved(account);
+    return this.#endSession(this.#tokenOf(account));
   }
 
-  async #signOutSaved(account: SavedAccount): Promise<boolean> {
+  async #tokenOf(account: SavedAccount): Promise<string> {
+    return (await this.freshTokensOf(account)).token;
+  }
+
+  /** False when the server may still take the session's tokens. */
+  async #endSession(token: Promise<string>): Promise<boolean> {
     try {
-      const { token } = await this.freshTokensOf(account);
-      const headers = { Authorization: `Bearer ${token}` };
+      const headers = { Authorization: `Bearer ${await token}` };
       await this.client.post("/api/v1/account/logout", { auth: false, headers });
       return true;
     } catch (error) {

@@ -1,4 +1,4 @@
-import { ApiException, isRefreshTokenRejected, NO_REPLY } from "../backend/api-exception.ts";
+import { ApiException, isRefreshTokenRejected, NO_REPLY, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { BackendClient, BackendSession } from "../backend/backend-client.ts";
 import { expectObject } from "../backend/reply.ts";
 import { parseTokenReply, type SessionTokens } from "../backend/session-tokens.ts";
@@ -43,8 +43,6 @@ export class AccountSession implements BackendSession {
   protected readonly clock: Clock;
   #tokens: SessionTokens | null = null;
   #generation = 0;
-  /** The person is signing out: what is left of the session isn't stored any more. */
-  #isEnding = false;
   #refreshRunning: Promise<boolean> | null = null;
   #lastRefreshFailureAt: number | null = null;
   #lastRefreshError: ApiException | null = null;
@@ -146,20 +144,10 @@ export class AccountSession implements BackendSession {
     if (this.#tokens) this.#left.add(this.#tokens.userId);
     this.#tokens = null;
     this.#generation++;
-    this.#isEnding = false;
     this.currentUser.value = null;
     await this.inTurn(async () => {
       // Otherwise somebody has signed in by now, and their tokens are stored.
       if (!this.#tokens) await this.#writeOrKeep(() => this.store.deleteTokens());
-    });
-  }
-
-  /** The session goes on, but the next start of the app doesn't know it. */
-  protected async forgetStoredSession(): Promise<void> {
-    this.#isEnding = true;
-    await this.inTurn(async () => {
-      // Otherwise somebody has signed in meanwhile, and it is their session.
-      if (this.#isEnding) await this.#writeOrKeep(() => this.store.deleteTokens());
     });
   }
 
@@ -205,9 +193,9 @@ export class AccountSession implements BackendSession {
     });
   }
 
-  /** The tokens of a saved account, new ones if need be. */
-  async freshTokensOf(account: SavedAccount): Promise<SessionTokens> {
-    if (!this.#isExpiring(account.tokens)) return account.tokens;
+  /** The tokens of an account that isn't the current one, new ones if need be. */
+  async freshTokensOf(account: SavedAccount, { force = false } = {}): Promise<SessionTokens> {
+    if (!force && !this.#isExpiring(account.tokens)) return account.tokens;
     const tokens = await this.requestTokenRefresh(account.tokens);
     await this.inTurn(() => this.#replaceTokensOf(account.tokens, tokens));
     return tokens;
@@ -224,16 +212,18 @@ export class AccountSession implements BackendSession {
   }
 
   /**
-   * Makes another account the current one. `mustBeStored` says whether it may fail: tokens that have replaced
+   * Makes another account the current one, unless somebody has signed in or out since the `generation` in which it was
+   * asked for: they don't wait for this one any more. `mustBeStored` says whether it may fail: tokens that have replaced
    * others may not get lost, those of a new sign-in may.
    */
   protected async replaceSession(
     tokens: SessionTokens,
     user: AccountUser,
     accountsOf: (leaving: SavedAccount | null, others: readonly SavedAccount[]) => readonly SavedAccount[],
-    { mustBeStored }: { mustBeStored: boolean },
+    { generation, mustBeStored }: { generation: number; mustBeStored: boolean },
   ): Promise<void> {
     await this.inTurn(async () => {
+      if (generation !== this.#generation) throw new ApiException(SESSION_CHANGED, "session changed");
       const isReadable = await this.#recoverStorage();
       const current = this.currentSavedAccount();
       const leaving = current?.userId === tokens.userId ? null : current;
@@ -246,7 +236,6 @@ export class AccountSession implements BackendSession {
       this.#lastRefreshFailureAt = null;
       this.#tokens = tokens;
       this.#generation++;
-      this.#isEnding = false;
       this.savedAccounts.value = accounts;
       this.#publishUser(user);
     });
@@ -289,7 +278,7 @@ export class AccountSession implements BackendSession {
     try {
       const tokens = await this.requestTokenRefresh(old);
       return await this.inTurn(async () => {
-        if (this.#tokens === old && !this.#isEnding) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
+        if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
         if (this.#tokens === old) {
           this.#tokens = tokens;
           this.#lastRefreshFailureAt = null;

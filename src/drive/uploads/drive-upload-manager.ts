@@ -25,6 +25,8 @@ interface AccountQueue {
   readonly queue: DriveUploadQueue;
   /** Null while nobody is signed in. */
   account: bigint | null;
+  /** For what is still to be told in the name of an account that has signed out. */
+  lastToken: Promise<string> | null;
 }
 
 const LONGEST_THUMBNAIL_PAUSE_MS = 16_000;
@@ -54,7 +56,7 @@ export class DriveUploadManager {
     this.#clock = clock;
     this.#accountId = accounts.currentUser.value?.id ?? null;
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
-    accounts.signOutHooks.install(() => this.shutdown());
+    accounts.signOutHooks.install((token) => this.shutdown(token));
     const { files, directories } = platform;
     logFailure(keepUnsentPositions(this.api, files, directories.support), "unsent positions: ");
     const tryAgain = () => this.#current?.queue.tryAgain();
@@ -95,12 +97,13 @@ export class DriveUploadManager {
     return this.#accountId === null ? [] : this.#interrupted.take(String(this.#accountId));
   }
 
-  /** Before a sign-out, while the server still knows the account. */
-  async shutdown(): Promise<void> {
-    await this.#goOn();
+  /** Whoever signs out wants nothing of theirs to go on, and needn't be told of it. */
+  async shutdown(token: Promise<string>): Promise<void> {
     const current = this.#current;
     this.#current = null;
-    await Promise.all([this.api.lockVault(), current?.queue.stopAll()]);
+    if (current === null) return;
+    current.lastToken = token;
+    await current.queue.stopAll();
   }
 
   /** What the last run has left goes on for whoever it belongs to. Until somebody is signed in, it waits. */
@@ -124,11 +127,12 @@ export class DriveUploadManager {
     const { api, shell } = this;
     const current: AccountQueue = {
       account: this.#accountId,
+      lastToken: null,
       queue: new DriveUploadQueue({
         api,
         transport: shell.transport,
         clock: this.#clock,
-        deleteUpload: (uploadId) => this.#deleteUpload(uploadId, current.account),
+        deleteUpload: (uploadId) => this.#deleteUpload(uploadId, current),
         releaseCopy: (path) => shell.uploadCache.release(path),
         keepUpload: (item) => this.#keepUpload(item, current.account),
         forgetUpload: ({ source }) => shell.uploadCache.forget(source.path),
@@ -175,7 +179,8 @@ export class DriveUploadManager {
   }
 
   /** Also for an account that isn't the current one any more, as long as this device is signed in to it. */
-  async #deleteUpload(uploadId: string, account: bigint | null): Promise<void> {
+  async #deleteUpload(uploadId: string, { account, lastToken }: AccountQueue): Promise<void> {
+    if (lastToken) return this.api.deleteUpload(uploadId, await lastToken);
     if (this.#accounts.tokens?.userId === account) return this.api.deleteUpload(uploadId);
     const saved = account === null ? null : this.#accounts.savedAccountById(account);
     // Without a session nobody can: the server forgets it after a while.

@@ -184,7 +184,7 @@ export class DriveUploadQueue extends ServerTransfers {
   cancelUpload(item: DriveUploadItem): void {
     if (item.state === "uploading") {
       item.run.abort();
-      // It may take until the server answers that it ends, and the next start of the app mustn't go on with it.
+      // It ends when the server has answered; an app that is closed before mustn't go on with it at its next start.
       this.#options.forgetUpload(item);
     }
     if (item.state !== "queued" && item.state !== "failed") return;

@@ -89,7 +89,7 @@ test("a large file goes on with the part that failed, and is there once whatever
 });
 
 test("two files are sent at a time, and whoever is cancelled leaves nothing behind", async (t) => {
-  const { cloud, drive, pick, files } = await openDrive(t);
+  const { cloud, drive, pick, files, copies } = await openDrive(t);
   const { queue } = drive;
   const cancelled = Promise.withResolvers<void>();
   cloud.fail(/^\/media\/drive/, { until: cancelled.promise }, 2);
@@ -99,6 +99,9 @@ test("two files are sent at a time, and whoever is cancelled leaves nothing behi
     ["uploading", "uploading", "queued"],
   );
   queue.cancelUpload(queue.uploads[1]!);
+  await NodeFiles.settled();
+  // Another start would go on with two: the server needn't have answered.
+  assert.equal((await copies()).filter((name) => name.endsWith(".json")).length, 2);
   cancelled.resolve();
   const uploads = await settled(queue);
   assert.deepEqual(
@@ -141,11 +144,14 @@ test("nothing of an account goes on under another one", async (t) => {
   const { json } = await cloud.call("GET", "/api/v1/drive/quota", { token });
   assert.deepEqual([json.used_bytes, json.reserved_bytes], [0, 0]);
 
-  cloud.fail(/^\/media\/drive/, null);
-  answered.resolve();
   drive.queue.addUploads([await pick("four", 30)], null);
+  const [four] = drive.queue.uploads;
+  while (four!.uploadId === null) await new Promise(setImmediate);
+  const deleted = `DELETE /api/v1/drive/uploads/${four!.uploadId}`;
   await accounts.signOut();
+  assert.deepEqual(cloud.requests.slice(-2), [deleted, "POST /api/v1/account/logout"]);
   assert.deepEqual([await copies(), await drive.takeInterruptedNames()], [[], []]);
+  answered.resolve();
 });
 
 test("an app that is closed goes on with its uploads, for the same account only", async (t) => {
