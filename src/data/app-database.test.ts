@@ -111,10 +111,11 @@ test("live queries follow the writes that change them", async (t) => {
   assert.equal(await database.toggleBookmark(url, "Example", 0n), "removed");
   assert.equal(await nextIsBookmarked(), false);
   database.onHistoryCleared.install(async () => {
+    // However long others take, the history itself doesn't wait for them.
+    assert.deepEqual(await nextHistory(), []);
     throw new Error("left over");
   });
   await assert.rejects(database.clearHistory(), /left over/);
-  assert.deepEqual(await nextHistory(), []);
 });
 
 test("a visited site is named by its front page or its host, not by what was visited there most", async (t) => {

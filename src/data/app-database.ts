@@ -81,11 +81,11 @@ export class AppDatabase {
   }
 
   async clearHistory(): Promise<number> {
-    // At once, not after the others: some take seconds, and whoever closes the app meanwhile would find it all again.
+    // It doesn't wait for the others: some take seconds, and whoever closes the app by then would find it all again.
     const cleared = this.#history.clear();
-    const others = await Promise.allSettled([cleared, ...this.onHistoryCleared.all.map((clear) => clear())]);
+    const all = await Promise.allSettled([cleared, ...this.onHistoryCleared.all.map((clear) => clear())]);
     // Whatever can go is gone by now, and the person hears that something is left.
-    for (const other of others) if (other.status === "rejected") throw other.reason;
+    for (const one of all) if (one.status === "rejected") throw one.reason;
     return cleared;
   }
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { FakeClock } from "../toolkit/fake-clock.ts";
@@ -74,7 +74,7 @@ test("an icon is fetched once, from the first place that has a picture", async (
   const late = store.fetchIcon("https://late.example/");
   await store.clear();
   await late;
-  assert.deepEqual([store.iconAddressFor("http://router.local/"), readdirSync(directory)], [null, []]);
+  assert.deepEqual([store.iconAddressFor("http://router.local/"), existsSync(directory)], [null, false]);
 });
 
 const keys: [url: string, key: string | null][] = [

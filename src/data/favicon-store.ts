@@ -75,11 +75,12 @@ export class FaviconStore extends ChangeNotifier {
 
   /** Forgets all icons, which tell where a person has been. */
   async clear(): Promise<void> {
-    const keys = [...this.#icons.keys()];
+    // In one go: a page that is closed gets no thousand calls out.
+    const removed = this.#options.platform.files.remove(this.#directory);
     this.#icons.clear();
     this.#attempted.clear();
     this.notify();
-    await Promise.all(keys.map((key) => this.#options.platform.files.remove(this.#fileForKey(key))));
+    await removed;
   }
 
   #isFresh(key: string): boolean {

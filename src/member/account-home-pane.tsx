@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { AccountAvatar } from "../account/account-avatar.tsx";
 import pages from "../account/account-pages.module.css";
 import { accountPage } from "../account/account-route.tsx";
@@ -47,7 +47,6 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   const manager = useAccountManager();
   const remoteTabs = useProvided(RemoteTabsKey);
   const hasActivityPages = useValue(activityHubUrl) !== null;
-  const [leaving, setLeaving] = useState(false);
   const name = nameOf(user);
   const { level, unread, refresh } = useStanding(services.member, user);
   const scroller = useRef<HTMLDivElement>(null);
@@ -71,13 +70,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   const openPoints = () => openPage("member/points", <PointsRecordsPage services={services} />);
 
   async function signOut() {
-    if (!(await confirmSignOut(context, manager))) return;
-    setLeaving(true);
-    try {
-      await manager.signOut();
-    } finally {
-      if (context.mounted) setLeaving(false);
-    }
+    if (await confirmSignOut(context, manager)) await manager.signOut();
   }
   return (
     <Refreshable scroller={scroller} onRefresh={refresh}>
@@ -192,7 +185,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
           )}
         </NListGroup>
         <div className={pages.action}>
-          <NActionButton label={accountText(texts, "signOut")} busy={leaving} onPressed={() => runAction(signOut)} />
+          <NActionButton label={accountText(texts, "signOut")} onPressed={() => runAction(signOut)} />
         </div>
       </div>
     </Refreshable>
