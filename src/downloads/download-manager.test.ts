@@ -356,6 +356,36 @@ for (const [when, isLast, isAfter, requests] of kills) {
   });
 }
 
+test("a file that gets the name of one that was moved away is never deleted with that one, after a kill, too", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  const killed = Promise.withResolvers<void>();
+  let count = 0;
+  const isLast = (name: string) => {
+    const isIt = moves(name) && ++count === 2;
+    if (isIt) killed.resolve();
+    return isIt;
+  };
+  const files = killable(downloads.platform.files, isLast, true);
+  const first = new DownloadManager({ ...downloads.options, files });
+  await first.restore();
+  const earlier = await first.enqueue(downloads.spec());
+  const { filePath } = await reached(first, earlier, "completed");
+  await downloads.platform.files.rename(filePath, `${filePath}.old`);
+  void first.enqueue(downloads.spec());
+  await killed.promise;
+  await sleep(50);
+  const manager = await downloads.start(t);
+  assert.deepEqual(
+    manager.taskViews.map(({ state, error }) => [state, error]),
+    [
+      ["failed", "fileMissing"],
+      ["completed", null],
+    ],
+  );
+  await manager.removeTask(earlier, { deleteFile: true });
+  assert.equal(await downloads.read("film.mp4"), "0123456789");
+});
+
 test("an app that ends while a file gets its name has the file at the next start", async (t) => {
   const downloads = await TestDownloads.open(t);
   const ended = Promise.withResolvers<void>();

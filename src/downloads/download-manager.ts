@@ -204,12 +204,12 @@ export class DownloadManager extends ChangeNotifier {
     const task = this.#tasks.get(id);
     if (!task || task.isRemoved) return;
     task.isRemoved = true;
-    const wasCompleted = task.state === "completed";
     // A kill from here on leaves its record, so that what isn't deleted yet can still be.
-    if (!wasCompleted) await this.#stop(task, "canceled");
+    if (task.state !== "completed") await this.#stop(task, "canceled");
     else this.#publish(task);
     await this.#deleteParts(task);
-    if (wasCompleted && deleteFile) await this.#deleteQuietly(task.filePath);
+    // Meanwhile its file may have turned out to be gone, and another one to have got the name.
+    if (deleteFile && task.state === "completed") await this.#deleteQuietly(task.filePath);
     this.#tasks.delete(id);
     await this.#changed(task);
   }
@@ -421,7 +421,7 @@ export class DownloadManager extends ChangeNotifier {
         if (signal.aborted) await this.#deleteQuietly(task.filePath);
         else {
           this.#complete(task, task.received);
-          await this.#changed(task, ...this.#replacedBy(task));
+          await this.#changed(task);
           await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
         }
         return;
@@ -534,20 +534,20 @@ export class DownloadManager extends ChangeNotifier {
     for (const name of fileNamesFor(withResultExtension(nameOf(task.filePath), extension))) {
       const target = this.#pathOf(name);
       const wasChosen = task.isMoving && target === task.filePath;
+      const earlier = wasChosen ? [] : this.#completedAs(target);
       if (!wasChosen && (await files.info(target))) continue;
+      // Somebody has taken their file away, and this one isn't theirs.
+      for (const one of earlier) one.set({ state: "failed", error: "fileMissing" });
       task.filePath = target;
       task.isMoving = true;
-      await this.#changed(task);
+      await this.#changed(task, ...earlier);
       if (await files.renameUnlessTaken(part, target)) return;
     }
   }
 
-  /** The older records of a file of that name, which somebody has deleted: it isn't theirs any more. */
-  #replacedBy(task: DownloadTask): DownloadTask[] {
-    const older = [...this.#tasks.values()].filter(
-      ({ id, state, filePath }) => id !== task.id && state === "completed" && filePath === task.filePath,
-    );
-    return older.map((one) => one.set({ state: "failed", error: "fileMissing" }));
+  /** Those whose finished file lay there when they were last looked at. */
+  #completedAs(path: string): DownloadTask[] {
+    return [...this.#tasks.values()].filter(({ state, filePath }) => state === "completed" && filePath === path);
   }
 
   #complete(task: DownloadTask, size: number): void {
