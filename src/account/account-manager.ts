@@ -337,14 +337,16 @@ export class AccountManager extends AccountSession {
     } finally {
       this.heldAuthFailure = null;
     }
-    if (this.tokens?.userId === accountId) await this.clearSession();
-    await this.forgetAccountLocally(accountId);
+    const ended = this.tokens?.userId === accountId ? this.clearSession() : null;
+    await Promise.all([ended, this.forgetAccountLocally(accountId)]);
   }
 
   async forgetAccountLocally(accountId: bigint): Promise<void> {
     if (accountId < 1n) return;
-    await this.forgetGeneratedPassword(accountId);
-    await this.#clearAccountBookmarks(accountId).catch(() => {});
+    await Promise.all([
+      this.#clearAccountBookmarks(accountId).catch(() => {}),
+      this.forgetGeneratedPassword(accountId),
+    ]);
   }
 
   /** How many bookmarks of an account would be lost with it, after a last attempt to sync them. */
@@ -364,8 +366,11 @@ export class AccountManager extends AccountSession {
   async removeSavedAccount({ userId }: SavedAccount): Promise<boolean> {
     const account = this.savedAccountById(userId);
     if (account === null) return true;
-    await this.replaceSavedAccounts((accounts) => accounts.filter((other) => other.userId !== userId));
-    await this.forgetAccountLocally(userId);
+    // All at once: the app may be closed right now.
+    await Promise.all([
+      this.replaceSavedAccounts((accounts) => accounts.filter((other) => other.userId !== userId)),
+      this.forgetAccountLocally(userId),
+    ]);
     return this.#endSession(this.#tokenOf(account));
   }
 
