@@ -9,7 +9,7 @@ import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
-import { lastRegion, rememberRegion } from "./identity/last-region.node.ts";
+import { rememberRegion } from "./identity/last-region.node.ts";
 import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
 import { siteOf } from "./identity/site-of.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
@@ -58,7 +58,6 @@ export class PageEngine implements HostPart {
   readonly #cloudPages: CloudPages;
   readonly #options: PageEngineOptions;
   readonly #http: NodeHttpClient;
-  readonly #regionFile: string;
   readonly #pages = new Map<PageTarget, TabPage>();
   readonly #identities = new WeakMap<TabPage, PageIdentity>();
   /** Where the next ordinary page will be asked for. */
@@ -76,7 +75,6 @@ export class PageEngine implements HostPart {
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
     this.storages = new Storages(options.profile, (...place) => this.#startBrowser(...place));
-    this.#regionFile = `${options.profile}-region.json`;
     this.extensions = new Extensions(options.extensions, this.storages);
     this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
     this.downloads = new Downloads({
@@ -111,7 +109,7 @@ export class PageEngine implements HostPart {
   /** Shows pages this device from now on; null for the real one. */
   showIdentity(document: string | null): void {
     this.identity.show(document);
-    rememberRegion(this.#regionFile, this.identity);
+    rememberRegion(this.#options.profile, this.identity);
   }
 
   async stop(): Promise<void> {
@@ -218,8 +216,7 @@ export class PageEngine implements HostPart {
     return this.storages.main.browser();
   }
 
-  async #startBrowser(storage: string, profile: string, ownRegion: RegionSpec | null): Promise<Browser> {
-    const region = storage === "" ? lastRegion(this.#regionFile) : ownRegion;
+  async #startBrowser(storage: string, profile: string, region: RegionSpec | null): Promise<Browser> {
     const { chromium: program, flags = [] } = this.#options;
     const rules = [this.localPages.rule, ...this.#cloudPages.rules].join(", ");
     const own = [`--host-resolver-rules=${rules}`, this.#cloudPages.flag];
@@ -255,7 +252,8 @@ export class PageEngine implements HostPart {
     const openerIdentity = (opener && this.#identities.get(opener)) ?? null;
     this.#identities.set(page, applyIdentity(page, this.identity, openerIdentity));
     if (!opener) return;
-    page.settings.apply(opener.settings.current);
+    // New tabs ask for phones' pages, and the page shall hear of one device from the start.
+    page.settings.apply({ ...opener.settings.current, desktopMode: false });
     void page.bridges.offer(opener.bridges.current);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
   }

@@ -6,6 +6,7 @@ import type { RegionSpec } from "../../src/platform/engine/regions.ts";
 import { debugPrint, errorText } from "../../src/toolkit/error-reporter.ts";
 import type { Browser } from "./chromium/browser.node.ts";
 import { BrowserHome } from "./chromium/browser-home.node.ts";
+import { lastRegion } from "./identity/last-region.node.ts";
 
 /** Beside the folder of a storage that shall go: its Chromium may still have a download to end, and the host may end first. */
 const LEAVING = ".leaving";
@@ -32,7 +33,7 @@ export class Storages {
     this.#profile = profile;
     this.#root = `${profile}-identities`;
     this.#start = start;
-    this.main = new BrowserHome(() => start("", profile, null));
+    this.main = new BrowserHome(() => start("", profile, lastRegion(profile)));
     this.main.keep(new Promise(() => {}));
   }
 

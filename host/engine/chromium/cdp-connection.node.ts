@@ -109,10 +109,6 @@ export class CdpConnection {
     const waiting = this.#waiting.get(id);
     this.#waiting.delete(id);
     waiting?.settle({ error: { message: "the answer is too long" } });
-    // A request comes with all that it sends.
-    const [, requestId] = /^\{"method":"Fetch\.requestPaused","params":\{"requestId":"([^"]+)"/.exec(remains) ?? [];
-    const [, sessionId = ""] = /"sessionId":"(\w+)"\}$/.exec(remains) ?? [];
-    if (requestId) this.#sessions.get(sessionId)?.post("Fetch.continueRequest", { requestId });
   }
 
   #receive(message: Message): void {

@@ -47,7 +47,7 @@ export class ChromiumProcess {
       // What no page asks for itself, as service workers do, must not come from another browser.
       `--user-agent=${userAgentOf(version, false).userAgent}`,
       `--user-data-dir=${options.profile}`,
-      ...(region ? [`--lang=${region.languages[0]}`] : []),
+      ...(region?.languages[0] ? [`--lang=${region.languages[0]}`] : []),
       ...(options.flags ?? []),
     ];
     const env = region?.tz ? { ...process.env, TZ: region.tz } : process.env;

@@ -42,6 +42,7 @@ const site = await servePages({
       `${page("page")}<iframe src="//localhost:${headers.host!.split(":")[1]}/frame"></iframe>`,
     );
   },
+  "/links": `<title>Links</title><a href="/" target="_blank" style="position: fixed; inset: 0">open</a>`,
   "/frame": (_, response) => send(response, "text/html", page("frame")),
   "/worker.js": ({ url }, response) => {
     const report = `fetch("/told?${url!.split("?")[1]} worker", { method: "POST", body: (${read})() })`;
@@ -81,6 +82,22 @@ after(async () => {
   site.close();
 });
 
+/** The one device that page, frame, workers and servers are told of. */
+async function toldDevice(): Promise<Device> {
+  while (told.size < 12) {
+    news = Promise.withResolvers();
+    await news.promise;
+  }
+  const devices = new Map<string, string[]>();
+  const page = told.get("page at once")!;
+  for (const [who, { ratio = page.ratio, ...device }] of told) {
+    const text = JSON.stringify({ ...device, ratio });
+    devices.set(text, [...(devices.get(text) ?? []), who]);
+  }
+  assert.equal(devices.size, 1, JSON.stringify([...devices], null, 1));
+  return page;
+}
+
 const fingerprint = {
   screen: { width: 412, height: 915, colorDepth: 24, devicePixelRatio: 2.625 },
   hardware: { concurrency: 3, deviceMemoryGb: 2 },
@@ -112,19 +129,27 @@ for (const [what, document, isFixed, allowed, region] of identities) {
     const tab = await app.openTab();
     await app.api.showTab(tab.id);
     await tab.load(`${site.origin}/`);
-    while (told.size < 12) {
-      news = Promise.withResolvers();
-      await news.promise;
-    }
-    const devices = new Map<string, string[]>();
-    for (const [who, { ratio, ...device }] of told) {
-      const text = JSON.stringify({ ...device, ratio: ratio ?? told.get("page at once")!.ratio });
-      devices.set(text, [...(devices.get(text) ?? []), who]);
-    }
-    assert.equal(devices.size, 1, JSON.stringify([...devices], null, 1));
-    const { zone, languages, memory } = told.get("page at once")!;
+    const { zone, languages, memory } = await toldDevice();
     assert.deepEqual([zone, languages], [region.tz, region.languages.join()]);
     assert.equal(memory === 2, document !== null && allowed.length === 0);
     await app.api.closeTab(tab.id);
   });
 }
+
+test("what a site in desktop mode opens in a new tab is told of one device, and its workers live", async () => {
+  await app.storages.use("");
+  await app.api.setAllowedSites([], false);
+  await app.api.setIdentity(JSON.stringify({ id: "auto", fingerprint }));
+  const desktop = await app.openTab();
+  await app.api.showTab(desktop.id);
+  await desktop.api.setDesktopMode(true);
+  await desktop.load(`${site.origin}/links`);
+  told.clear();
+  app.tap(50, 50);
+  const [, url] = await app.next("onNewTabRequested");
+  const opened = await app.openTab(url);
+  assert.equal((await toldDevice()).system, "Android");
+  const worker = `new Worker(URL.createObjectURL(new Blob(["setTimeout(() => postMessage('lives'), 300)"])))`;
+  const life = `new Promise((resolve) => { ${worker}.onmessage = ({ data }) => resolve(data) })`;
+  assert.equal(await opened.outcome(life), "lives");
+});

@@ -1,7 +1,8 @@
 import { randomInt } from "node:crypto";
 import { commonRegionFor } from "../../../src/platform/engine/regions.ts";
-import { type Disguise, type Identity, noDisguise, parseIdentity } from "./identity-document.ts";
+import { type Disguise, type Identity, noDisguise, parseIdentity, type ToldDevice } from "./identity-document.ts";
 import { siteOf } from "./site-of.ts";
+import type { DisguiseSettings } from "./wear-disguise.ts";
 
 /** So often at most it is told that a site goes on reading the same. */
 const REPEAT_MS = 1000;
@@ -32,6 +33,15 @@ interface Read {
   readonly incognito?: true;
 }
 
+/** What tabs are shown. Without an identity all is the real device. */
+export interface Look {
+  readonly identity: Identity | null;
+  /** What the script in their pages is given. */
+  readonly script: DisguiseSettings;
+  /** What Chromium itself tells while a tab is at an address. */
+  at(address: string): ToldDevice;
+}
+
 /** Which device the engine shows to pages, and what pages read of it. One for all tabs. */
 export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
@@ -47,27 +57,28 @@ export class EngineIdentity {
   #report: ((batch: string) => void) | null = null;
   #timer: NodeJS.Timeout | null = null;
 
-  /** Answers what a tab is shown while it is at an address, as things are now; null for the real device. */
-  look(incognito: boolean): (address: string) => Identity | null {
+  /** What tabs are shown, as things are now. */
+  look(incognito: boolean): Look {
     const identity = this.#identity;
-    const allowed = this.allowed(incognito);
-    return (address) => {
-      const site = siteOf(address);
-      return site === null || allowed.includes(site) ? null : identity;
+    const allowed = this.#allowed[incognito ? "incognito" : "ordinary"];
+    const real = { timezone: null, languages: this.#languages, hints: null };
+    const shown = identity ? { ...identity, languages: identity.languages ?? this.#languages } : real;
+    return {
+      identity,
+      script: { disguise: this.#disguise(incognito), allowed, watched: this.#report !== null },
+      at(address) {
+        const site = siteOf(address);
+        return site === null || allowed.includes(site) ? real : shown;
+      },
     };
   }
 
-  /** The part of it that the pages of all other sites wear. */
-  disguise(incognito: boolean): Disguise {
+  #disguise(incognito: boolean): Disguise {
     if (!this.#identity) return noDisguise;
     const { isAutomatic, disguise } = this.#identity;
     const salt = (isAutomatic ? this.#runSalt : 0) ^ (incognito ? this.#incognitoSalt : 0);
     const salted = (seed: number | null) => (seed === null ? null : seed ^ salt);
     return { ...disguise, canvas: salted(disguise.canvas), audio: salted(disguise.audio) };
-  }
-
-  allowed(incognito: boolean): readonly string[] {
-    return this.#allowed[incognito ? "incognito" : "ordinary"];
   }
 
   /** What all sites are shown that aren't allowed more; null for the real device. */
@@ -85,10 +96,6 @@ export class EngineIdentity {
     this.#languages = languages;
     this.#allowed.ordinary = this.#allowed.incognito = [];
     this.show(null);
-  }
-
-  get isWatched(): boolean {
-    return this.#report !== null;
   }
 
   /** Null shows the real device again. */

@@ -1,6 +1,10 @@
 import { toldMemory } from "../../../src/platform/engine/told-traits.ts";
 
-/** What pages are told of this device instead of the truth. What is null stays as it is. */
+/**
+ * The device that sites are shown instead of this one. What is null stays as it is.
+ *
+ * Chromium itself tells most of it; the rest is the disguise.
+ */
 export interface Identity {
   /** Nobody has chosen it: its noise is another one with every start. */
   readonly isAutomatic: boolean;
@@ -10,7 +14,12 @@ export interface Identity {
   readonly disguise: Disguise;
 }
 
-/** The part that only a script in the page itself can bring about. */
+/** What Chromium tells pages and servers. */
+export interface ToldDevice extends Pick<Identity, "timezone" | "hints"> {
+  readonly languages: readonly string[];
+}
+
+/** The part of an identity that only a script in the page itself can bring about. */
 export interface Disguise {
   /** Seeds of noise, the same for the same identity. */
   readonly canvas: number | null;

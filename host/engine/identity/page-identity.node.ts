@@ -10,7 +10,7 @@ import type { EngineIdentity } from "./engine-identity.node.ts";
 import { renewForProcess, setForProcess } from "./process-settings.node.ts";
 import { siteOf } from "./site-of.ts";
 import { openStandIns } from "./stand-ins.ts";
-import { type Costume, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
+import { type DisguiseSettings, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
 const SIGNAL = `identity-${randomUUID()}`;
@@ -31,48 +31,39 @@ export interface PageIdentity {
 export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: PageIdentity | null): PageIdentity {
   const { target } = page;
   const { incognito } = target;
-  /** The script that dresses the documents to come, in each session of the page. */
+  /** The script that disguises the documents to come, in each session of the page. */
   const scripts = new Map<CdpSession, Promise<{ identifier: string } | null>>();
-  /** Each worker's function that changes its costume, by the id that Chromium has for it. */
+  /** Each worker's function that changes its disguise, by the id that Chromium has for it. */
   const workers = new Map<CdpSession, Promise<string | null>>();
-  let endCostume = () => {};
+  let endChange = () => {};
   /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
   let origin = opener?.origin ?? "";
   let destination = origin;
-  let shownAt = identity.look(incognito);
+  let look = identity.look(incognito);
   /** A page that waits for its first address has run no scripts of its own. */
   let isUntouched = page.opener === null;
 
   const addRead = (surface: string) => identity.addRead(surface, origin, incognito);
   page.frames.addAgent("reads", passReads, addRead, SIGNAL, LATE_SIGNAL);
 
-  const costume = (): Costume => ({
-    disguise: identity.disguise(incognito),
-    allowed: identity.allowed(incognito),
-    watched: identity.isWatched,
-  });
-  const isNeeded = () => identity.shown !== null || identity.isWatched;
-
-  /** A Chromium that was started elsewhere doesn't know the person's own. */
-  const ownZone = target.browser.isElsewhere ? Intl.DateTimeFormat().resolvedOptions().timeZone : "";
-  const languages = () => shownAt(destination)?.languages ?? identity.languages;
-
   function applyToProcess(session: CdpSession): void {
-    setForProcess(session, {
-      timezoneId: shownAt(destination)?.timezone ?? ownZone,
-      locale: languages()[0] ?? "",
-    });
+    const { timezone, languages } = look.at(destination);
+    // Several pages may share a process. Where others are shown another zone, the person's own has to be named, too.
+    const isNamed = target.browser.isElsewhere || look.identity?.timezone;
+    const ownZone = isNamed ? Intl.DateTimeFormat().resolvedOptions().timeZone : "";
+    setForProcess(session, { timezoneId: timezone ?? ownZone, locale: languages[0] ?? "" });
   }
 
   /** What Chromium itself tells, each server included. */
   function showAt(address: string): void {
     destination = address;
-    page.settings.setIdentity(shownAt(address), languages());
+    page.settings.setDevice(look.at(address));
     for (const session of target.sessions) applyToProcess(session);
   }
 
   const expect = (url: string) => {
-    if (siteOf(url) !== "") showAt(url);
+    // Chromium goes nowhere for what is no address.
+    if (siteOf(url) !== "" && URL.canParse(url)) showAt(url);
   };
   page.navigation.beforeLoad = expect;
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
@@ -97,11 +88,11 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     if (frameId === target.id) showAt(origin);
   });
 
-  function dress(session: CdpSession, isNew: boolean): void {
+  function disguise(session: CdpSession, isNew: boolean): void {
     const old = scripts.get(session);
-    if (!old && !isNeeded()) return;
+    if (!old && !look.identity && !look.script.watched) return;
     const add = (signal: string, runImmediately: boolean) => {
-      const source = scriptOf(signal, costume(), null);
+      const source = scriptOf(signal, look.script, null);
       return session.send("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately }).catch(() => null);
     };
     const remove = async (adding: Promise<{ identifier: string } | null>) => {
@@ -115,7 +106,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
 
   target.onSession((session) => {
     applyToProcess(session);
-    dress(session, true);
+    disguise(session, true);
     session.onEnd(() => scripts.delete(session));
   });
   target.onWorker((worker) => {
@@ -126,30 +117,30 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     });
     worker.send("Runtime.addBinding", { name: REPORT }).catch(() => {});
     const facts = { origin, platform: userAgent.platform!, report: REPORT };
-    const wearing = worker
-      .send("Runtime.evaluate", { expression: scriptOf(SIGNAL, costume(), facts) })
+    const change = worker
+      .send("Runtime.evaluate", { expression: scriptOf(SIGNAL, look.script, facts) })
       .then(({ result }) => result.objectId ?? null)
       .catch(() => null);
-    // Another tab may have dressed it before, and then nobody has taken this.
+    // Another tab may have disguised it before, and then nobody has taken this.
     worker.send("Runtime.evaluate", { expression: `delete globalThis["${REPORT}"]` }).catch(() => {});
-    workers.set(worker, wearing);
+    workers.set(worker, change);
     worker.onEnd(() => workers.delete(worker));
   });
 
   function update(): void {
     // It would see that the next identity is the same person.
     if (page.isLeft) return;
-    shownAt = identity.look(incognito);
+    look = identity.look(incognito);
     showAt(destination);
-    for (const session of target.sessions) dress(session, isUntouched);
-    const value = JSON.stringify(costume());
+    for (const session of target.sessions) disguise(session, isUntouched);
+    const value = JSON.stringify(look.script);
     if (scripts.size > 0) {
-      endCostume();
-      endCostume = page.frames.runEverywhere(`reads.change(${JSON.stringify(value)})`);
+      endChange();
+      endChange = page.frames.runEverywhere(`reads.change(${JSON.stringify(value)})`);
     }
-    for (const [worker, wearing] of workers) {
+    for (const [worker, change] of workers) {
       worker.send("Emulation.setUserAgentOverride", page.settings.userAgent).catch(() => {});
-      void wearing.then((objectId) => {
+      void change.then((objectId) => {
         if (!objectId) return;
         const functionDeclaration = "function (news) { this(news); }";
         worker
@@ -168,11 +159,10 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   };
 }
 
-function scriptOf(signal: string, costume: Costume, worker: WorkerFacts | null): string {
-  const share = signal === SIGNAL && !worker ? SHARE : null;
-  const tools = [siteOf, openStandIns, share, toldScreen] as const;
-  const parts = [disguiseText, disguiseSound, disguiseScreen] as const;
-  return pageScript(signal, wearDisguise, costume, worker, ...tools, ...parts);
+const parts = { siteOf, openStandIns, toldScreen, disguiseText, disguiseSound, disguiseScreen };
+
+function scriptOf(signal: string, settings: DisguiseSettings, worker: WorkerFacts | null): string {
+  return pageScript(signal, wearDisguise, settings, worker, signal === SIGNAL && !worker ? SHARE : null, parts);
 }
 
 /** Runs beside the page. */

@@ -4,11 +4,10 @@ import type { disguiseScreen } from "./disguise-screen.ts";
 import type { disguiseSound } from "./disguise-sound.ts";
 import type { disguiseText } from "./disguise-text.ts";
 import type { Disguise } from "./identity-document.ts";
-import type { siteOf as siteOfAddress } from "./site-of.ts";
+import type { siteOf } from "./site-of.ts";
 import type { openStandIns } from "./stand-ins.ts";
 
-/** What the script in a page is given. */
-export interface Costume {
+export interface DisguiseSettings {
   readonly disguise: Disguise;
   /** The sites that see the real device instead. */
   readonly allowed: readonly string[];
@@ -28,21 +27,29 @@ export interface WorkerFacts {
   readonly report: string;
 }
 
+/** The functions of which the script is made. */
+export interface DisguiseParts {
+  readonly siteOf: typeof siteOf;
+  readonly openStandIns: typeof openStandIns;
+  readonly toldScreen: typeof toldScreen;
+  readonly disguiseText: typeof disguiseText;
+  readonly disguiseSound: typeof disguiseSound;
+  readonly disguiseScreen: typeof disguiseScreen;
+}
+
 /**
- * Runs in pages and workers before their own scripts; see `pageScript`. Answers what changes the costume later: with
- * nothing to hide, all values are the real ones.
+ * Shows a page or worker the disguise of the identity, and reports what it reads. With nothing to hide, all values are
+ * the real ones.
+ *
+ * Runs in pages and workers before their own scripts; see `pageScript`. Answers what changes the settings later. For
+ * `share` see `openStandIns`.
  */
 export function wearDisguise(
   link: PageLink,
-  costume: Costume,
+  settings: DisguiseSettings,
   worker: WorkerFacts | null,
-  siteOf: typeof siteOfAddress,
-  openStands: typeof openStandIns,
   share: string | null,
-  screenFor: typeof toldScreen,
-  wearText: typeof disguiseText,
-  wearSound: typeof disguiseSound,
-  wearScreen: typeof disguiseScreen,
+  parts: DisguiseParts,
 ): (news: string) => void {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
   const realm = globalThis as any;
@@ -51,12 +58,12 @@ export function wearDisguise(
   const { parse } = JSON;
   const ancestors: readonly string[] = worker ? [] : [...realm.location.ancestorOrigins];
   // All frames and workers of a tab show what its own site is shown.
-  const site = siteOf(worker ? worker.origin : (ancestors.at(-1) ?? realm.origin));
+  const site = parts.siteOf(worker ? worker.origin : (ancestors.at(-1) ?? realm.origin));
   // The app's own pages see this device, whatever is chosen later.
   if (site === null) return () => {};
 
   const now = performance.now.bind(performance);
-  const stands = openStands(share);
+  const stands = parts.openStandIns(share);
   const { own, method, getter, setter } = stands;
 
   const noise: Noise = (seed, place) => {
@@ -71,7 +78,7 @@ export function wearDisguise(
 
   let shown: Disguise;
   let watched: boolean;
-  function wear({ disguise, allowed, watched: isWatched }: Costume): void {
+  function set({ disguise, allowed, watched: isWatched }: DisguiseSettings): void {
     const seedOf = (seed: number | null) => (seed === null ? null : noise(seed, siteSeed));
     let isAllowed = false;
     for (let at = 0; at < allowed.length; at++) isAllowed ||= allowed[at] === site;
@@ -80,8 +87,8 @@ export function wearDisguise(
       : { ...disguise, canvas: seedOf(disguise.canvas), audio: seedOf(disguise.audio) };
     watched = isWatched;
   }
-  wear(costume);
-  const change = (news: string) => wear(parse(news) as Costume);
+  set(settings);
+  const change = (news: string) => set(parse(news) as DisguiseSettings);
   link.hear(change);
 
   const report: (surface: string) => void = worker ? realm[worker.report] : link.tell;
@@ -99,17 +106,17 @@ export function wearDisguise(
     return apply(native, self, args);
   };
 
-  wearText(stands, () => shown.canvas, noise);
-  wearSound(
+  parts.disguiseText(stands, () => shown.canvas, noise);
+  parts.disguiseSound(
     stands,
     () => shown.audio,
     noise,
     () => tell("audio"),
   );
-  wearScreen(
+  parts.disguiseScreen(
     stands,
     () => shown.screen,
-    screenFor,
+    parts.toldScreen,
     () => tell("screen"),
   );
 

@@ -10,17 +10,23 @@ export interface PageLink {
  *
  * Later the page may put functions of its own in the place of all built-in ones, to see what they are given. So
  * `start` fetches whatever it uses when it begins; and what comes from a page's world may always be the page's idea.
- * Functions among `args` are sent as text, too.
+ * Functions in `args` are sent as text, too.
  */
 export function pageScript<Args extends readonly unknown[]>(
   signal: string,
   start: (link: PageLink, ...args: Args) => unknown,
   ...args: Args
 ): string {
-  const values = ["link", ...args.map((value) => (typeof value === "function" ? `${value}` : JSON.stringify(value)))];
+  const values = ["link", ...args.map(sourceOf)];
   const link = `(${openLink})(${JSON.stringify(signal)}, "${PRESENCE}-${start.name}")`;
   // Strict functions don't tell the page who has called them, and with what.
   return `"use strict"; ((link) => link && (${start})(${values.join(", ")}))(${link});`;
+}
+
+function sourceOf(value: unknown): string {
+  if (typeof value === "function") return `${value}`;
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return JSON.stringify(value);
+  return `{ ${Object.entries(value).map(([name, part]) => `${name}: ${sourceOf(part)}`)} }`;
 }
 
 /** By this a script finds out that it runs already. */

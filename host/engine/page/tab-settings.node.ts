@@ -1,7 +1,7 @@
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
-import type { Identity } from "../identity/identity-document.ts";
+import type { ToldDevice } from "../identity/identity-document.ts";
 import type { PageSurface } from "../view/page-surface.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
 
@@ -30,8 +30,7 @@ export class AppliedSettings {
   readonly #frames: PageFrames;
   readonly #surface: PageSurface;
   #settings = defaultTabSettings;
-  #identity: Identity | null = null;
-  #languages: readonly string[] = [];
+  #device: ToldDevice = { timezone: null, languages: [], hints: null };
   #endTextZoom: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
@@ -64,15 +63,14 @@ export class AppliedSettings {
 
   /** What pages are told about the browser. */
   get userAgent(): ReturnType<typeof userAgentOf> {
-    const { version } = this.#target.browser;
-    return userAgentOf(version, this.#settings.desktopMode, this.#languages, this.#identity?.hints);
+    const { languages, hints } = this.#device;
+    return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, hints);
   }
 
   /** The browser that pages are told about may be that of another device. */
-  setIdentity(identity: Identity | null, languages: readonly string[]): void {
-    if (identity === this.#identity && languages === this.#languages) return;
-    this.#identity = identity;
-    this.#languages = languages;
+  setDevice(device: ToldDevice): void {
+    if (device === this.#device) return;
+    this.#device = device;
     for (const session of this.#target.sessions) this.#applyTo(session, "desktopMode");
   }
 

@@ -168,12 +168,6 @@ export class PageSurface {
     return this.#viewport.pixelRatio;
   }
 
-  /** The screen that the page finds itself on. */
-  get screen(): { readonly width: number; readonly height: number } {
-    const { width, height } = this.#viewport;
-    return { width: Math.round(width * this.scale), height: Math.round(height * this.scale) };
-  }
-
   /** Settles when Chromium's screen is like it. */
   async setViewport({ width, height, pixelRatio }: Viewport): Promise<void> {
     const isSame = this.#viewport.width === width && this.#viewport.height === height;
@@ -254,7 +248,8 @@ export class PageSurface {
   async #changeScreen(): Promise<void> {
     const { session } = this.target;
     const devicePixelRatio = Math.min(Math.max(this.#viewport.pixelRatio, 1), FINEST_PIXELS);
-    const { width, height } = this.screen;
+    const width = Math.round(this.#viewport.width * this.scale);
+    const height = Math.round(this.#viewport.height * this.scale);
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
     for (const { id: screenId, devicePixelRatio: current, ...size } of screenInfos) {
       const isSame = Math.abs(current - devicePixelRatio) < 0.01 && size.width === width && size.height === height;
