@@ -116,6 +116,20 @@ test("everything is there after a restart, beside what was watched before it was
   assert.equal(again.history().length, 1);
 });
 
+test("an app that is closed keeps what was watched just then, and nothing that was taken away", async () => {
+  const { store, values } = await openStore();
+  const stored = () => JSON.parse(values.get("watch_progress")!).map(({ c }: { c: string }) => c);
+  for (const id of ["a", "b", "c"]) store.record(show(id), 60 * MINUTE, MINUTE);
+  await store.saveWaiting();
+  assert.deepEqual(stored(), ["a", "b", "c"]);
+  for (const id of ["a", "b"]) store.removeShow(id);
+  await new Promise(setImmediate);
+  assert.deepEqual(stored(), ["c"]);
+  store.clearHistory();
+  await new Promise(setImmediate);
+  assert.deepEqual(stored(), []);
+});
+
 test("with the history goes where one was in the films of pages", async () => {
   const { store, values } = await openStore();
   store.record(show("a"), 60 * MINUTE, MINUTE);

@@ -73,8 +73,8 @@ export class WatchProgressStore extends ChangeNotifier {
     this.notify();
   }
 
-  /** Keeps how far a source has been played. Times are in milliseconds. */
-  record(source: WatchedSource, duration: number, position: number): void {
+  /** Keeps how far a source has been played: now, or then where another device did it. Times are in milliseconds. */
+  record(source: WatchedSource, duration: number, position: number, updatedAt = Math.floor(this.#clock.now())): void {
     const { progressKey: key, showId = null, episode = null, title = null } = source;
     const finished =
       duration > 0 && (duration - position < 30_000 || Math.trunc(position) >= 0.95 * Math.trunc(duration));
@@ -86,7 +86,6 @@ export class WatchProgressStore extends ChangeNotifier {
       return;
     }
     if ((finished && previous?.finished && wasNewest) || position < SHORTEST_MS) return;
-    const updatedAt = Math.floor(this.#clock.now());
     const entry = new WatchProgress({ key, position, duration, updatedAt, showId, episode, title, finished });
     this.#progress.delete(key);
     this.#progress.set(key, entry);
@@ -153,7 +152,7 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#items.delete(showId);
     if (progress.length === 0 && !item) return nothing;
     for (const { key } of progress) this.#progress.delete(key);
-    this.#changed();
+    this.#takenAway();
     return { progress, item };
   }
 
@@ -178,7 +177,7 @@ export class WatchProgressStore extends ChangeNotifier {
       if (showId && shows.has(showId)) this.#progress.delete(key);
     }
     for (const id of shows) this.#items.delete(id);
-    this.#changed();
+    this.#takenAway();
   }
 
   /** Forgets what belongs to no title: no list shows it, but it tells which pages somebody has been to. */
@@ -216,6 +215,13 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#hasQuietChange = false;
     this.notify();
     this.#scheduleSave();
+  }
+
+  /** Whoever takes something away may close the app right after. */
+  #takenAway(): void {
+    this.#changed();
+    // One write is enough for all that goes together.
+    queueMicrotask(() => logFailure(this.saveWaiting(), "watch progress not stored: "));
   }
 
   #scheduleSave(): void {
