@@ -102,9 +102,9 @@ export class AppDatabase {
     return this.#speedDial.pin(url, title);
   }
 
-  /** Takes a site off the home page, whether it is pinned or often visited. */
-  removeSpeedDialSite(url: string): Promise<void> {
-    return this.#speedDial.remove(url);
+  /** Takes a site off the home page: it doesn't come there as an often visited one, and when it was `pinned`, it no longer is. */
+  removeSpeedDialSite(url: string, { pinned }: { pinned: boolean }): Promise<void> {
+    return this.#speedDial.remove(url, pinned);
   }
 
   /** Bookmarks the page, or removes its bookmarks when it has some. `owner` is the account's id, 0 without one. */

@@ -29,7 +29,7 @@ export interface HistoryCalls {
 
 export interface SpeedDialCalls {
   pin(url: string, title: string): Promise<PinResult>;
-  remove(url: string): Promise<void>;
+  remove(url: string, pinned: boolean): Promise<void>;
 }
 
 export type BookmarkToggle = "added" | "removed" | "unchanged";

@@ -68,9 +68,10 @@ export class SpeedDial implements SpeedDialCalls {
     });
   }
 
-  async remove(url: string): Promise<void> {
+  async remove(url: string, pinned: boolean): Promise<void> {
     this.#sql.transaction(() => {
-      writeSetting(this.#sql, PINNED, JSON.stringify(this.#pinned().filter((site) => site.url !== url)));
+      const others = this.#pinned().filter((site) => site.url !== url);
+      if (pinned) writeSetting(this.#sql, PINNED, JSON.stringify(others));
       // Or the site would come back as one that is often visited.
       writeSetting(this.#sql, HIDDEN, JSON.stringify([...new Set([...this.#hidden(), hostKeyOf(url)])]));
     });

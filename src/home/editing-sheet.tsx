@@ -10,10 +10,10 @@ import type { HomePageProps } from "./home-page.tsx";
 import { useEntries } from "./shortcuts-section.tsx";
 
 /** At the thumb while shortcuts are changed: what was removed, and the way out. */
-export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections"> & { onDone: () => void }) {
-  const { parts, sections, onDone } = props;
+export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections" | "tab"> & { onDone: () => void }) {
+  const { parts, sections, tab, onDone } = props;
   const texts = pagesLocalizationsOf(useUiContext());
-  const { removed } = useEntries(parts.shortcuts, sections);
+  const { removed } = useEntries(parts.shortcuts, sections, tab.incognito);
   return (
     <div className={styles.sheet}>
       {removed.length > 0 && (

@@ -16,21 +16,23 @@ const brand = new BrandPack({
   ],
 });
 
+/** As after a start. */
+async function open(database: AppDatabase) {
+  const shortcuts = new HomeShortcuts(database);
+  await shortcuts.load(database);
+  const entries = () => shortcuts.entries(brand, "en", "mobile");
+  return { shortcuts, entries, named: (name: string) => entries().find(({ title }) => title === name)! };
+}
+
+const titles = (entries: readonly { title: string }[]) => entries.map(({ title }) => title).join(" ");
+
 test("what a person does to their shortcuts is there again after a restart", async (t) => {
   const platform = openTestPlatform(t, { workers: dataWorkers });
   const database = new AppDatabase(openAppDatabaseConnection(platform));
   for (const host of ["site", "often", "seldom"]) await database.recordVisit(`https://${host}.example/`, host);
   await database.recordVisit("https://often.example/", "often");
   await database.pinSpeedDialSite("https://pinned.example/", "pinned");
-  const open = async () => {
-    const shortcuts = new HomeShortcuts(database);
-    await shortcuts.load(database);
-    const entries = () => shortcuts.entries(brand, "en", "mobile");
-    return { shortcuts, entries, named: (name: string) => entries().find(({ title }) => title === name)! };
-  };
-  const titles = (entries: readonly { title: string }[]) => entries.map(({ title }) => title).join(" ");
-
-  const { shortcuts, entries, named } = await open();
+  const { shortcuts, entries, named } = await open(database);
   assert.equal(titles(entries()), "Downloads Site pinned often seldom");
   // "Downloads" can't be seen for now.
   const shown = entries().filter(({ title }) => title !== "Downloads");
@@ -44,11 +46,32 @@ test("what a person does to their shortcuts is there again after a restart", asy
 
   // A site that is theirs stays, however seldom they go there.
   await database.clearHistory();
-  const again = await open();
+  const again = await open(database);
   assert.equal(titles(again.entries()), "often Site Rare Mine");
   assert.equal(titles(again.shortcuts.removedEntries(brand, "en", "mobile")), "Downloads");
   await again.shortcuts.restore(again.shortcuts.removedEntries(brand, "en", "mobile")[0]!);
   assert.equal(titles(again.entries()), "often Site Rare Mine Downloads");
+});
+
+test("what was removed doesn't come back by itself, and where one often goes is private", async (t) => {
+  const platform = openTestPlatform(t, { workers: dataWorkers });
+  const database = new AppDatabase(openAppDatabaseConnection(platform));
+  for (const host of ["mine", "often", "pinned"]) await database.recordVisit(`https://${host}.example/`, host);
+  await database.pinSpeedDialSite("https://pinned.example/", "pinned");
+  const { shortcuts, entries, named } = await open(database);
+  await shortcuts.add("Mine", "https://mine.example/page");
+  await shortcuts.add("Twin", "https://pinned.example/");
+  for (const name of ["Mine", "Twin"]) await shortcuts.remove(named(name));
+  const again = await open(database);
+  assert.deepEqual([entries(), again.entries()].map(titles), Array(2).fill("Downloads Site pinned often"));
+  assert.equal(titles(shortcuts.entries(brand, "en", "mobile", true)), "Downloads Site pinned");
+
+  for (const name of ["pinned", "often"]) await shortcuts.remove(named(name));
+  const removed = (incognito = false) => titles(shortcuts.removedEntries(brand, "en", "mobile", incognito));
+  assert.deepEqual([removed(), removed(true)], ["often pinned Twin Mine", "pinned Twin Mine"]);
+  await shortcuts.forgetVisited();
+  assert.equal(removed(), "");
+  assert.equal(titles((await open(database)).entries()), "Downloads Site");
 });
 
 test("a shortcut that couldn't be removed is back in its place", async (t) => {

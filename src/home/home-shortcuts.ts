@@ -57,19 +57,25 @@ export class HomeShortcuts extends ChangeNotifier {
     });
   }
 
-  /** What the home page shows, in a language and on a kind of device. */
-  entries(brand: BrandPack, locale: string, device: "desktop" | "mobile"): readonly HomeEntry[] {
+  /** What the home page shows, in a language and on a kind of device. In incognito nothing tells where one often goes. */
+  entries(brand: BrandPack, locale: string, device: "desktop" | "mobile", incognito = false): readonly HomeEntry[] {
     const fixed = [...brandEntries(brand, locale, device), ...this.#sites.filter(({ pinned }) => pinned).map(entryOf)];
     const known = new Set([...fixed, ...this.edits.added].map(({ target }) => siteOf(target)));
     const frequent = this.#sites.filter(({ pinned, url }) => !pinned && !known.has(siteOf(url))).map(entryOf);
     const wanted = this.edits.apply(fixed).length;
-    return this.edits.apply([...fixed, ...frequent.slice(0, Math.max(this.#filledPlaces - wanted, 0))]);
+    const places = incognito ? 0 : Math.max(this.#filledPlaces - wanted, 0);
+    return this.edits.apply([...fixed, ...frequent.slice(0, places)]);
   }
 
   /** What can come back: the brand's entries at any time, others until the app is started again. */
-  removedEntries(brand: BrandPack, locale: string, device: "desktop" | "mobile"): readonly HomeEntry[] {
+  removedEntries(
+    brand: BrandPack,
+    locale: string,
+    device: "desktop" | "mobile",
+    incognito = false,
+  ): readonly HomeEntry[] {
     const builtIn = brandEntries(brand, locale, device).filter(({ id }) => this.edits.removed.has(id));
-    return [...builtIn, ...this.#removed];
+    return [...builtIn, ...this.#removed.filter(({ origin }) => !incognito || origin !== "frequent")];
   }
 
   add(title: string, target: string): Promise<void> {
@@ -98,19 +104,22 @@ export class HomeShortcuts extends ChangeNotifier {
     const { removed, order, added, renames } = this.edits;
     if (entry.origin === "brand") return this.#change({ removed: new Set([...removed, entry.id]) });
     const sites = this.#sites;
+    const pinned = entry.origin === "pinned";
     this.#removed = [entry, ...this.#removed].slice(0, MAX_REMOVED);
-    // Also after a place of the person's own: its site would come back as one that is often visited.
-    this.#sites = sites.filter(({ url, pinned }) =>
-      pinned ? url !== entry.target : siteOf(url) !== siteOf(entry.target),
+    // A place of the person's own would come back as a site that is often visited.
+    this.#sites = sites.filter((site) =>
+      site.pinned ? !pinned || site.url !== entry.target : siteOf(site.url) !== siteOf(entry.target),
     );
     this.#filledPlaces--;
     try {
-      await this.#change({
-        order: order.filter((id) => id !== entry.id),
-        added: added.filter(({ id }) => id !== entry.id),
-        renames: new Map([...renames].filter(([id]) => id !== entry.id)),
-      });
-      await this.#database.removeSpeedDialSite(entry.target);
+      await Promise.all([
+        this.#change({
+          order: order.filter((id) => id !== entry.id),
+          added: added.filter(({ id }) => id !== entry.id),
+          renames: new Map([...renames].filter(([id]) => id !== entry.id)),
+        }),
+        this.#database.removeSpeedDialSite(entry.target, { pinned }),
+      ]);
     } catch (error) {
       this.#removed = this.#removed.filter((other) => other !== entry);
       this.#filledPlaces++;
@@ -143,9 +152,9 @@ export class HomeShortcuts extends ChangeNotifier {
     }
   }
 
-  /** Sites that were only visited go with the history, also those that were taken off the page. */
+  /** With the history goes the order of sites that were only visited, and what was taken off the page. */
   async forgetVisited(): Promise<void> {
-    this.#removed = this.#removed.filter(({ origin }) => origin !== "frequent");
+    this.#removed = [];
     const { order, added } = this.edits;
     const kept = new Set(added.map(({ id }) => id));
     await this.#change({ order: order.filter((id) => !id.startsWith("frequent:") || kept.has(id)) });

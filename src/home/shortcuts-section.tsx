@@ -38,8 +38,8 @@ export function ShortcutsSection(
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   useEffect(() => shortcuts.watchSites(), [shortcuts]);
-  const { all, entries } = useEntries(shortcuts, sections);
   const { incognito } = tab;
+  const { all, entries } = useEntries(shortcuts, sections, incognito);
   useReportedEntries(entries, incognito);
   const sponsored = ads?.itemsFor("newtab.sites").slice(0, sponsoredTileCount(entries)) ?? [];
   return (
@@ -92,7 +92,7 @@ function useReportedEntries(entries: readonly HomeEntry[], incognito: boolean): 
 }
 
 /** What can be shown here and now, and what could come back. */
-export function useEntries(shortcuts: HomeShortcuts, sections: readonly AppSection[]) {
+export function useEntries(shortcuts: HomeShortcuts, sections: readonly AppSection[], incognito: boolean) {
   const { version } = useNotifier(shortcuts);
   const locale = useUiContext().read(appLocale).toString();
   const device = useSelected(deviceFacts, ({ value }) => value.formFactor) === "desktop" ? "desktop" : "mobile";
@@ -100,13 +100,13 @@ export function useEntries(shortcuts: HomeShortcuts, sections: readonly AppSecti
   return useMemo(() => {
     const { current: brand } = BrandPack;
     const hasPage = (id: string) => sections.some((section) => section.id === id);
-    const all = shortcuts.entries(brand, locale, device);
+    const all = shortcuts.entries(brand, locale, device, incognito);
     return {
       all,
       entries: visibleHomeEntries(all, brand, hasPage),
-      removed: visibleHomeEntries(shortcuts.removedEntries(brand, locale, device), brand, hasPage),
+      removed: visibleHomeEntries(shortcuts.removedEntries(brand, locale, device, incognito), brand, hasPage),
     };
-  }, [shortcuts, version, sections, locale, device]);
+  }, [shortcuts, version, sections, locale, device, incognito]);
 }
 
 const PLACES = 14;
