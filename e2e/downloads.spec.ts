@@ -62,6 +62,11 @@ test("a file that its site gives only once is loaded, opened, and deleted when t
   await host.recordShell("openFile", { result: true });
   await app.getByRole("button", { name: /^notes.txt/ }).tap();
   await expect.poll(async () => (await host.takeShellCalls()).map(({ method }) => method)).toContain("openFile");
+  // Without a program for it, the app shows it itself.
+  await host.recordShell("openFile", { result: false });
+  await app.getByRole("button", { name: /^notes.txt/ }).tap();
+  await expect(app.getByRole("heading", { name: "notes.txt" })).toBeVisible();
+  await press(app, "Back");
   await press(app, "More: notes.txt");
   await app.getByRole("button", { name: "Delete file" }).tap();
   await expect(app.getByText('"notes.txt" (10 B) will be deleted')).toBeVisible();

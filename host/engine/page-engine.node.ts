@@ -8,6 +8,8 @@ import { Browser } from "./chromium/browser.node.ts";
 import { forgetVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
+import { prepareForFile } from "./files/prepare-for-file.ts";
+import { ShownFiles } from "./files/shown-files.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { rememberRegion } from "./identity/last-region.node.ts";
 import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
@@ -53,6 +55,7 @@ export class PageEngine implements HostPart {
   readonly downloads: Downloads;
   readonly media: GatewayThread;
   readonly localPages: LocalPages;
+  readonly #files: ShownFiles;
   readonly extensions: Extensions;
   readonly storages: Storages;
   readonly #cloudPages: CloudPages;
@@ -68,12 +71,13 @@ export class PageEngine implements HostPart {
 
   private constructor(
     options: PageEngineOptions,
-    parts: { http: NodeHttpClient; localPages: LocalPages; cloudPages: CloudPages },
+    parts: { http: NodeHttpClient; localPages: LocalPages; cloudPages: CloudPages; files: ShownFiles },
   ) {
     this.#options = options;
     this.#http = parts.http;
     this.localPages = parts.localPages;
     this.#cloudPages = parts.cloudPages;
+    this.#files = parts.files;
     this.storages = new Storages(options.profile, (...place) => this.#startBrowser(...place));
     this.extensions = new Extensions(options.extensions, this.storages);
     this.media = new GatewayThread(options.http ?? {}, (storage) => this.storages.cookies(storage));
@@ -89,8 +93,12 @@ export class PageEngine implements HostPart {
 
   static async start(options: PageEngineOptions): Promise<PageEngine> {
     const http = new NodeHttpClient(options.http);
-    const [localPages, cloudPages] = await Promise.all([LocalPages.start(), CloudPages.start(http)]);
-    const engine = new PageEngine(options, { http, localPages, cloudPages });
+    const [localPages, cloudPages, files] = await Promise.all([
+      LocalPages.start(),
+      CloudPages.start(http),
+      ShownFiles.start(options.downloads),
+    ]);
+    const engine = new PageEngine(options, { http, localPages, cloudPages, files });
     await engine.storages.finishRemovals();
     await engine.downloads.resume();
     await engine.browser();
@@ -118,6 +126,7 @@ export class PageEngine implements HostPart {
     await this.media.stop();
     this.localPages.stop();
     this.#cloudPages.stop();
+    this.#files.stop();
     await this.storages.stop();
     await this.#http.close();
   }
@@ -169,6 +178,22 @@ export class PageEngine implements HostPart {
     if (spare && !spare.target.session.ended && !spare.target.session.isCrashed) return spare;
     void spare?.target.close();
     return this.#openPage(storage);
+  }
+
+  /** Opens a page for a file of the downloads alone; null when it can't be shown. The page is yet to load it. */
+  async openFile(path: string): Promise<{ readonly page: TabPage; readonly url: string } | null> {
+    const file = await this.#files.open(path);
+    if (!file) return null;
+    try {
+      const browser = await this.browser();
+      const page = this.#pages.get(await browser.openLonePage(this.#files.proxy))!;
+      page.target.session.onEnd(file.close);
+      prepareForFile(page, file.url);
+      return { page, url: file.url };
+    } catch (error) {
+      file.close();
+      throw error;
+    }
   }
 
   /** Pages draw their letters for the screen that was there when their process began: the one in wait comes anew. */

@@ -4,6 +4,7 @@ import { formatByteSize } from "../formats/format-size.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { writeClipboard } from "../platform/engine/view/app-clipboard.tsx";
+import { showFile } from "../tabs/show-file.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { DownloadTaskView } from "./download-task.ts";
 import type { DownloadsHost } from "./downloads-host.ts";
@@ -47,7 +48,7 @@ export class DownloadActionHandler {
     const texts = this.#texts;
     switch (action) {
       case "open":
-        if (!(await this.model.openFile(id))) {
+        if (!(await this.model.openFile(id, (path) => showFile(this.context, path)))) {
           this.#tell(texts.pick("打不开这个文件", "打不開這個檔案", "Couldn't open this file"), "error");
         }
         return;

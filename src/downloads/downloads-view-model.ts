@@ -1,4 +1,3 @@
-import { openFile } from "../platform/app-shell.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
@@ -160,11 +159,11 @@ export class DownloadsViewModel extends ChangeNotifier {
     for (const { id } of this.active.filter(({ state }) => state === "paused")) await this.manager.resume(id);
   }
 
-  /** Shows a finished file in another app; false when it has gone, or nothing opens it. */
-  async openFile(id: string): Promise<boolean> {
+  /** Has `show` open a finished file; false when it has gone, or can't be shown. */
+  async openFile(id: string, show: (path: string) => Promise<boolean>): Promise<boolean> {
     await this.manager.verifyCompletedFiles();
     const view = this.manager.taskViews.find((one) => one.id === id);
-    return view?.state === "completed" && (await openFile(view.filePath));
+    return view?.state === "completed" && (await show(view.filePath));
   }
 
   async #forSelected(act: (id: string) => Promise<void>): Promise<void> {

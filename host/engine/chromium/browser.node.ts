@@ -77,9 +77,33 @@ export class Browser {
 
   /** Opens an empty page in the background. */
   openPage(incognito: boolean): Promise<PageTarget> {
+    const opening = this.#openPage(() => (incognito ? this.#openIncognito() : undefined));
+    if (!incognito) opening.then(() => this.#dropAnchor()).catch(() => {});
+    return opening;
+  }
+
+  /** Opens an empty page with a storage of its own, which ends with it. All that it asks for goes to that proxy. */
+  async openLonePage(proxyServer: string): Promise<PageTarget> {
+    const context = await this.session.send("Target.createBrowserContext", {
+      disposeOnDetach: true,
+      proxyServer,
+      proxyBypassList: "<-loopback>",
+    });
+    const end = () => void this.session.send("Target.disposeBrowserContext", context).catch(() => {});
+    try {
+      const page = await this.#openPage(() => context.browserContextId);
+      page.session.onEnd(end);
+      return page;
+    } catch (error) {
+      end();
+      throw error;
+    }
+  }
+
+  #openPage(openContext: () => Promise<string> | string | undefined): Promise<PageTarget> {
     // One after the other, so that a page that comes from elsewhere is told apart.
-    const opening = this.#openings.run(async () => {
-      const browserContextId = incognito ? await this.#openIncognito() : undefined;
+    return this.#openings.run(async () => {
+      const browserContextId = await openContext();
       for (let tries = 1; ; tries++) {
         const { targetId } = await this.session.send("Target.createTarget", {
           url: "about:blank",
@@ -94,8 +118,6 @@ export class Browser {
         if (tries === OPENING_TRIES) throw new Error("new pages crash");
       }
     });
-    if (!incognito) opening.then(() => this.#dropAnchor()).catch(() => {});
-    return opening;
   }
 
   /**

@@ -171,6 +171,12 @@ export class EngineRun {
     return page;
   }
 
+  async openFile(path: string): Promise<{ readonly page: TabPage; readonly url: string } | null> {
+    const opened = await this.#engine.openFile(path);
+    if (opened) coverUntilLoaded(opened.page.target, this.#colorFor(true));
+    return opened;
+  }
+
   /** What pages look like that nobody has asked for another look: they match the app around them. */
   colorSchemeFor(incognito: boolean): "dark" | "light" {
     return isDark(this.#colorFor(incognito)) ? "dark" : "light";

@@ -80,6 +80,20 @@ export class EngineTab implements PageTab {
     page.navigation.load(url);
   }
 
+  /** Shows a file of the downloads in a page that can do nothing else; false when it can't be shown. */
+  async showFile(path: string): Promise<boolean> {
+    const opened = await this.run.openFile(path);
+    if (!opened) return false;
+    const { page, url } = opened;
+    if (this.#closed) await page.target.close();
+    else {
+      this.#page?.leave();
+      this.#show(page);
+      page.navigation.load(url);
+    }
+    return true;
+  }
+
   get #storage(): string {
     return this.run.storageOf(this.incognito);
   }

@@ -7,6 +7,7 @@ import type { EngineTab } from "./engine-tab.node.ts";
 export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
   return {
     loadUrl: (url) => tab.inOrder(() => tab.load(url)),
+    showFile: (path) => tab.inOrder(() => tab.showFile(path)),
     reload: () => tab.inOrder(() => tab.reload()),
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.go(-1)),

@@ -5,6 +5,8 @@ import { bool, integer, none, oneOf, optional, text, textList } from "./engine-v
 /** The calls to one tab of the page engine. */
 export interface TabHostApi {
   loadUrl(url: string): Promise<void>;
+  /** Shows a downloaded picture, PDF document or text, which no page can reach; false for everything else. */
+  showFile(path: string): Promise<boolean>;
   reload(): Promise<void>;
   stopLoading(): Promise<void>;
   goBack(): Promise<void>;
@@ -30,6 +32,7 @@ export interface TabHostApi {
 
 export const tabHostApiMethods: EngineMethods<TabHostApi> = {
   loadUrl: { args: [text], result: none },
+  showFile: { args: [text], result: bool },
   reload: { args: [], result: none },
   stopLoading: { args: [], result: none },
   goBack: { args: [], result: none },
