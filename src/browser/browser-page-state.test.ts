@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { appLocale } from "../base/localizations.ts";
+import { memberEventRecorder } from "../base/member-events.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { SearchEngine } from "../brand/search-engine.ts";
 import type { AppDatabase } from "../data/app-database.ts";
@@ -26,7 +27,7 @@ const page = (name: string) => `https://${name}.example/`;
 /** A browser page on a fake engine; `launchUrls` are what other apps have handed over. */
 async function openPage(
   t: TestContext,
-  { launchUrls = [] as string[], session = [] as string[], typedAtOnce = "" } = {},
+  { launchUrls = [] as string[], session = [] as string[], typedAtOnce = "", canShare = true } = {},
 ) {
   const engines = ["one", "two"].map((id) => new SearchEngine({ id, name: id, url: `${page(id)}?q={q}` }));
   BrandPack.install(new BrandPack({ engines, defaultEngineId: "one" }));
@@ -39,10 +40,11 @@ async function openPage(
   const shellCalls: string[] = [];
   shell.setHandler((method) => {
     shellCalls.push(method);
-    return method === "takeLaunchUrl" ? (launchUrls.shift() ?? null) : true;
+    return method === "takeLaunchUrl" ? (launchUrls.shift() ?? null) : method !== "share" || canShare;
   });
 
   const toasts: string[] = [];
+  const copied: string[] = [];
   const navigator = new RouteStack();
   const read = (key: ContextKey<unknown>) => (key === appLocale ? new Intl.Locale("en") : key.fallback());
   const screen: BrowserScreen = {
@@ -54,7 +56,7 @@ async function openPage(
     dropFocus() {},
     hasClipboardText: async () => true,
     readClipboardText: async () => " page:newtab ",
-    copyText: async () => {},
+    copyText: async (text) => void copied.push(text),
     setImmersive() {},
   };
   const engine = new FakeEngine();
@@ -94,7 +96,7 @@ async function openPage(
       .map((tab) => [tab, state.tabs.urlOf(tab) || "-"] as const)
       .map(([tab, url]) => (tab === state.tabs.current ? `[${url}]` : url))
       .join(" ");
-  return { state, engine, clock, shown, toasts, shell, shellCalls, launchUrls, lines, navigator };
+  return { state, engine, clock, shown, toasts, copied, shell, shellCalls, launchUrls, lines, navigator };
 }
 
 /** Lets everything happen that waits only for messages. */
@@ -259,3 +261,15 @@ test("the app's own pages have one tab each, and never a private one", async (t)
   await state.openPageUrl("javascript:alert(1)");
   assert.deepEqual([tabs.tabs.length, lines], [2, ["an address was refused"]]);
 });
+
+for (const canShare of [true, false]) {
+  test(`a page's link ${canShare ? "goes to other apps" : "is copied where nothing can be shared"}`, async (t) => {
+    const events: unknown[] = [];
+    t.after(memberEventRecorder.install((...event) => events.push(event)));
+    const { state, toasts, copied } = await openPage(t, { session: ["a"], canShare });
+    await state.shareCurrentPage(state.tabs.current!);
+    assert.deepEqual(events, canShare ? [["content_shared", page("a")]] : []);
+    assert.deepEqual(copied, canShare ? [] : [page("a")]);
+    assert.deepEqual(toasts, canShare ? [] : ["Couldn't open sharing. Link copied"]);
+  });
+}
