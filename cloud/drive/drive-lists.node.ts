@@ -144,8 +144,8 @@ export function driveListRoutes(drive: DriveServices): Routes {
     },
 
     "GET /api/v1/drive/files/resume": (request) => {
-      const rows = database.all<Entry & { position: number; duration: number }>`
-        SELECT e.*, position, duration FROM drive_positions JOIN drive_entries e ON e.id = entry
+      const rows = database.all<Entry & { position: number; duration: number; at: number }>`
+        SELECT e.*, position, duration, at FROM drive_positions JOIN drive_entries e ON e.id = entry
         WHERE account = ${drive.callerOf(request).account} AND private = 0 AND trash IS NULL AND category = 'video'
         ORDER BY at DESC LIMIT ${RESUMED}`;
       return {
@@ -153,6 +153,8 @@ export function driveListRoutes(drive: DriveServices): Routes {
           file: drive.fileOf(row),
           position_ms: row.position,
           duration_ms: row.duration,
+          // Not the time: the clocks of phones are off.
+          age_ms: now() - row.at,
         })),
       };
     },

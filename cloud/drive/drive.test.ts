@@ -293,8 +293,10 @@ test("months begin where the person is, and films go on where they were stopped"
     phone.ask(`POST files/${film.id}/position`, { position_ms, duration_ms: 600_000 });
   await save(60_000);
   await save(4_000);
+  cloud.clockOffsetMs += 5_000;
   const { items } = await phone.ask("GET files/resume");
   assert.deepEqual([items[0].file.id, items[0].position_ms], [film.id, 60_000]);
+  assert.ok(items[0].age_ms >= 5_000 && items[0].age_ms < 60_000);
   await save(575_000);
   assert.deepEqual(await phone.ask("GET files/resume"), { items: [] });
 

@@ -19,6 +19,7 @@ import { fileUriOf, PlaybackSource } from "../player/playback-source.ts";
 import { trackAction } from "../reporting/brand-events.ts";
 import { showSnifferPanelForTab } from "../sniffer/sniffer-panel.tsx";
 import type { AppSection, BrowserPageLink } from "../tabs/browser-page-link.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { memberSections } from "./member-sections.tsx";
 import { openSettingsPage } from "./settings-screen.tsx";
@@ -61,9 +62,9 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       icon: glyphs.cloud,
       name: named("网盘", "Drive"),
       isInMenu: () => BrandPack.current.isFeatureEnabled(FeatureFlags.drive),
-      async open({ context, pageSource }) {
-        trackAction(pageSource, "drive", { itemType: "drive_entry" });
-        await openDrivePage(context, parts.drive, parts.accounts.currentUser);
+      async open(page) {
+        trackAction(page.pageSource, "drive", { itemType: "drive_entry" });
+        await openDrivePage(contextOfNow(page), parts.drive, parts.accounts.currentUser);
         return undefined;
       },
     },
@@ -72,8 +73,9 @@ export function sectionsOf(parts: AppParts): readonly AppSection[] {
       icon: glyphs.radar,
       name: named("嗅探", "Sniffer"),
       isInMenu: () => parts.sniffer !== null,
-      async open({ context, tabs }) {
-        if (parts.sniffer && tabs.current) await showSnifferPanelForTab(parts.sniffer, context, tabs.current);
+      async open(page) {
+        const { current } = page.tabs;
+        if (parts.sniffer && current) await showSnifferPanelForTab(parts.sniffer, page, current);
         return undefined;
       },
     },
@@ -125,7 +127,8 @@ function feedSections({ home }: AppParts): readonly AppSection[] {
 }
 
 async function openDownloadsSection(page: BrowserPageLink, parts: AppParts): Promise<undefined> {
-  const { context, pageSource, tabs } = page;
+  const { pageSource, tabs } = page;
+  const context = contextOfNow(page);
   trackAction(pageSource, "downloads", { itemType: "download" });
   const manager = await downloadManager();
   if (!manager) return openSystemDownloads(page);
@@ -134,7 +137,7 @@ async function openDownloadsSection(page: BrowserPageLink, parts: AppParts): Pro
   const host = {
     openPage: (url: string) => page.openPageUrl(url),
     play: ({ id, filePath }: DownloadTaskView) =>
-      openPlayer(context, new PlaybackSource({ uri: fileUriOf(filePath), stableKey: id })),
+      openPlayer(contextOfNow(page), new PlaybackSource({ uri: fileUriOf(filePath), stableKey: id })),
     pictureAddress: (path: string, version: number) => platform.pictureAddress(path, version),
   };
   const incognito = tabs.current?.incognito ?? false;

@@ -29,11 +29,12 @@ export function watchSections({ home, drive }: AppParts): readonly AppSection[] 
         feed,
         incognito,
         onOpen(item, { episode }) {
-          const context = contextOfNow(page);
           // Only titles of the feed are remembered with what one sees of them: all else is a film of the drive.
           const isTitle = WatchProgressStore.instance.itemOf(item.id) !== null;
           if (!isTitle) return openWatchedFile(context, drive, item.id, item.title);
-          return feed && playTitle({ context, incognito, client: feed.client, language, openPage }, item, episode);
+          if (!feed) return;
+          const playback = { context: contextOfNow(page), incognito, client: feed.client, language, openPage };
+          return playTitle(playback, item, episode);
         },
       });
       return undefined;

@@ -140,6 +140,11 @@ export class BrowserPageState implements BrowserPageLink {
     return this.#screen.context;
   }
 
+  get task(): unknown {
+    const tasks = [this.fullscreen, this.switcherOpen, this.editing, this.homeTask, this.find];
+    return tasks.find(({ value }) => Boolean(value)) ?? null;
+  }
+
   get pageSource(): "new_tab" | "web" {
     const { current } = this.tabs;
     return current && this.tabs.isShowingNewTabPage(current) ? "new_tab" : "web";
@@ -252,9 +257,7 @@ export class BrowserPageState implements BrowserPageLink {
 
   /** The Escape key ends what one is doing, but leads nowhere else: keyboards have other keys for that. */
   async onEscape(): Promise<void> {
-    const modes = [this.fullscreen, this.switcherOpen, this.editing, this.homeTask, this.find];
-    const isBusy = modes.some(({ value }) => Boolean(value));
-    if (isBusy) await this.onBackPressed();
+    if (this.task !== null) await this.onBackPressed();
     else if (this.tabs.current?.state.value.loading) await this.tabs.current.stopLoading();
   }
 
@@ -412,16 +415,12 @@ export class BrowserPageState implements BrowserPageLink {
     else if (result === "removed") this.#screen.showToast(this.#pick("已取消收藏", "Bookmark removed"));
   }
 
-  /** Hands a tab's page to other apps. Where that can't be done, the person can still paste the link there. */
+  /** Hands a tab's page to other apps. */
   async shareCurrentPage(tab: BrowserTab): Promise<void> {
     const url = this.tabs.urlOf(tab);
-    if (await share(url, this.tabs.titleOf(tab))) {
-      if (!tab.incognito) recordMemberEvent("content_shared", url);
-      return;
-    }
-    await this.#screen.copyText(url);
-    if (this.#disposed) return;
-    this.#screen.showToast(this.#pick("没能打开分享, 已复制网址", "Couldn't open sharing. Link copied"));
+    const wasShown = await share(url, this.tabs.titleOf(tab));
+    if (wasShown && !tab.incognito) recordMemberEvent("content_shared", url);
+    else if (!wasShown && !this.#disposed) this.#screen.showToast(this.#pick("没能打开分享", "Couldn't open sharing"));
   }
 
   /** See `showPage`. While an address is being opened, others are ignored: they come from impatient presses. */

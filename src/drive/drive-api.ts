@@ -1,7 +1,8 @@
-import { ApiException, isOutOfReach, SESSION_CHANGED } from "../backend/api-exception.ts";
+import { ApiException, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
+import { BroadcastStream } from "../toolkit/event-stream.ts";
 import {
   type DriveCategory,
   type DriveFile,
@@ -68,11 +69,13 @@ export interface PhotoMonth {
   readonly count: number;
 }
 
-/** A film and where it was stopped, in milliseconds. */
+/** A film and where it was stopped. All times are in milliseconds. */
 export interface DriveResumeEntry {
   readonly file: DriveFile;
   readonly position: number;
   readonly duration: number;
+  /** How long ago that was when the server answered. */
+  readonly age: number;
 }
 
 export interface DriveTrashItem {
@@ -160,8 +163,8 @@ export class DriveApi {
    * Whatever shows something private ends when this becomes null.
    */
   readonly vault = new ValueNotifier<DriveVaultSession | null>(null);
-  /** The films whose last position only this device knows: the server couldn't be reached. */
-  readonly unsentPositions = new ValueNotifier<ReadonlySet<string>>(new Set());
+  /** Tells each time when somebody has watched a film here, once the server knows how far. */
+  readonly filmsWatched = new BroadcastStream<void>();
 
   constructor(backend: BackendClient) {
     this.backend = backend;
@@ -284,22 +287,14 @@ export class DriveApi {
       file: driveFileFromJson(entry.object("file")),
       position: entry.integer("position_ms"),
       duration: entry.integer("duration_ms"),
+      age: entry.optionalInteger("age_ms") ?? 0,
     }));
   }
 
   /** Both in milliseconds. */
   async savePosition(fileId: string, position: number, duration: number): Promise<void> {
     const body = { position_ms: Math.trunc(position), duration_ms: Math.trunc(duration) };
-    const others = () => [...this.unsentPositions.value].filter((id) => id !== fileId);
-    // Before the server knows it, its own one is the older.
-    if (this.vaultToken === null) this.unsentPositions.value = new Set([...others(), fileId]);
-    try {
-      await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);
-    } catch (error) {
-      if (!isOutOfReach(error)) this.unsentPositions.value = new Set(others());
-      throw error;
-    }
-    if (this.unsentPositions.value.has(fileId)) this.unsentPositions.value = new Set(others());
+    await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);
   }
 
   async downloadLink(fileId: string): Promise<DriveDownloadLink> {

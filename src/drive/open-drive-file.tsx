@@ -10,6 +10,7 @@ import { openFile } from "../platform/app-shell.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
@@ -24,8 +25,13 @@ import { VideoResumes } from "./videos/video-resumes.ts";
 type OpeningParts = Pick<DriveParts, "api" | "shell">;
 
 /** Opens a file. A folder closes the page that shows it, and is that page's result. */
-export async function openDriveEntry(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (!file.isFolder) await orToast(context, () => openDriveFile(context, drive, file));
+export async function openDriveEntry(
+  context: UiContext,
+  drive: OpeningParts,
+  file: DriveFile,
+  resumes?: VideoResumes,
+): Promise<void> {
+  if (!file.isFolder) await orToast(context, () => openDriveFile(context, drive, file, resumes));
   else if (context.route?.isCurrent) closePage(context, file);
 }
 
@@ -41,69 +47,76 @@ export async function openWatchedFile(
   await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
 }
 
-/** The files that are being opened, and for those that play the tap that it was: a second one is only impatience. */
-const opening = new Map<string, PlayRequest | undefined>();
-
-/** Plays a file or, where that can't be done, downloads it. What was downloaded before is shown at once. */
-export async function openDriveFile(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (opening.has(file.id)) return opening.get(file.id)?.renew();
-  const request = mediumOf(file) ? new PlayRequest() : undefined;
-  opening.set(file.id, request);
-  try {
-    if (request || !(await openDownloaded(context, drive, file))) await open(context, drive, file, request);
-  } finally {
-    if (opening.get(file.id) === request) opening.delete(file.id);
-  }
+/** Somebody's wish to see a file. */
+interface Opening {
+  /** For what plays: whoever has gone elsewhere meanwhile isn't fetched back. */
+  readonly context: UiContext;
+  readonly request: PlayRequest | null;
 }
 
-async function open(
+/** By the ids of the files. As long as one is on its way, a second tap on it is only impatience. */
+const openings = new Map<string, Opening>();
+
+/**
+ * Plays a file or, where that can't be done, downloads it. What was downloaded before is shown at once. A film goes on
+ * where it was last stopped, on whatever device.
+ */
+export async function openDriveFile(
   context: UiContext,
   drive: OpeningParts,
   file: DriveFile,
-  request: PlayRequest | undefined,
-): Promise<void> {
-  const { vault } = drive.api;
-  const session = vault.value;
-  const [{ url, headers }] = await Promise.all([
-    drive.api.downloadLink(file.id),
-    request && learnPosition(drive, file),
-  ]);
-  if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
-  if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
-  // What was private may be locked by now.
-  if (context.mounted && vault.value === session) await playOrDownload(context, drive, file, url, request);
-}
-
-const PATIENCE_MS = 2_000;
-
-/** Has the player go on where a film was last stopped, also if that was on another device. */
-async function learnPosition({ api }: OpeningParts, file: DriveFile): Promise<void> {
-  const resumes = new VideoResumes(api);
-  await within(systemClock, PATIENCE_MS, resumes.refresh(), () => {});
-  resumes.prepare(file);
-}
-
-async function playOrDownload(
-  context: UiContext,
-  drive: OpeningParts,
-  file: DriveFile,
-  url: string,
-  request: PlayRequest | undefined,
+  resumes = new VideoResumes(drive.api),
 ): Promise<void> {
   const { page } = drive.shell;
   if (!page) return;
-  const { name, size, contentType } = file;
-  const tab = page.tabs.current;
-  const medium = mediumOf(file);
-  if (tab && medium && request) {
-    const endFollowing = followPosition(drive.api, file.id);
-    const media = { tab, url, title: name, kind: medium, showId: file.id, request };
-    const wasPlayed = await playPageMediaInApp(context, media);
-    // From now on a tap on it is meant: the drive may take its time to hear of the position.
-    opening.delete(file.id);
-    await endFollowing();
-    if (wasPlayed || !context.mounted) return;
+  const before = openings.get(file.id);
+  if (before?.context.mounted) return before.request?.renew();
+  const opening = mediumOf(file)
+    ? { context: contextOfNow(page, context), request: new PlayRequest() }
+    : { context, request: null };
+  openings.set(file.id, opening);
+  try {
+    if (!opening.request && (await openDownloaded(context, drive, file))) return;
+    const { vault } = drive.api;
+    const session = vault.value;
+    const heard = opening.request && resumes.refresh();
+    const { url, headers } = await drive.api.downloadLink(file.id);
+    if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
+    if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
+    if (heard) await within(systemClock, PATIENCE_MS, heard, () => {});
+    // What was private may be locked by now.
+    if (!opening.context.mounted || vault.value !== session) return;
+    if (!(await play(opening, drive, file, url, resumes))) await download(context, drive, file, url);
+  } finally {
+    if (openings.get(file.id) === opening) openings.delete(file.id);
   }
+}
+
+/** How long a film waits to hear where another device has stopped it. */
+const PATIENCE_MS = 1_000;
+
+/** Settles when its person has gone back; false when it has to be downloaded. */
+async function play(
+  { context, request }: Opening,
+  { api, shell }: OpeningParts,
+  file: DriveFile,
+  url: string,
+  resumes: VideoResumes,
+): Promise<boolean> {
+  const tab = shell.page?.tabs.current;
+  const medium = mediumOf(file);
+  if (!tab || !medium || !request) return false;
+  resumes.prepare(file);
+  const endFollowing = followPosition(api, file, resumes);
+  const media = { tab, url, title: file.name, kind: medium, showId: file.id, request };
+  const wasPlayed = await playPageMediaInApp(context, media);
+  // It may take the drive a while to hear of the last position, and the film can be opened again before.
+  void endFollowing().then(() => api.filmsWatched.add());
+  return wasPlayed || !context.mounted;
+}
+
+async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<void> {
+  const { name, size, contentType } = file;
   const isPrivate = drive.api.vaultToken !== null;
   const mimeType = contentType || mimeTypeForFileName(name);
   const id = await enqueueDownload(name, partitionOf(drive), url, {

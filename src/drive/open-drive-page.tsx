@@ -27,6 +27,7 @@ export async function openDrivePage(context: UiContext, drive: DriveUploadManage
     const more = names.length - MOST_NAMES;
     showToast(context, text + names.slice(0, MOST_NAMES).join(", ") + (more > 0 ? ` … (+${more})` : ""));
   }
+  if (!context.mounted) return;
   await pushPage(context, {
     name: "drive",
     build: () => (

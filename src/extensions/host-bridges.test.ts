@@ -77,7 +77,11 @@ test("the app's own pages call it and hear its answers, and no other page does",
   });
   const signIn = Promise.withResolvers<boolean>();
   const navigator = { addObserver: () => () => {} };
-  const page = { tabs, context: { navigator, mounted: true }, ensureSignedIn: () => signIn.promise };
+  const page = {
+    tabs,
+    context: { navigator, mounted: true, route: { isCurrent: true } },
+    ensureSignedIn: () => signIn.promise,
+  };
   const asked: unknown[] = [];
   t.after(BrandEventSink.install(({ type, extra }) => type === "click" && asked.push(extra)));
   const companion = extensionsCompanion({

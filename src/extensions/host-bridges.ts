@@ -68,8 +68,8 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
       await feedPages.gate.offerTo(tab, (call) => {
         feedPages.handleFeedOpen(call, (item, mode) => {
           const feed = home.feeds?.feed;
-          // Over what another tab shows, it would belong to that.
-          if (!feed || tab !== tabs.current || !page.context.mounted) return;
+          // Over what another tab or a screen shows, it would belong to that.
+          if (!feed || tab !== tabs.current || !page.context.route?.isCurrent) return;
           logFailure(services.openFeedDetail(page, feed, item, mode), "title of a page not opened: ");
         });
       });

@@ -20,7 +20,7 @@ export function FoundMediaPill(props: { sniffer: SnifferController; page: Browse
       <NNoticePill
         text={texts.pick(`发现 ${count} 个视频`, found)}
         count={count}
-        onTap={() => showSnifferPanelForTab(sniffer, page.context, tab)}
+        onTap={() => showSnifferPanelForTab(sniffer, page, tab)}
       />
     </div>
   );

@@ -9,9 +9,10 @@ import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
+import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
+import { contextOfNow } from "../tabs/context-of-now.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
-import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { MediumPicture, pictureInPage, pictureOfPage } from "./medium-picture.tsx";
@@ -28,11 +29,13 @@ import { downloadMedium, playMedium, saveMediumToDrive } from "./take-medium.tsx
 /** Lists what a tab's page has shown, to be taken along. */
 export async function showSnifferPanelForTab(
   sniffer: SnifferController,
-  context: UiContext,
+  below: BrowserPageLink,
   tab: BrowserTab,
 ): Promise<void> {
+  const { context } = below;
+  const now = contextOfNow(below);
   await sniffer.inspect(tab);
-  if (!context.mounted || tab.closed) return;
+  if (!now.mounted || tab.closed) return;
   const page = pictureOfPage(tab);
   for (const medium of tab.incognito ? [] : sniffer.mediaOf(tab)) {
     const picture = pictureOf({ page, medium });
@@ -42,7 +45,7 @@ export async function showSnifferPanelForTab(
   // What follows a choice happens where the sheet was opened, when that has closed.
   const next = await showAdaptiveSheet<() => Promise<void>>(
     context,
-    (close) => <SnifferPanel sniffer={sniffer} below={context} tab={tab} page={page} onLeave={close} />,
+    (close) => <SnifferPanel sniffer={sniffer} below={below} tab={tab} page={page} onLeave={close} />,
     title,
   );
   if (context.mounted) await next?.();
@@ -54,7 +57,7 @@ interface PanelProps {
   /** What the tab's page looks like. */
   readonly page: PictureSource;
   /** Where the panel was opened. */
-  readonly below: UiContext;
+  readonly below: BrowserPageLink;
   /** Closes the panel, and then does what was chosen. */
   readonly onLeave: (next: () => Promise<void>) => void;
 }
@@ -91,7 +94,7 @@ function SnifferPanel(props: PanelProps) {
             title={texts.pick("最近 7 天发现的资源", "Found in the last 7 days")}
             titleStyle={quiet}
             trailing={<NIcon glyph={glyphs.chevronRight} size={24} />}
-            onTap={() => onLeave(() => openRecentMedia(below, sniffer, tab))}
+            onTap={() => onLeave(() => openRecentMedia(below.context, sniffer, tab))}
           />
         )}
       </div>
@@ -139,14 +142,14 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
         <NActionButton
           label={texts.pick("播放", "Play")}
           filled={refusal !== null}
-          onPressed={() => onLeave(() => playMedium(below, taken))}
+          onPressed={() => onLeave(() => playMedium(contextOfNow(below), taken))}
         />
         {drive && !item.live && quality.refusal !== "protected" && (
           <span className={styles.drive}>
             <NToolbarButton
               icon={glyphs.cloud}
               label={texts.pick("存到网盘", "Save to Drive")}
-              onPressed={() => onLeave(() => saveMediumToDrive(below, drive, taken))}
+              onPressed={() => onLeave(() => saveMediumToDrive(below.context, drive, taken))}
             />
           </span>
         )}
@@ -155,7 +158,7 @@ function OpenMedium(props: PanelProps & { medium: FoundMedium }) {
             label={texts.pick("下载", "Download")}
             trailingText={size}
             filled
-            onPressed={() => onLeave(() => downloadMedium(below, host, taken))}
+            onPressed={() => onLeave(() => downloadMedium(below.context, host, taken))}
           />
         )}
       </div>
@@ -185,13 +188,13 @@ function MediumRow(props: PanelProps & { medium: FoundMedium; onOpen: () => void
           <NToolbarButton
             icon={glyphs.download}
             label={texts.pick("下载", "Download")}
-            onPressed={() => onLeave(() => downloadMedium(below, host, taken))}
+            onPressed={() => onLeave(() => downloadMedium(below.context, host, taken))}
           />
         ) : (
           <NToolbarButton
             icon={glyphs.play}
             label={texts.pick("播放", "Play")}
-            onPressed={() => onLeave(() => playMedium(below, taken))}
+            onPressed={() => onLeave(() => playMedium(contextOfNow(below), taken))}
           />
         )
       }

@@ -9,6 +9,8 @@ export interface BrowserPageLink {
   readonly tabs: TabManager;
   /** That of the page itself: where its sheets, dialogs and screens open. It may have gone after an `await`. */
   readonly context: UiContext;
+  /** What somebody does there other than to look at the page, typing an address for example; null for nothing. */
+  readonly task: unknown;
   /** The name of the page in reports. */
   readonly pageSource: "new_tab" | "web";
   /** Opens an address that didn't come from the address bar. With `reuse`, an open internal page changes to it. */

@@ -39,6 +39,7 @@ export class BrowserTab {
 
   readonly #removeHandlers: () => void;
   #closed = false;
+  #loads = 0;
   /** Undefined when it isn't known what the engine has: the next state then tells it again. */
   #appliedColorScheme: "dark" | "light" | null | undefined = null;
 
@@ -64,6 +65,11 @@ export class BrowserTab {
 
   get closed(): boolean {
     return this.#closed;
+  }
+
+  /** Grows when a document begins to load: what a page does to its own address is no load. */
+  get loads(): number {
+    return this.#loads;
   }
 
   /** Where its sites keep cookies and all else now. */
@@ -181,6 +187,7 @@ export class BrowserTab {
     if (error && state.loading && state.url !== error.url && !state.url.startsWith("chrome-error:")) {
       this.clearLoadError();
     }
+    if (state.loading && !this.state.value.loading) this.#loads++;
     if (!state.equals(this.state.value)) this.state.value = state;
     void this.applyColorScheme();
   }

@@ -7,7 +7,6 @@ import { type Clock, delay } from "../../toolkit/clock.ts";
 import { logFailure } from "../../toolkit/error-reporter.ts";
 import { DriveApi } from "../drive-api.ts";
 import { thumbnailReader } from "../drive-thumbnail.ts";
-import { keepUnsentPositions } from "../follow-position.ts";
 import { ShellServices } from "../shell-services.ts";
 import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
 import { InterruptedUploads } from "./interrupted-uploads.ts";
@@ -58,7 +57,6 @@ export class DriveUploadManager {
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install((token) => this.shutdown(token));
     const { files, directories } = platform;
-    logFailure(keepUnsentPositions(this.api, files, directories.support), "unsent positions: ");
     const tryAgain = () => this.#current?.queue.tryAgain();
     network.onlineNotifier.subscribe(tryAgain);
     network.networkSwitches.listen(tryAgain);

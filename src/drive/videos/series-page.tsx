@@ -17,13 +17,13 @@ import { useBox } from "../../kit/use-box.tsx";
 import { useTheme } from "../../kit/use-theme.tsx";
 import { WatchProgressStore } from "../../player/watch-progress-store.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { useNotifier, useOwned } from "../../toolkit/use-value.ts";
+import { useNotifier } from "../../toolkit/use-value.ts";
 import { DarkArea } from "../dark-area.tsx";
 import { type DriveFile, driveSizeLabel } from "../drive-file.ts";
 import { DriveFileRow } from "../drive-file-row.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { driveThumbnailOf } from "../drive-thumbnail.ts";
-import { openVideoAndRefresh } from "./open-video.tsx";
+import { openDriveEntry } from "../open-drive-file.tsx";
 import {
   episodeChipLabel,
   episodeLabel,
@@ -33,7 +33,7 @@ import {
   videoCountLabel,
 } from "./series-labels.ts";
 import styles from "./series-page.module.css";
-import { VideoResumes } from "./video-resumes.ts";
+import { useVideoResumes } from "./use-video-resumes.tsx";
 import type { SeriesEpisode, VideoSeries } from "./video-series.ts";
 
 const PAGE = 50;
@@ -42,20 +42,14 @@ const [EPISODES, FILES] = [0, 1];
 type Episode = SeriesEpisode<DriveFile>;
 
 /** One series: it goes on where somebody has stopped, or begins with any episode. */
-export function DriveSeriesPage(props: {
-  drive: DriveParts;
-  series: VideoSeries<DriveFile>;
-  /** The drive knows how far an episode was watched, also when this page has closed by then. */
-  onWatched: () => unknown;
-}) {
-  const { drive, series, onWatched } = props;
+export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: VideoSeries<DriveFile> }) {
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
   const { episodes, unconfirmed } = series;
   const regular = episodes.filter(({ extra }) => extra === null);
   const extras = episodes.filter(({ extra }) => extra !== null);
 
-  const resumes = useNotifier(useOwned(() => new VideoResumes(drive.api, { keepsOld: true })));
+  const resumes = useNotifier(useVideoResumes(drive.api, { keepsOld: true }));
   useEffect(() => void resumes.refresh(), [resumes]);
   const begun = resumes.entries?.flatMap(({ file }) => regular.find((episode) => episode.file.id === file.id) ?? []);
   const resumed = begun?.[0] ?? null;
@@ -72,10 +66,7 @@ export function DriveSeriesPage(props: {
   const page = chosenPage ?? 0;
   const shown = regular.slice(page * PAGE, (page + 1) * PAGE);
 
-  const play = async ({ file }: Episode) => {
-    await openVideoAndRefresh(context, drive, resumes, file);
-    onWatched();
-  };
+  const play = ({ file }: Episode) => openDriveEntry(context, drive, file, resumes);
   const row = (episode: Episode) => (
     <DriveFileRow
       key={episode.file.id}

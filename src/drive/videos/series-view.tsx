@@ -17,7 +17,7 @@ import { DriveFileRow } from "../drive-file-row.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { pushDriveScreen } from "../drive-screen.tsx";
 import { driveThumbnailOf } from "../drive-thumbnail.ts";
-import { openVideoAndRefresh } from "./open-video.tsx";
+import { openDriveEntry } from "../open-drive-file.tsx";
 import { seriesNotice, seriesSubtitle } from "./series-labels.ts";
 import { DriveSeriesPage } from "./series-page.tsx";
 import styles from "./series-view.module.css";
@@ -72,7 +72,6 @@ const AHEAD = 600;
 
 function FoundSeries(props: {
   drive: DriveParts;
-  /** What is watched here, too, changes where one goes on. */
   resumes: VideoResumes;
   found: VideoSeriesLoad;
   onRefresh: () => Promise<void>;
@@ -86,9 +85,8 @@ function FoundSeries(props: {
   const { columns } = useVideoGrid(frame);
   const total = series.length + ungrouped.length;
   const { count: shown, end } = useGrowingCount(total, { step: BATCH, ahead: AHEAD, scroller });
-  const onWatched = () => context.mounted && resumes.refresh();
   const openSeriesPage = (one: VideoSeries<DriveFile>) =>
-    pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} onWatched={onWatched} />);
+    pushDriveScreen(context, "series", <DriveSeriesPage drive={drive} series={one} />);
   return (
     <Refreshable scroller={scroller} onRefresh={onRefresh}>
       <div ref={frame} className={styles.content}>
@@ -127,11 +125,7 @@ function FoundSeries(props: {
               text={texts.pick(`没归进合集的视频（${ungrouped.length}）`, `Not in a series (${ungrouped.length})`)}
             />
             {ungrouped.slice(0, shown - series.length).map((file) => (
-              <DriveFileRow
-                key={file.id}
-                file={file}
-                onTap={() => openVideoAndRefresh(context, drive, resumes, file)}
-              />
+              <DriveFileRow key={file.id} file={file} onTap={() => openDriveEntry(context, drive, file, resumes)} />
             ))}
           </section>
         )}

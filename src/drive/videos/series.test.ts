@@ -3,8 +3,9 @@ import { test } from "node:test";
 import { NimbrelDriveLocalizations } from "../../base/localizations.ts";
 import { watchProgressKey } from "../../player/watch-progress.ts";
 import { WatchProgressStore } from "../../player/watch-progress-store.ts";
-import { ValueNotifier } from "../../toolkit/change-notifier.ts";
+import type { DriveApi } from "../drive-api.ts";
 import { DriveFile } from "../drive-file.ts";
+import { followPosition } from "../follow-position.ts";
 import { episodeChipLabel, episodeLabel, partLabel } from "./series-labels.ts";
 import { minutesLeft, VideoResumes } from "./video-resumes.ts";
 import { groupVideosIntoSeries } from "./video-series.ts";
@@ -40,10 +41,9 @@ for (const [name, ...expected] of labels) {
 test("of two answers about what was begun the one to the later question counts", async () => {
   const answers: ((names: readonly string[]) => void)[] = [];
   const resumes = new VideoResumes({
-    unsentPositions: new ValueNotifier(new Set()),
     async fetchResumeList() {
       const names = await new Promise<readonly string[]>((resolve) => answers.push(resolve));
-      return names.map((name) => ({ file: new DriveFile({ name } as DriveFile), position: 0, duration: 0 }));
+      return names.map((name) => ({ file: new DriveFile({ name } as DriveFile), position: 0, duration: 0, age: 0 }));
     },
   });
   const reads = [resumes.refresh(), resumes.refresh()];
@@ -56,28 +56,56 @@ test("of two answers about what was begun the one to the later question counts",
   );
 });
 
-test("a film goes on where another device has stopped it, unless this one knows something newer", async () => {
-  const film = new DriveFile({ id: "film", name: "Film" } as DriveFile);
-  const unsentPositions = new ValueNotifier<ReadonlySet<string>>(new Set());
-  const fetchResumeList = async () => [{ file: film, position: 600_000, duration: 6_000_000 }];
-  const resumes = new VideoResumes({ unsentPositions, fetchResumeList });
-  const source = { progressKey: watchProgressKey("film"), showId: "film" };
-  const store = WatchProgressStore.instance;
-  const placeAfter = (own: number | null) => {
-    if (own !== null) store.record(source, 6_000_000, own);
-    resumes.prepare(film);
-    return store.resumePosition(source);
-  };
-  await resumes.refresh();
-  assert.equal(placeAfter(null), 600_000);
-  assert.equal(placeAfter(900_000), 900_000);
-  // The list that follows was asked for later, and knows of it if the server does.
-  while (Date.now() <= store.history()[0]!.updatedAt) await new Promise(setImmediate);
-  unsentPositions.value = new Set(["film"]);
-  await resumes.refresh();
-  assert.equal(placeAfter(null), 900_000);
-  unsentPositions.value = new Set();
-  assert.equal(placeAfter(null), 600_000);
+const MINUTE = 60_000;
+const store = WatchProgressStore.instance;
+const filmOf = (id: string) => new DriveFile({ id, name: "Film" } as DriveFile);
+/** What the server knows of a film that another device has stopped at its tenth minute. */
+const stoppedElsewhere = (id: string, minutesAgo: number) => ({
+  file: filmOf(id),
+  position: 10 * MINUTE,
+  duration: 100 * MINUTE,
+  age: minutesAgo * MINUTE,
+});
+/** Notes that this device has shown it so far. */
+const watchHere = (showId: string, minute: number, minutesAgo: number) => {
+  const source = { progressKey: watchProgressKey(showId), showId };
+  store.record(source, 100 * MINUTE, minute * MINUTE, Date.now() - minutesAgo * MINUTE);
+};
+const minuteOf = (id: string) => store.resumePosition({ progressKey: watchProgressKey(id) })! / MINUTE;
+
+const lastStops: [what: string, minutesAgo: number | null, minute: number][] = [
+  ["a device that has never shown it", null, 10],
+  ["one that has shown more of it before", 60, 10],
+  ["one that has shown less of it since then", 1, 5],
+];
+for (const [what, minutesAgo, minute] of lastStops) {
+  test(`a film goes on where it was stopped last: ${what}`, async () => {
+    if (minutesAgo !== null) watchHere(what, minutesAgo > 30 ? 20 : 5, minutesAgo);
+    const resumes = new VideoResumes({ fetchResumeList: async () => [stoppedElsewhere(what, 30)] });
+    await resumes.refresh();
+    resumes.prepare(filmOf(what));
+    assert.equal(minuteOf(what), minute);
+  });
+}
+
+test("who heard too late where another device has stopped doesn't put an earlier place over that", async () => {
+  const saved: number[] = [];
+  const api = { savePosition: async (_: string, position: number) => void saved.push(position) } as unknown as DriveApi;
+  const answer = Promise.withResolvers<void>();
+  const resumes = new VideoResumes({
+    fetchResumeList: () => answer.promise.then(() => [stoppedElsewhere("late", 30)]),
+  });
+  void resumes.refresh();
+  resumes.prepare(filmOf("late"));
+  const endFollowing = followPosition(api, filmOf("late"), resumes);
+  watchHere("late", 2, 0);
+  const ended = endFollowing();
+  answer.resolve();
+  await ended;
+  assert.deepEqual([saved, minuteOf("late")], [[], 10]);
+  watchHere("late", 11, 0);
+  await endFollowing();
+  assert.deepEqual(saved, [11 * MINUTE]);
 });
 
 test("whoever has seconds left is told of a minute", () => {

@@ -1,5 +1,5 @@
 import { isReportingSuppressed } from "../../base/reporting-suppression.ts";
-import { watchProgressKey } from "../../player/watch-progress.ts";
+import { type WatchProgress, watchProgressKey } from "../../player/watch-progress.ts";
 import { WatchProgressStore } from "../../player/watch-progress-store.ts";
 import { ChangeNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock } from "../../toolkit/clock.ts";
@@ -8,15 +8,16 @@ import type { DriveFile } from "../drive-file.ts";
 
 /** The films of the drive that somebody has begun to watch, on whatever device. */
 export class VideoResumes extends ChangeNotifier {
-  readonly #api: Pick<DriveApi, "fetchResumeList" | "unsentPositions">;
+  readonly #api: Pick<DriveApi, "fetchResumeList">;
   readonly #keepsOld: boolean;
   #entries: readonly DriveResumeEntry[] | null = null;
-  /** When they were asked for, in milliseconds since 1970: they know nothing newer. */
+  /** When they were asked for, in milliseconds since 1970. */
   #askedAt = 0;
   #run = 0;
+  #reading: Promise<void> = Promise.resolve();
 
   /** `keepsOld`: what can't be read anew stays as it was, instead of being unknown. */
-  constructor(api: Pick<DriveApi, "fetchResumeList" | "unsentPositions">, { keepsOld = false } = {}) {
+  constructor(api: Pick<DriveApi, "fetchResumeList">, { keepsOld = false } = {}) {
     super();
     this.#api = api;
     this.#keepsOld = keepsOld;
@@ -27,7 +28,12 @@ export class VideoResumes extends ChangeNotifier {
     return this.#entries;
   }
 
-  async refresh(): Promise<void> {
+  refresh(): Promise<void> {
+    this.#reading = this.#read();
+    return this.#reading;
+  }
+
+  async #read(): Promise<void> {
     const run = ++this.#run;
     const askedAt = Math.floor(systemClock.now());
     const entries = await this.#api.fetchResumeList().catch(() => null);
@@ -38,16 +44,32 @@ export class VideoResumes extends ChangeNotifier {
   }
 
   /**
-   * Has the player go on where a film was last stopped, also if that was on another device. What was watched here since
-   * the list was asked for is newer than the list, and so is what the server couldn't be told.
+   * Has the player go on where a film was last stopped, also if that was on another device. What was watched here after
+   * `until` doesn't count.
    */
-  prepare({ id, name }: DriveFile): void {
-    const entry = this.#entries?.find(({ file }) => file.id === id);
-    if (!entry || isReportingSuppressed()) return;
+  prepare({ id, name }: DriveFile, until = Number.POSITIVE_INFINITY): void {
+    const last = this.#lastStopOf(id);
+    if (!last || isReportingSuppressed()) return;
     const own = WatchProgressStore.instance.history().find(({ showId }) => showId === id);
-    if (own && (own.updatedAt >= this.#askedAt || this.#api.unsentPositions.value.has(id))) return;
+    if (own && Math.min(own.updatedAt, until) >= last.at) return;
     const source = { progressKey: watchProgressKey(id), showId: id, title: name };
-    WatchProgressStore.instance.record(source, entry.duration, entry.position);
+    WatchProgressStore.instance.record(source, last.duration, last.position, last.at);
+  }
+
+  /**
+   * Whether another device has stopped a film further on, and the player began without having heard of that: it knew only
+   * what was watched until `begunAt`. Also true while nobody can tell.
+   */
+  async isFurther({ showId, position }: WatchProgress, begunAt: number): Promise<boolean> {
+    await this.#reading;
+    if (!this.#entries) await this.refresh();
+    const last = this.#lastStopOf(showId!);
+    return !this.#entries || (last !== null && last.at > begunAt && last.position > position);
+  }
+
+  #lastStopOf(id: string) {
+    const entry = this.#entries?.find(({ file }) => file.id === id);
+    return entry ? { ...entry, at: this.#askedAt - entry.age } : null;
   }
 }
 

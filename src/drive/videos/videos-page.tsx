@@ -17,10 +17,11 @@ import { showDriveFileActions } from "../drive-file-actions.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { DriveScaffold, useListTexts } from "../drive-screen.tsx";
 import { driveThumbnailOf } from "../drive-thumbnail.ts";
-import { openVideoAndRefresh } from "./open-video.tsx";
+import { openDriveEntry } from "../open-drive-file.tsx";
 import { DriveSeriesView } from "./series-view.tsx";
+import { useVideoResumes } from "./use-video-resumes.tsx";
 import { useVideoGrid } from "./video-grid.tsx";
-import { minutesLeft, VideoResumes } from "./video-resumes.ts";
+import { minutesLeft, type VideoResumes } from "./video-resumes.ts";
 import styles from "./videos-page.module.css";
 
 const [ALL, SERIES] = [0, 1];
@@ -28,7 +29,7 @@ const [ALL, SERIES] = [0, 1];
 /** The films of the drive: all of them, or gathered into series. */
 export function DriveVideosPage({ drive }: { drive: DriveParts }) {
   const texts = driveLocalizationsOf(useUiContext());
-  const resumes = useOwned(() => new VideoResumes(drive.api));
+  const resumes = useVideoResumes(drive.api);
   const [selected, setSelected] = useState(ALL);
   const [hasOpenedSeries, setHasOpenedSeries] = useState(false);
   const select = (tab: number) => {
@@ -78,7 +79,7 @@ function AllVideos({ drive, resumes }: { drive: DriveParts; resumes: VideoResume
   const { margin, ...grid } = useVideoGrid(frame);
   const showVideoActions = (file: DriveFile) => showDriveFileActions(context, api, file, () => videos.refresh());
   const actionsFor = (file: DriveFile) => ({
-    onTap: () => openVideoAndRefresh(context, drive, resumes, file),
+    onTap: () => openDriveEntry(context, drive, file, resumes),
     onLongPress: () => showVideoActions(file),
   });
   return (
