@@ -415,12 +415,16 @@ export class BrowserPageState implements BrowserPageLink {
     else if (result === "removed") this.#screen.showToast(this.#pick("已取消收藏", "Bookmark removed"));
   }
 
-  /** Hands a tab's page to other apps. */
+  /** Hands a tab's page to other apps. Where that can't be done, the person can still paste the link there. */
   async shareCurrentPage(tab: BrowserTab): Promise<void> {
     const url = this.tabs.urlOf(tab);
-    const wasShown = await share(url, this.tabs.titleOf(tab));
-    if (wasShown && !tab.incognito) recordMemberEvent("content_shared", url);
-    else if (!wasShown && !this.#disposed) this.#screen.showToast(this.#pick("没能打开分享", "Couldn't open sharing"));
+    if (await share(url, this.tabs.titleOf(tab))) {
+      if (!tab.incognito) recordMemberEvent("content_shared", url);
+      return;
+    }
+    await this.#screen.copyText(url);
+    if (this.#disposed) return;
+    this.#screen.showToast(this.#pick("没能打开分享, 已复制网址", "Couldn't open sharing. Link copied"));
   }
 
   /** See `showPage`. While an address is being opened, others are ignored: they come from impatient presses. */
