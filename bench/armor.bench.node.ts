@@ -79,8 +79,8 @@ export default async function bench(): Promise<Measure[]> {
       }
     }
     const ratio = (what: string, name: string, atMost: number): Measure => {
-      const [bare, dressed] = times[what]!.map((values) => percentile(values, 0.25));
-      return { what: name, value: dressed! / bare!, unit: "×", goal: { atMost } };
+      const [plain, disguised] = times[what]!.map((values) => percentile(values, 0.25));
+      return { what: name, value: disguised! / plain!, unit: "×", goal: { atMost } };
     };
     return [
       ratio("loading", "loading a page", 1.1),

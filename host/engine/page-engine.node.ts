@@ -293,9 +293,12 @@ export class PageEngine implements HostPart {
     if (siteOf(url) === null) return null;
     const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
     const origin = URL.parse(url)?.origin;
+    const hosts = pages.filter(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
     const owner =
       pages.find((page) => this.#identities.get(page)?.origin === origin) ??
-      pages.find(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
+      // It may belong to any of them, and one that may see the real device would tell all.
+      hosts.find((page) => !this.#identities.get(page)?.isAllowed) ??
+      hosts[0];
     return (owner ?? pages.at(-1))?.target ?? null;
   }
 

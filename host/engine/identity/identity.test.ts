@@ -78,11 +78,14 @@ const site = await servePages({
         buffer.copyToChannel(recording, 0);
         return start(new AudioBufferSourceNode(context, { buffer }));
       });
-      const tone = await play((context) => start(new OscillatorNode(context, { type: "square" })));
+      const ring = (context) => start(new OscillatorNode(context, { type: "square" }));
+      const tone = await play(ring);
+      const loud = await play((context) => ring(context).connect(new GainNode(context, { gain: 2 ** 30 })));
       const constant = await play((context) => start(new ConstantSourceNode(context, { offset: 0.15 })));
       return {
         text: paint((context) => context.fillText("Black letters on a clear ground", 5, 30)),
         tone: tone.join(),
+        loud: loud.join(),
         isPictureExact: paint((context) => context.putImageData(heights, 0, 0)) === heights.data.join(),
         isRecordingExact: played.join() === recording.join(),
         constant: constant[100],
@@ -237,13 +240,14 @@ test("pages and their workers see another device, in tabs from before and after,
 test("letters and made sound differ from site to site, and what a page has made itself comes back exactly", async () => {
   await app.api.setIdentity(null);
   const tab = await app.openTab();
-  const seen = { text: new Set(), tone: new Set() };
+  const seen = { text: new Set(), tone: new Set(), loud: new Set() };
   const look = async (origin: string) => {
     await tab.load(`${origin}/studio`);
-    const { text, tone, ...rest } = (await tab.outcome("make()")) as { text: string; tone: string };
+    const { text, tone, loud, ...rest } = (await tab.outcome("make()")) as Record<"text" | "tone" | "loud", string>;
     assert.deepEqual(rest, { isPictureExact: true, isRecordingExact: true, constant: Math.fround(0.15) });
     seen.text.add(text);
     seen.tone.add(tone);
+    seen.loud.add(loud);
     return tone.split(",").map(Number);
   };
   const real = await look(site.origin);
@@ -255,7 +259,7 @@ test("letters and made sound differ from site to site, and what a page has made 
       "nothing gets louder",
     );
   }
-  assert.deepEqual([seen.text.size, seen.tone.size], [3, 3]);
+  assert.deepEqual([seen.text.size, seen.tone.size, seen.loud.size], [3, 3, 3]);
 });
 
 const views: [what: string, width: number, height: number, screen: string][] = [

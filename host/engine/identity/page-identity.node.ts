@@ -25,6 +25,8 @@ const REPORT = `identity-${randomUUID()}`;
 export interface PageIdentity {
   /** Where its tab is. */
   readonly origin: string;
+  /** It sees the real device. */
+  readonly isAllowed: boolean;
 }
 
 /** Shows the engine's identity to all documents and workers of a page, those that are open already included. */
@@ -155,6 +157,9 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   return {
     get origin() {
       return origin;
+    },
+    get isAllowed() {
+      return look.script.allowed.includes(siteOf(origin) ?? "");
     },
   };
 }
