@@ -3,9 +3,9 @@ import type { Disguise } from "./identity-document.ts";
 import type { openStandIns } from "./stand-ins.ts";
 
 /**
- * Tells pages of another screen, its pixel ratio and what is counted in its pixels.
+ * Shows pages the identity's screen: its size, its pixel ratio and what is counted in its pixels.
  *
- * Chromium's own screen is as large as the app's view, for all frames alike, and what they are told follows from that.
+ * Chromium's own screen is as large as the app's view, in all frames alike, and the shown size follows from that.
  *
  * Runs in pages, before their own scripts.
  */
@@ -25,7 +25,7 @@ export function disguiseScreen(
   const widthOf = reader(screens, "width") as (screen: unknown) => number;
   const heightOf = reader(screens, "height") as (screen: unknown) => number;
 
-  /** Null for the real one. */
+  /** The identity's screen; null where pages see the real one. */
   function shown(): Disguise["screen"] {
     const other = wanted();
     if (!other) return null;
@@ -52,7 +52,7 @@ export function disguiseScreen(
     return shown()?.devicePixelRatio ?? real;
   });
 
-  /** For each size in pixels of the device, the same one in those of the page. */
+  /** For each size in device pixels, the same size in the page's pixels. */
   const contents = own(new WeakMap<object, object>());
   const entries = realm.ResizeObserverEntry.prototype;
   const contentsOf = reader(entries, "contentBoxSize") as (entry: unknown) => object[];

@@ -5,8 +5,8 @@ import type { Noise } from "./wear-disguise.ts";
  * Changes the last digits of the sound that is made in a page, where devices differ, by the site's seed. What the page
  * has decoded or written itself stays as it is.
  *
- * Digits are only ever cleared. So nothing gets louder, no round number is passed, recordings of 16 bits stay exact even
- * when they were played into the result, and what is changed twice is as after the first time.
+ * Digits are only ever cleared. So nothing gets louder, no round number is passed, recordings of 16 bits stay exact
+ * even when they were played into the result, and what is changed twice is as after the first time.
  *
  * Runs in pages, before their own scripts.
  */
@@ -39,7 +39,7 @@ export function disguiseSound(
       const digits = bits[at]!;
       if ((digits & LAST) === 0) continue;
       const sample = samples[at]!;
-      // Nobody's device has made 0.15: a person has chosen it. Of numbers made loud, each looks so.
+      // A number as round as 0.15 comes from the page, not from the device. Loud samples all look that round.
       if (sample < 8 && sample > -8 && fround(round(sample * 1e4) / 1e4) === sample) continue;
       bits[at] = digits & ~((noise(seed, digits >>> 9) | always) & LAST);
     }
@@ -77,9 +77,9 @@ export function disguiseSound(
   method(realm.OfflineAudioContext.prototype, "startRendering", (native, self, args) => {
     const isStarting = canStart(self);
     const rendering = apply(native, self, args) as Promise<object>;
-    // It fails, and would count as handled if somebody waited for it here.
+    // This call fails. If the script waited for it, the page wouldn't hear of an unhandled failure.
     if (!isStarting) return rendering;
-    // Else the page's own idea of it would be asked.
+    // Without this, `then` would ask the promise for its class, and the page can have replaced that.
     defineProperty(rendering, "constructor", { __proto__: null, value: undefined, configurable: true } as object);
     apply(then, rendering, [(buffer: object) => changeAll(buffer, buffer), () => {}]);
     deleteProperty(rendering, "constructor");
@@ -92,8 +92,8 @@ export function disguiseSound(
   ]) {
     getter(events, name, (native, self, args) => {
       const buffer = apply(native, self, args) as object;
-      // All events of a processor have the same buffer, each with another sound. An event that a page has made itself has
-      // the page's own.
+      // All events of a processor have the same buffer, each with another sound. An event that a page has made itself
+      // has the page's own.
       if (isTrusted(self)) changeAll(buffer, name === "inputBuffer" ? (self as object) : buffer);
       return buffer;
     });
@@ -109,7 +109,7 @@ export function disguiseSound(
       tell();
       apply(native, self, args);
       const samples = args[0] as Float32Array;
-      // The rest is the page's own.
+      // Chromium fills only so many samples; those behind them are the page's own.
       change(samples, min(lengthOf(samples), sizeOf(self) * share));
     });
   }

@@ -2,12 +2,12 @@ import type { openStandIns } from "./stand-ins.ts";
 import type { Noise } from "./wear-disguise.ts";
 
 /**
- * Draws the letters on canvases a hair lower and narrower than they are, and aside: each site has its own way, and nobody
- * sees the difference. Letters are all that tells a device there, by its fonts; shapes come out alike on every one. They
- * never get larger, since pages that draw anew clear just the room that a text takes.
+ * Draws the letters on canvases a hair lower and narrower than they are, and aside: each site has its own way, and
+ * nobody sees the difference. Letters are all that tells a device there, by its fonts; shapes come out alike on every
+ * one. They never get larger, since pages that draw anew clear just the room that a text takes.
  *
- * What is drawn differs, and not what is read: so a page reads exactly what is there, and can't find the truth by
- * enlarging or moving it.
+ * The letters are changed when they are drawn, not when the canvas is read: so a page reads exactly what is there, and
+ * can't find the real letters by enlarging or moving the picture.
  *
  * Runs in pages and workers, before their own scripts.
  */
@@ -33,8 +33,8 @@ export function disguiseText(
       width: 1 - (value & 255) / 85_000,
       // Letters come in steps of 1/1024, and one alone may change nothing.
       height: 1 - (2 + ((value >>> 8) % 6)) / 1024,
-      // Of the canvas's pixels, however large the text is drawn. Letters stand at quarters of them: from an eighth on, those
-      // of pixel fonts would smear.
+      // In the canvas's pixels, however large the text is drawn. Chromium puts letters at quarters of a pixel: moved by
+      // an eighth or more, pixel fonts would smear.
       aside: ((value >>> 16) & 255) / 2125,
     };
     return way;
@@ -48,7 +48,8 @@ export function disguiseText(
         const seed = seedOf();
         if (seed === null || args.length < 3) return apply(native, self, args);
         const current = apply(getTransform, self, []);
-        // What the page hands over may look at the canvas when it is asked for its text or number.
+        // Turning the page's objects into text or numbers may run its functions. They mustn't see the canvas
+        // transformed.
         for (let at = 0; at < min(args.length, 4); at++) {
           const kind = typeof args[at];
           if (kind === "symbol" || (kind === "bigint" && at > 0)) return apply(native, self, args);

@@ -4,10 +4,10 @@ import { type Disguise, type Identity, noDisguise, parseIdentity, type ToldDevic
 import { siteOf } from "./site-of.ts";
 import type { DisguiseSettings } from "./wear-disguise.ts";
 
-/** So often at most it is told that a site goes on reading the same. */
+/** How often at most the app hears that a site goes on reading the same trait. */
 const REPEAT_MS = 1000;
 
-/** What is told of reads. Whatever else comes from a page is its own invention. */
+/** The kinds of reads. Whatever else a page reports is its own invention. */
 const surfaces = new Set([
   "canvas_readback",
   "webgl_vendor",
@@ -29,7 +29,7 @@ interface Read {
   readonly surface: string;
   readonly top_origin: string;
   readonly last_ms: number;
-  /** Whoever hears of it keeps it no longer than such tabs last. */
+  /** The app keeps reads of incognito tabs no longer than the tabs last. */
   readonly incognito?: true;
 }
 
@@ -45,7 +45,7 @@ export interface Look {
 /** Which device the engine shows to pages, and what pages read of it. One for all tabs. */
 export class EngineIdentity {
   readonly #listeners = new Set<() => void>();
-  /** What was told of lately, each with the last read that has followed it since. */
+  /** The reads that the app has heard of lately, each with the last one of its kind since then. */
   readonly #reads = new Map<string, Read | null>();
   #identity: Identity | null = null;
   #languages: readonly string[] = [];

@@ -4,8 +4,8 @@ import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
 
 /**
- * Remembers, beside the profile, where sites are told that the device is, "" for the machine's own zone. The next Chromium
- * starts there: so whatever it says by itself fits, as when a page is left.
+ * Remembers, beside the profile, where sites are told that the device is, "" for the machine's own zone. The next
+ * Chromium starts there: so whatever it says by itself fits, as when a page is left.
  */
 export function rememberRegion(profile: string, { shown, languages }: EngineIdentity): void {
   // A chosen identity has a Chromium of its own.

@@ -16,16 +16,16 @@ import { type DisguiseSettings, type WorkerFacts, wearDisguise } from "./wear-di
 const SIGNAL = `identity-${randomUUID()}`;
 /** The same for documents in which the page's own scripts have run before, and may have learned it. */
 const LATE_SIGNAL = `identity-${randomUUID()}`;
-/** By this the documents of a site find each other. */
+/** See `openStandIns`. */
 const SHARE = `identity-${randomUUID()}`;
-/** What workers report reads with, until their own scripts begin. */
+/** The global function by which workers report reads; it is gone before their own scripts begin. */
 const REPORT = `identity-${randomUUID()}`;
 
 /** What a page is shown of the engine's identity. */
 export interface PageIdentity {
-  /** Where its tab is. */
+  /** Of the document that its tab shows. */
   readonly origin: string;
-  /** It sees the real device. */
+  /** Whether it sees the real device. */
   readonly isAllowed: boolean;
 }
 
@@ -38,7 +38,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   /** Each worker's function that changes its disguise, by the id that Chromium has for it. */
   const workers = new Map<CdpSession, Promise<string | null>>();
   let endChange = () => {};
-  /** Where the tab is, and where it goes: what is asked for on the way must fit what comes. */
+  /** Where the tab is, and where it goes: requests on the way must tell what the next document will read. */
   let origin = opener?.origin ?? "";
   let destination = origin;
   let look = identity.look(incognito);
@@ -56,7 +56,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     setForProcess(session, { timezoneId: timezone ?? ownZone, locale: languages[0] ?? "" });
   }
 
-  /** What Chromium itself tells, each server included. */
+  /** Has Chromium itself tell pages and servers what belongs to this address. */
   function showAt(address: string): void {
     destination = address;
     page.settings.setDevice(look.at(address));
@@ -64,7 +64,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   }
 
   const expect = (url: string) => {
-    // Chromium goes nowhere for what is no address.
+    // The page stays where it is when the address is none.
     if (siteOf(url) !== "" && URL.canParse(url)) showAt(url);
   };
   page.navigation.beforeLoad = expect;
@@ -73,7 +73,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     isUntouched = false;
     expect(url);
   });
-  // A server may send it on to another site.
+  // A server may redirect the page to another site.
   target.session.on("Network.requestWillBeSent", ({ frameId, type, request, redirectResponse }) => {
     if (redirectResponse && type === "Document" && frameId === target.id) expect(request.url);
   });
@@ -85,7 +85,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     showAt(origin);
     renewForProcess(target.session);
   });
-  // It may have gone nowhere.
+  // The load may have been stopped, or have become a download: then the page is where it was.
   target.session.on("Page.frameStoppedLoading", ({ frameId }) => {
     if (frameId === target.id) showAt(origin);
   });
@@ -123,14 +123,14 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
       .send("Runtime.evaluate", { expression: scriptOf(SIGNAL, look.script, facts) })
       .then(({ result }) => result.objectId ?? null)
       .catch(() => null);
-    // Another tab may have disguised it before, and then nobody has taken this.
+    // Not by the script: that doesn't run in a shared worker that another tab has disguised before.
     worker.send("Runtime.evaluate", { expression: `delete globalThis["${REPORT}"]` }).catch(() => {});
     workers.set(worker, change);
     worker.onEnd(() => workers.delete(worker));
   });
 
   function update(): void {
-    // It would see that the next identity is the same person.
+    // A page that is left would learn that the next identity is the same person.
     if (page.isLeft) return;
     look = identity.look(incognito);
     showAt(destination);

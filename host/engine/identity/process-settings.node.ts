@@ -8,8 +8,11 @@ export interface ProcessSettings {
 }
 
 /**
- * Zone and language of the scripts in each of Chromium's processes. Several pages may share one, and then only one of
- * their sessions can set them, until it ends: the others stand by.
+ * Time zone and language belong to Chromium's processes, and several pages may share one. Only the first of their
+ * sessions can set them, until it ends or its page goes elsewhere: then they fall back, and those that stand by set
+ * them anew.
+ *
+ * Chromium refuses every second language, also the same one. A second zone that is the same only seems to be set.
  */
 const sessions = new Map<CdpSession, ProcessSettings>();
 const standingBy = new Set<CdpSession>();
@@ -36,7 +39,7 @@ function forget(session: CdpSession): void {
   relieve();
 }
 
-/** To be called when a page has gone elsewhere: it may have left its process to others, and come into that of others. */
+/** To be called when a page has gone elsewhere: it may have left a process that others share, or come into one. */
 export function renewForProcess(session: CdpSession): void {
   standingBy.add(session);
   relieve();

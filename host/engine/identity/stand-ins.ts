@@ -3,13 +3,13 @@ export type Native = (...args: unknown[]) => unknown;
 export type Handler = (native: Native, self: unknown, args: unknown[]) => unknown;
 
 /**
- * Makes functions that stand before native ones: each is still the native one, behind a proxy, and prints, fails and
- * behaves like it.
+ * Makes stand-ins for native functions. A stand-in is a proxy of the native function, and prints, fails and behaves
+ * like it.
  *
- * Pages that want to see through it put functions of their own in the place of those that it might call. So it is opened
- * before their own scripts, and whatever holds a secret or is given one is fetched here. `share` names the event by which
- * the documents of a site find the one table of what each function prints, since they may ask each other's functions;
- * null where a page could have learned it.
+ * Pages that look for stand-ins replace built-in functions, to see what these are given. So the stand-ins are made
+ * before the page's own scripts run, and fetch here whatever built-in function they hand a secret to. `share` names the
+ * event by which the documents of a site find the one table of what stand-ins print, since a document may print the
+ * functions of another one; null where a page could have learned the name.
  */
 export function openStandIns(share: string | null) {
   // biome-ignore lint/suspicious/noExplicitAny: pages and workers have different globals.
@@ -21,7 +21,7 @@ export function openStandIns(share: string | null) {
   const { captureStackTrace, prototype: anyError } = errors;
   const { toString: print } = Function.prototype;
 
-  /** Lets it keep its methods, whatever the page makes of those of all others. */
+  /** Gives an object its own copies of its methods: the page may replace those of its class. */
   function own<T extends object>(thing: T): T {
     const methods = getPrototypeOf(thing)!;
     for (const name of ownKeys(methods)) defineProperty(thing, name, getOwnPropertyDescriptor(methods, name)!);
@@ -49,28 +49,28 @@ export function openStandIns(share: string | null) {
   }
 
   const firstCall = own(/\n {4}at .*/);
-  /** Of this script, or of a function that Chromium has written in JavaScript. */
+  /** A line of the stack that is of this script, or of a function that Chromium has written in JavaScript. */
   const nativeCall = own(/^\n {4}at (?!.*eval at ).*<anonymous>(:\d+:\d+)?\)?$/);
   const { exec } = RegExp.prototype;
   const { slice, endsWith } = String.prototype;
-  /** The stack of a native failure doesn't tell of `within`, nor of what that has called. */
+  /** Takes out of a native error's stack the function `within`, and all that it has called. */
   function untraced(error: unknown, within: Native, isCall: boolean): unknown {
     const kind = typeof error === "object" && error !== null ? getPrototypeOf(error) : null;
-    // Others are the page's own.
+    // Errors of other classes are the page's own.
     const isNative = kind !== null && (getPrototypeOf(kind) === anyError || kind === realm.DOMException.prototype);
     if (!isNative) return error;
     const failure = error as Error;
-    // Else it would look at the stack first.
+    // The page has a function that sees each stack when it is first read.
     const isPageWatching = getOwnPropertyDescriptor(errors, "prepareStackTrace") !== undefined;
     const first = isPageWatching ? null : apply(exec, firstCall, [failure.stack]);
-    // Something of the page's was called on the way, and has failed.
+    // The native function has called one of the page's, and that has failed.
     if (first && !apply(exec, nativeCall, [first[0]])) return failure;
     // Some native functions stand in the stack themselves.
     if (!isCall || !first || !apply(endsWith, first[0], [" (<anonymous>)"])) {
       captureStackTrace(failure, within);
       return failure;
     }
-    // Then there is room for one line less.
+    // The line of the native function takes the room of another one.
     const limit = getOwnPropertyDescriptor(errors, "stackTraceLimit");
     if (limit?.writable) errors.stackTraceLimit = limit.value - 1;
     captureStackTrace(failure, within);
@@ -87,7 +87,7 @@ export function openStandIns(share: string | null) {
   }
 
   function stand<T extends Native>(before: T, name: string, handle: Handler): T {
-    // Without a hidden hook: what it doesn't handle would be looked up where the page can add something.
+    // Without a prototype: traps that are missing here would be looked up in one that the page can change.
     const traps = {
       __proto__: null,
       apply(native: T, self: unknown, args: unknown[]) {
@@ -100,7 +100,7 @@ export function openStandIns(share: string | null) {
       setPrototypeOf(native: T, prototype: object | null) {
         if (!isBelow(prototype, proxy)) return setPrototype(native, prototype);
         try {
-          // As it fails for any function.
+          // Fails with the error that a circle of native functions gives.
           return setPrototypeOf(print, create(print));
         } catch (error) {
           throw untraced(error, traps.setPrototypeOf as Native, false);
@@ -109,7 +109,7 @@ export function openStandIns(share: string | null) {
     };
     const proxy: T = new Proxy(before, traps as unknown as ProxyHandler<T>);
     const text = apply(print, before, []) as string;
-    // Where somebody else stands before it already, it has no name.
+    // A proxy prints without its name, and another part of the engine may have made one before.
     texts.set(proxy, text === "function () { [native code] }" ? `function ${name}() { [native code] }` : text);
     return proxy;
   }
@@ -129,7 +129,7 @@ export function openStandIns(share: string | null) {
   method(Function.prototype, "toString", (native, self, args) => {
     const text = texts.get(self as object);
     if (text !== undefined) return text;
-    // It fails for what has a function above it, and says so: but it doesn't know a proxy for one.
+    // For an object whose prototype is a function, the native error says so; but not when that is a proxy.
     const isBelowStandIn = typeof self === "object" && self !== null && texts.has(getPrototypeOf(self)!);
     return apply(native, isBelowStandIn ? create(print) : self, args);
   });
@@ -143,7 +143,7 @@ export function openStandIns(share: string | null) {
     method,
     getter: (owner: object | undefined, name: string, handle: Handler) => accessor("get", owner, name, handle),
     setter: (owner: object | undefined, name: string, handle: Handler) => accessor("set", owner, name, handle),
-    /** What reads a native value, also when the page has put something else in its place. */
+    /** Answers what reads a property by its native getter, also when the page has replaced that. */
     reader(owner: object | undefined, name: PropertyKey): (self: unknown) => unknown {
       const get = owner && getOwnPropertyDescriptor(owner, name)?.get;
       return (self) => apply(get!, self, []);

@@ -18,9 +18,9 @@ export interface DisguiseSettings {
 /** A number from 0 to 2^32 that follows from the seed and a place. */
 export type Noise = (seed: number, place: number) => number;
 
-/** What workers can't find out by themselves, or only of this machine. */
+/** What a worker can't find out by itself, or only of this machine. */
 export interface WorkerFacts {
-  /** Of the tab. */
+  /** That of its tab. */
   readonly origin: string;
   readonly platform: string;
   /** The global function that reports reads. */
@@ -120,7 +120,7 @@ export function wearDisguise(
     () => tell("screen"),
   );
 
-  // Only reported.
+  // These answer the truth, and are only reported.
   const contexts = [realm.CanvasRenderingContext2D, realm.OffscreenCanvasRenderingContext2D];
   const webgl = [realm.WebGLRenderingContext, realm.WebGL2RenderingContext];
   for (const [surface, owners, ...names] of [
@@ -134,7 +134,7 @@ export function wearDisguise(
     ["timezone", [Date], "getTimezoneOffset"],
     ["timezone", [Intl.DateTimeFormat], "resolvedOptions"],
     ["media_devices", [realm.MediaDevices], "enumerateDevices"],
-    // Only then are there addresses to look for.
+    // A connection has no addresses to read before one of these is called.
     ["webrtc", [realm.RTCPeerConnection], "createOffer", "createAnswer"],
   ] as [string, ({ prototype: object } | undefined)[], ...string[]][]) {
     for (const owner of owners) for (const name of names) method(owner?.prototype, name, telling(surface));
@@ -190,7 +190,7 @@ export function wearDisguise(
     });
   }
 
-  // What asks the person first was put there before, and could be seen.
+  // The engine has put functions of its own here that ask the person first: stand-ins print like the native ones.
   for (const name of ["getUserMedia", "webkitGetUserMedia"]) method(navigator, name, apply);
   method(realm.MediaDevices?.prototype, "getUserMedia", apply);
   for (const name of ["getCurrentPosition", "watchPosition", "clearWatch"])
