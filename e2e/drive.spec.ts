@@ -189,11 +189,12 @@ test("photos stand by their months, and a series goes on where another device ha
   await button(app, "Delete").tap();
   await expect(button(app, "camp.png")).toHaveCount(0);
   // It is downloaded once, however often somebody looks at it.
-  await host.recordShell("openFile", { result: true });
+  await host.recordShell("openFile", { result: false });
   await host.takeShellCalls();
   await button(app, "canoe.png").tap();
-  await expect(app.getByText("Downloaded canoe.png")).toBeVisible();
-  await button(app, "Open").tap();
+  await expect(app.getByRole("heading", { name: "canoe.png" })).toBeVisible();
+  await button(app, "Back").tap();
+  await host.recordShell("openFile", { result: true });
   await button(app, "canoe.png").tap();
   const opened: unknown[] = [];
   const openedCount = async () => {

@@ -8,6 +8,7 @@ import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { openFile } from "../platform/app-shell.ts";
+import { ThemeOfPlace } from "../theme/theme-provider.tsx";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -38,9 +39,9 @@ async function showHere(context: UiContext, path: string): Promise<boolean> {
     return false;
   });
   if (isShown && context.mounted) {
-    const name = path.slice(path.lastIndexOf("/") + 1);
+    const page = <FilePage name={path.slice(path.lastIndexOf("/") + 1)} tab={tab} />;
     clearToast(context);
-    void pushPage(context, { build: () => <FilePage name={name} tab={tab} /> });
+    void pushPage(context, { build: () => <ThemeOfPlace context={context}>{page}</ThemeOfPlace> });
   } else await tab.close();
   return isShown;
 }

@@ -1,6 +1,5 @@
 import { fileInDir } from "../../base/file-in-dir.ts";
 import type { DownloadManager } from "../../downloads/download-manager.ts";
-import { openFile } from "../../platform/app-shell.ts";
 import type { Files } from "../../platform/files.ts";
 import { logFailure } from "../../toolkit/error-reporter.ts";
 
@@ -24,7 +23,7 @@ export class PrivateDocuments {
     logFailure(this.ready, "private documents of the last run: ");
   }
 
-  /** Follows a download: once it is there, it is shown. */
+  /** Follows a download, which has its last name only when it is there. */
   async add(manager: DownloadManager, id: string): Promise<void> {
     const follow = () => {
       const document = this.#open.get(id);
@@ -36,9 +35,7 @@ export class PrivateDocuments {
         document.path = path;
         void this.#write();
       }
-      if (view.state !== "completed") return;
-      end();
-      logFailure(openFile(view.filePath), "private document not shown: ");
+      if (view.state === "completed") end();
     };
     const end = manager.subscribe(follow);
     this.#open.set(id, {
