@@ -108,6 +108,15 @@ test("a failed load keeps its address and tells Chromium's number", async () => 
   assert.notEqual(await tab.run("document.title"), "ran");
 });
 
+test("a failed load leads back to the page before from its first moment", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/next`);
+  await tab.load("http://127.0.0.1:1/");
+  assert.equal(tab.state.canGoBack, true);
+  await tab.api.goBack();
+  await tab.until(() => tab.state.title === "Next");
+});
+
 test("what becomes a download, or nothing, or is stopped leaves the page as it was", async () => {
   const tab = await app.openTab();
   await tab.load(`${site.origin}/next`);

@@ -229,7 +229,7 @@ test("from an unsafe page one gets back, or home without it", async (t) => {
   await engine.load(tab.id, { url: page("bad") }, -202);
   await engine.show(tab.id, { url: page("bad"), canGoBack: true });
   engine.takeCalls();
-  await state.backToSafety(tab);
+  await Promise.all([state.backToSafety(tab), state.backToSafety(tab)]);
   assert.deepEqual(engine.takeCalls(), [`${tab.id}.goBack()`]);
 
   await engine.load(tab.id, { url: page("bad") }, -202);

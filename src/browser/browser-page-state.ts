@@ -455,7 +455,9 @@ export class BrowserPageState implements BrowserPageLink {
   async backToSafety(tab: BrowserTab): Promise<void> {
     const { url, canGoBack } = tab.state.value;
     const error = tab.loadError.value;
-    if (error && url !== "" && url !== error.url) tab.clearLoadError();
+    // The first of two quick taps leads away from it already.
+    if (!error) return;
+    if (url !== "" && url !== error.url) tab.clearLoadError();
     else if (canGoBack) await tab.goBack();
     else logFailure(this.#leaveUnsafeTab(tab), "leave unsafe failed: ");
   }

@@ -87,6 +87,9 @@ export function setPreferences(profile: string, languages: readonly string[], hi
     autofill: { profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
     translate: { enabled: false },
+    // Before it says that a certificate is wrong, Chromium would ask its maker's server whether somebody has to sign in to
+    // the network, and wait for that for seconds.
+    alternate_error_pages: { enabled: false },
     // Else Chromium forgets who is signed in as soon as the last page is closed.
     session: { restore_on_startup: 1 },
     // What pages and servers hear where no page's own settings reach, as when it is left.

@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
@@ -11,9 +10,6 @@ import type { PageTab } from "./page-tab.ts";
 const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
-
-/** Chromium needs a process for its own document. */
-const LONGEST_ERROR_MS = 5_000;
 
 interface Failure {
   readonly url: string;
@@ -46,10 +42,13 @@ export class PageNavigation {
   #lost: string | null = null;
   /** The load that has ended without a document, and when: a crash is told a little later. */
   #dropped = { url: "", isWanted: false, at: 0 };
+  /**
+   * The load that has failed last. Nobody hears of it before Chromium's own document is there: it may need a process,
+   * and until then "back" would lead from the document before.
+   */
+  #broken: (Failure & { readonly loader: string }) | null = null;
   /** Set while the document that is there only says why another one isn't. */
   #failure: Failure | null = null;
-  /** Settles when Chromium's own document has come for a load that has failed: until then "back" means the document before. */
-  #errorPage: PromiseWithResolvers<void> | null = null;
   #progress = 1;
   /** A document has come since the last load ended. */
   #hasArrived = false;
@@ -78,7 +77,7 @@ export class PageNavigation {
       this.#tell();
     });
     session.on("Network.loadingFailed", ({ requestId, errorText, canceled }) => {
-      if (this.#awaited?.loader === requestId) this.#failed(canceled ? null : errorText);
+      if (this.#awaited?.loader === requestId) this.#failed(canceled ? "net::ERR_ABORTED" : errorText);
     });
     session.on("Page.frameNavigated", ({ frame, type }) => {
       if (frame.id !== mainFrame) return;
@@ -99,8 +98,11 @@ export class PageNavigation {
       void this.look();
     });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== mainFrame) return;
+      // Stopped before Chromium's own document was there.
+      if (this.#isBroken) this.#giveUp();
       // The old document may still end while the next one is awaited.
-      if (frameId === mainFrame && !this.#awaited) void this.#ended();
+      else if (!this.#awaited) void this.#ended();
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
@@ -139,9 +141,7 @@ export class PageNavigation {
     this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
         if (this.#wanted === url) this.#wanted = null;
-        if (errorText && this.#awaited?.loader === loaderId) {
-          this.#failed(errorText === "net::ERR_ABORTED" ? null : errorText);
-        }
+        if (errorText && this.#awaited?.loader === loaderId) this.#failed(errorText);
       },
       (error: unknown) => {
         // Refused before it began: this is no address.
@@ -161,20 +161,21 @@ export class PageNavigation {
   }
 
   stop(): void {
-    this.#target.session.post("Page.stopLoading");
+    // Refused when the next document is about to come.
+    this.#target.session.send("Page.stopLoading").catch(() => {});
   }
 
   /** Ends the load that isn't answered yet: the page may hang behind it, and can be asked again. */
   drop(): void {
-    // What Chromium shows by itself never hangs.
-    if (!this.#awaited || this.#failure || this.#document.url === "") return;
+    // What Chromium shows by itself never hangs, and can't always be stopped.
+    if (!this.#awaited || this.#isBroken || this.#failure || this.#document.url === "") return;
     this.stop();
-    this.#failed(null);
+    this.#giveUp();
   }
 
   /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
   abandon(): void {
-    if (this.#awaited) this.#failed(null);
+    if (this.#awaited) this.#giveUp();
   }
 
   /** The tab has no more use for what becomes of the page. */
@@ -185,19 +186,18 @@ export class PageNavigation {
   /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
   async go(steps: number): Promise<void> {
     const { session } = this.#target;
-    if (this.#errorPage)
-      await Promise.race([this.#errorPage.promise, sleep(LONGEST_ERROR_MS, undefined, { ref: false })]);
-    const { entries, currentIndex } = await session.send("Page.getNavigationHistory");
-    const entry = entries[currentIndex + steps];
+    // Refused while the next document is about to come: nobody could say from where it would go.
+    const history = await session.send("Page.getNavigationHistory").catch(() => null);
+    const entry = history?.entries[history.currentIndex + steps];
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    // The app has taken its own page away for what was to come.
+    else this.#tellFailure();
   }
 
   #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
-    this.#errorPage?.resolve();
-    this.#errorPage = null;
     // Chromium shows a document of its own where a page couldn't be loaded.
-    if (!unreachableUrl) this.#failure = null;
+    this.#failure = unreachableUrl ? this.#broken : null;
     this.#document = {
       ...this.#document,
       loader: loaderId,
@@ -206,17 +206,25 @@ export class PageNavigation {
       // Chromium is yet to tell. If it seemed to have nothing before it, "back" would lead out of the tab.
       canGoBack: this.#document.url !== "",
     };
-    if (!this.#failure && !this.#awaited) this.#progress = ANSWERED;
+    if (!this.#awaited) this.#progress = this.#failure ? 1 : ANSWERED;
     this.#hasArrived = true;
     this.#tell();
+    if (!this.#awaited) this.#tellFailure();
   }
 
-  /** Null when the load was stopped, or became a download: the old document stays. */
-  #failed(errorText: string | null): void {
-    if (errorText) {
-      this.#failure = { url: this.#awaited!.url, code: loadErrorCode(errorText) };
-      this.#errorPage ??= Promise.withResolvers();
-    } else this.#dropped = { ...this.#awaited!, at: performance.now() };
+  #failed(errorText: string): void {
+    // It was stopped, or became a download.
+    if (errorText === "net::ERR_ABORTED") this.#giveUp();
+    else this.#broken = { ...this.#awaited!, code: loadErrorCode(errorText) };
+  }
+
+  get #isBroken(): boolean {
+    return this.#awaited !== null && this.#awaited.loader === this.#broken?.loader;
+  }
+
+  /** The old document stays. */
+  #giveUp(): void {
+    this.#dropped = { ...this.#awaited!, at: performance.now() };
     this.#awaited = null;
     this.#progress = 1;
     this.#tell();
@@ -269,8 +277,7 @@ export class PageNavigation {
       new NavigationState({
         url: shown,
         title: shown === url && !this.#failure ? title : "",
-        // It will stand behind the document that is there, unless it takes its place.
-        canGoBack: canGoBack || (this.#errorPage !== null && url !== "" && url !== this.#failure?.url),
+        canGoBack,
         canGoForward,
         loading: this.#progress < 1,
         progress: this.#progress,
