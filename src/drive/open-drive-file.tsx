@@ -1,12 +1,8 @@
 import { closePage } from "../account/account-route.tsx";
-import { appLocalizationsOf } from "../base/localizations.ts";
-import { tellOfDownload } from "../downloads/download-notice.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
-import { showToast, showToastInFront } from "../kit/overlays/toasts.tsx";
-import { openFile } from "../platform/app-shell.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
@@ -20,6 +16,7 @@ import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { orToast } from "./drive-screen.tsx";
 import { followPosition } from "./follow-position.ts";
+import { showOrTell, showWhenThere, tellOfFile } from "./show-download.tsx";
 import { VideoResumes } from "./videos/video-resumes.ts";
 
 type OpeningParts = Pick<DriveParts, "api" | "shell">;
@@ -129,8 +126,8 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   }
   // The engine's own downloads would outlive the private space.
   const isStarted = id || (!isPrivate && (await startInEngine(url, file)));
-  tell(context, name, isStarted ? "started" : "refused");
-  if (id && !isPrivate) void offerWhenThere(context, id, name);
+  tellOfFile(context, name, isStarted ? "started" : "refused");
+  if (id) void showWhenThere(context, id, name);
 }
 
 /** The hint of a download that says which file of the drive it is. */
@@ -151,34 +148,13 @@ async function openDownloaded(context: UiContext, drive: OpeningParts, file: Dri
   await manager?.verifyCompletedFiles();
   const task = manager?.latestWith(DRIVE_FILE, versionOf(drive, file));
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
-  if (task.state === "completed") await showFile(context, task.filePath);
+  if (task.state === "completed") await showOrTell(context, task.filePath);
   else {
-    tell(context, file.name, "started");
+    tellOfFile(context, file.name, "started");
     await manager.resume(task.id);
+    void showWhenThere(context, task.id, file.name);
   }
   return true;
-}
-
-/** Whoever has gone elsewhere finds it among the downloads. */
-async function offerWhenThere(context: UiContext, id: string, name: string): Promise<void> {
-  const manager = await downloadManager();
-  const task = await manager?.whenOver(id);
-  if (!context.mounted || !task) return;
-  const texts = appLocalizationsOf(context);
-  if (task.state === "failed") tell(context, name, "refused");
-  if (task.state !== "completed") return;
-  const action = { label: texts.pick("打开", "Open"), onPressed: () => showFile(context, task.filePath) };
-  showToastInFront(context, texts.pick(`已下载 ${name}`, `Downloaded ${name}`), { tone: "success", action });
-}
-
-function tell(context: UiContext, name: string, outcome: "started" | "refused"): void {
-  tellOfDownload({ context, showToast: (text, tone) => showToast(context, text, { tone }) }, name, outcome);
-}
-
-async function showFile(context: UiContext, path: string): Promise<void> {
-  if ((await openFile(path)) || !context.mounted) return;
-  const texts = appLocalizationsOf(context);
-  showToast(context, texts.pick("打不开这个文件", "Couldn't open this file"), { tone: "error" });
 }
 
 async function startInEngine(url: string, { name, size, contentType }: DriveFile): Promise<boolean> {
