@@ -22,6 +22,7 @@ test("a private document is gone when its space is locked, or when the app start
     await download("b.pdf", { isMoving: true }),
     // So far this is another file of that name.
     await download("c.pdf", {}),
+    await download("d.pdf", { state: "completed" }),
   ];
   const manager = Object.assign(new ChangeNotifier(), {
     taskViews: tasks,
@@ -32,10 +33,13 @@ test("a private document is gone when its space is locked, or when the app start
   const documents = open();
   await documents.add(manager, "a.pdf");
   await documents.deleteAll();
-  assert.deepEqual(there(), ["b.pdf", "c.pdf"]);
+  assert.deepEqual(there(), ["b.pdf", "c.pdf", "d.pdf"]);
 
-  await documents.add(manager, "b.pdf");
+  for (const name of ["b.pdf", "d.pdf"]) await documents.add(manager, name);
+  // Its file was moved away, and this is another one by now.
+  tasks[3] = { ...tasks[3]!, state: "failed" };
+  manager.notify();
   await documents.add(manager, "c.pdf");
   await open().ready;
-  assert.deepEqual(there(), ["c.pdf"]);
+  assert.deepEqual(there(), ["c.pdf", "d.pdf"]);
 });

@@ -23,7 +23,7 @@ export class PrivateDocuments {
     logFailure(this.ready, "private documents of the last run: ");
   }
 
-  /** Follows a download, which has its last name only when it is there. */
+  /** Follows a download: it has its last name only when it is there, and loses it when somebody moves its file away. */
   async add(manager: DownloadManager, id: string): Promise<void> {
     const follow = () => {
       const document = this.#open.get(id);
@@ -31,11 +31,9 @@ export class PrivateDocuments {
       if (!document || !view) return end();
       // Until it is there, a file of that name is another one, which must stay.
       const path = view.isMoving || view.state === "completed" ? view.filePath : null;
-      if (path !== document.path) {
-        document.path = path;
-        void this.#write();
-      }
-      if (view.state === "completed") end();
+      if (path === document.path) return;
+      document.path = path;
+      void this.#write();
     };
     const end = manager.subscribe(follow);
     this.#open.set(id, {
