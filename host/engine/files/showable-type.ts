@@ -11,21 +11,13 @@ const MAX_TEXT_BYTES = 10 * 1024 * 1024;
  * As what Chromium may show a file: a picture, a PDF document or a text; null for all else. Its first bytes decide, and
  * its name can make no more of it than a text.
  */
-export function showableTypeOf({
-  name,
-  size,
-  start,
-}: {
-  name: string;
-  size: number;
-  start: Uint8Array;
-}): string | null {
-  const picture = pictureTypeOf(start);
-  if (picture) return picture;
+export function showableTypeOf(name: string, size: number, start: Uint8Array): string | null {
   const characters = Buffer.from(start).toString("latin1");
   if (characters.startsWith("%PDF-")) return "application/pdf";
+  // Some pictures begin with two letters, as any text may.
   const isText = texts.test(name) && (!characters.includes("\0") || utf16.test(characters));
-  if (!isText || size > MAX_TEXT_BYTES) return null;
+  if (!isText) return pictureTypeOf(start);
+  if (size > MAX_TEXT_BYTES) return null;
   // Chromium recognises the other ways of writing, but wants to be told of this one.
   return isUtf8(start) ? "text/plain; charset=utf-8" : "text/plain";
 }

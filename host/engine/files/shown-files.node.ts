@@ -112,6 +112,6 @@ async function readContent(handle: Content["handle"], name: string): Promise<Con
   const info = await handle.stat();
   if (!info.isFile()) return null;
   const { buffer, bytesRead } = await handle.read(Buffer.alloc(START_LENGTH), 0, START_LENGTH, 0);
-  const type = showableTypeOf({ name, size: info.size, start: buffer.subarray(0, bytesRead) });
+  const type = showableTypeOf(name, info.size, buffer.subarray(0, bytesRead));
   return type === null ? null : { handle, size: info.size, type };
 }

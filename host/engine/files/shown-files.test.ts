@@ -7,7 +7,7 @@ import { test } from "node:test";
 import { servePages, TestEngine } from "../test-engine.node.ts";
 import { ShownFiles } from "./shown-files.node.ts";
 
-const png = Buffer.from("89504e470d0a1a0a", "hex");
+const png = Buffer.from("89504e470d0a1a0a00", "hex");
 const page = "<html><script>document.title = 'ran'</script>";
 
 const cases: [name: string, content: string | Buffer, type: string | null][] = [
@@ -18,6 +18,7 @@ const cases: [name: string, content: string | Buffer, type: string | null][] = [
   ["README", "Liebe Grüße", "text/plain; charset=utf-8"],
   ["gbk.txt", Buffer.from("c4e3bac30a", "hex"), "text/plain"],
   ["utf16.txt", Buffer.from("fffe604f7d59", "hex"), "text/plain"],
+  ["cars.txt", "BMW", "text/plain; charset=utf-8"],
   ["page.txt", page, "text/plain; charset=utf-8"],
   ["page.html", page, null],
   ["photo.jpg", page, null],
