@@ -1,5 +1,6 @@
 import { withOpacity } from "../base/color.ts";
 import { BrandLogo } from "../brand/brand-logo-view.tsx";
+import { NBreathingLogoTile } from "../kit/art/breathing-logo-tile.tsx";
 import { NTabIndicatorPill } from "../kit/art/tab-indicator-pill.tsx";
 import { NDockItem } from "../kit/content/dock-item.tsx";
 import { NScrollHints } from "../kit/content/scroll-hints.tsx";
@@ -28,7 +29,9 @@ export function FeedChannelRail(props: {
   const { colors, tokens } = useTheme();
   return (
     <nav className={styles.rail}>
-      <BrandLogo size={MARK_SIZE} />
+      <NBreathingLogoTile>
+        <BrandLogo size={MARK_SIZE} />
+      </NBreathingLogoTile>
       <div className={styles.channels}>
         <NScrollHints style="chevron" snapStep={ENTRY_HEIGHT} color={withOpacity(colors.onSurface, 0.72)}>
           <NTabStrip
