@@ -1,7 +1,7 @@
 import { type CSSProperties, useRef, useState } from "react";
 import { cssColor, withOpacity } from "../base/color.ts";
 import { currentPalette } from "../brand/brand-palette.ts";
-import { NUsageRingPainter } from "../kit/art/component-painters.tsx";
+import { NHorizonGlowPainter, NUsageRingPainter } from "../kit/art/component-painters.tsx";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
@@ -63,6 +63,9 @@ function Card(props: QuotaCardProps) {
       style={look}
       aria-label={`${heading}: ${value}`}
     >
+      <div className={styles.sky}>
+        <NHorizonGlowPainter background={palette.backgroundDark} colors={palette.gradientBrand} />
+      </div>
       {tokens.showMascot && (
         <div className={styles.mascot} aria-hidden="true">
           <NMascotImage mood="happy" size={diameter * (isWide ? 2.8 : 1.05)} />

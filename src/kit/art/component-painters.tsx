@@ -72,8 +72,8 @@ export function NHorizonGlowPainter(props: { background: Color; colors: readonly
           canvas.filter = blur > 0 ? `blur(${blur}px)` : "none";
           canvas.fillStyle = cssColor(color);
           canvas.beginPath();
-          const [centre, x, y] = [0.86 * height + width, width - smaller, 0.8 * width - smaller];
-          canvas.ellipse(width / 2, centre, x, y, 0, 0, 2 * Math.PI);
+          const [x, y] = [width - smaller, 0.8 * width - smaller];
+          canvas.ellipse(width / 2, 0.86 * height + 0.8 * width, x, y, 0, 0, 2 * Math.PI);
           canvas.fill();
         };
         planet(withOpacity(last, 0.55), 0.18 * height);
