@@ -9,8 +9,9 @@ import { NBadge } from "../kit/content/badges.tsx";
 import { type NCalendarDay, NCalendarGrid } from "../kit/content/calendar-grid.tsx";
 import { NListGroup } from "../kit/content/list-group.tsx";
 import { NProgressRow } from "../kit/content/progress-row.tsx";
-import { NSurfaceCard } from "../kit/content/surface-card.tsx";
+import { NHeaderPanel, NSurfaceCard } from "../kit/content/surface-card.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
+import { useTheme } from "../kit/use-theme.tsx";
 import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
@@ -26,6 +27,7 @@ import { NStatTile, StatCard } from "./stat-tile.tsx";
 export function CheckinTasksPage({ api }: { api: MemberApi }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
+  const { radiusL } = useTheme().tokens;
   const load = useLoad(() => api.hub());
   const [bookings] = useState(() => new RewardBookings());
   const [freshDay, setFreshDay] = useState<string | null>(null);
@@ -98,12 +100,14 @@ export function CheckinTasksPage({ api }: { api: MemberApi }) {
                 </StatCard>
               )}
               {hasCheckin && (
-                <MonthCard
-                  calendar={calendar}
-                  isFresh={freshDay === day}
-                  bookings={bookings}
-                  onCheckIn={() => checkIn(day)}
-                />
+                <NHeaderPanel radius={radiusL} rim={2}>
+                  <MonthCard
+                    calendar={calendar}
+                    isFresh={freshDay === day}
+                    bookings={bookings}
+                    onCheckIn={() => checkIn(day)}
+                  />
+                </NHeaderPanel>
               )}
             </div>
             {isOn("activityTasks") &&

@@ -4,12 +4,15 @@ import type { NHue } from "../../brand/brand-palette.ts";
 import { FeatureFlags } from "../../brand/feature-flags.ts";
 import { NInfoRow } from "../../kit/content/info-row.tsx";
 import { NListGroup } from "../../kit/content/list-group.tsx";
+import { NHeaderPanel } from "../../kit/content/surface-card.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
+import { useTheme } from "../../kit/use-theme.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";
 import { activitySectionTitle } from "../activity-sections.ts";
 import { type ActivityParts, isSectionOn } from "./activity-parts.ts";
 import { type Hub, type Month, sentencesOf } from "./bridge-methods.ts";
+import styles from "./hub-section.module.css";
 import { MonthCard } from "./month-card.tsx";
 import { SmallPrint } from "./small-print.tsx";
 import { TaskList, tasksOf } from "./task-list.tsx";
@@ -17,6 +20,7 @@ import { TaskList, tasksOf } from "./task-list.tsx";
 /** The month, what else there is to earn, and the ways to the other sections. */
 export function HubSection({ center, open }: ActivityParts) {
   const texts = pagesLocalizationsOf(useUiContext());
+  const { sheetRadius } = useTheme().tokens;
   const hub = useNotifier(center.hub).value!;
   const { activityCheckin, activityTasks } = FeatureFlags;
   const { daily, grow, new: first } = hub.tasks;
@@ -26,7 +30,11 @@ export function HubSection({ center, open }: ActivityParts) {
   return (
     <>
       {BrandPack.current.isFeatureEnabled(activityCheckin) && isMonth(hub.sign) && (
-        <MonthCard center={center} hub={hub} />
+        <div className={styles.month}>
+          <NHeaderPanel radius={sheetRadius} rim={2}>
+            <MonthCard center={center} hub={hub} />
+          </NHeaderPanel>
+        </div>
       )}
       {BrandPack.current.isFeatureEnabled(activityTasks) && (
         <>
