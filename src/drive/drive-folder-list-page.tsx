@@ -286,7 +286,7 @@ function Entries({ state, actions }: { state: DriveFolderListState; actions: Fol
           itemExtent={ROW_HEIGHT * textScale}
           columns={columns}
           childAspectRatio={isGrid ? cell / driveTileHeight(cell, tokens, textScale) : 1}
-          padding={{ sides, bottom: LIST_END }}
+          padding={{ sides, bottom: LIST_END * textScale }}
           itemBuilder={entry}
           emptyIcon={glyphs.folder}
           emptyText={texts.pick("这里还没有文件", "No files here yet")}

@@ -1,6 +1,7 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/action-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
+import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
 import { NSelectionBar } from "../kit/shells/selection-bar.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { FolderActions } from "./drive-folder-actions.tsx";
@@ -19,36 +20,39 @@ export function DriveSelectionBar(props: { state: DriveFolderListState; actions:
   const unlessWorking = (action: () => unknown) => (isWorking ? null : action);
   return (
     <div className={`${styles.place} ${overTabs ? styles.overTabs : ""}`}>
-      <NSelectAllBanner
-        text={title}
-        isAll={isAll}
-        label={
-          isAll
-            ? clearLabel
-            : selectedCount < total
-              ? texts.pick(`选择全部 ${total} 项`, `Select all ${total} items`)
-              : null
-        }
-        onTap={unlessWorking(() => (isAll ? state.clearSelection() : state.selectAll()))}
-      />
-      <NSelectionBar
-        title={title}
-        actions={[
-          {
-            icon: glyphs.folder,
-            label: texts.pick("移动到…", "Move to…"),
-            onTap: unlessWorking(() => actions.moveSelected()),
-          },
-          {
-            icon: glyphs.trash2,
-            label: texts.pick("删除", "Delete"),
-            onTap: unlessWorking(() => actions.removeSelected()),
-            destructive: true,
-          },
-        ]}
-        clearLabel={clearLabel}
-        onClear={() => state.clearSelection()}
-      />
+      <NBottomBar>
+        <NSelectAllBanner
+          text={title}
+          isAll={isAll}
+          label={
+            isAll
+              ? clearLabel
+              : selectedCount < total
+                ? texts.pick(`选择全部 ${total} 项`, `Select all ${total} items`)
+                : null
+          }
+          onTap={unlessWorking(() => (isAll ? state.clearSelection() : state.selectAll()))}
+        />
+        <NSelectionBar
+          asRow
+          title={title}
+          actions={[
+            {
+              icon: glyphs.folder,
+              label: texts.pick("移动到…", "Move to…"),
+              onTap: unlessWorking(() => actions.moveSelected()),
+            },
+            {
+              icon: glyphs.trash2,
+              label: texts.pick("删除", "Delete"),
+              onTap: unlessWorking(() => actions.removeSelected()),
+              destructive: true,
+            },
+          ]}
+          clearLabel={clearLabel}
+          onClear={() => state.clearSelection()}
+        />
+      </NBottomBar>
     </div>
   );
 }

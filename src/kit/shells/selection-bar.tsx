@@ -15,8 +15,8 @@ export interface NSelectionAction {
 }
 
 /**
- * What can be done with the selected items of a list. It floats over the lower edge of its positioned parent, or
- * stands above the list `asRow`.
+ * What can be done with the selected items of a list. It floats over the lower edge of its positioned parent; `asRow`
+ * it stands where it is put.
  */
 export function NSelectionBar(props: {
   /** How many are selected. */
@@ -34,19 +34,21 @@ export function NSelectionBar(props: {
   const none = onClear && clearLabel ? { label: clearLabel, onTap: onClear, icon: glyphs.x } : null;
   if (asRow) {
     return (
-      <div className={styles.row}>
-        <span className={styles.title}>{title}</span>
-        {[all, ...actions, none].map(
-          (action) =>
-            action && (
-              <NDesktopButton
-                key={action.label}
-                label={action.label}
-                kind={"destructive" in action && action.destructive ? "danger" : "secondary"}
-                onPressed={action.onTap}
-              />
-            ),
-        )}
+      <div className={styles.rowPlace}>
+        <div className={styles.row}>
+          <span className={styles.title}>{title}</span>
+          {[all, ...actions, none].map(
+            (action) =>
+              action && (
+                <NDesktopButton
+                  key={action.label}
+                  label={action.label}
+                  kind={"destructive" in action && action.destructive ? "danger" : "secondary"}
+                  onPressed={action.onTap}
+                />
+              ),
+          )}
+        </div>
       </div>
     );
   }
