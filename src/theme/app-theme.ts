@@ -39,7 +39,7 @@ export interface AppTheme {
   readonly text: TextTheme;
   readonly tokens: NTokens;
   readonly readableColors: ReadableColors | null;
-  /** Mono packs its controls closer: pixels taken from their height and width. */
+  /** Mono packs its controls closer: each step takes 4 px from their height and width. */
   readonly visualDensity: 0 | -2;
   readonly centersTitles: boolean;
   readonly switches: SwitchTheme;

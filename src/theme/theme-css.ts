@@ -11,6 +11,7 @@ import { fontFamily, fontFeatures, type TextStyle } from "./text-theme.ts";
  * - `--n-space-m`, `--n-card-color`, `--n-card-shadows` …: the tokens, lengths in px, times in ms;
  * - `--text-title-medium`: a whole `font` value, as large as people have chosen for all texts, with
  *   `--text-title-medium-spacing` for `letter-spacing`;
+ * - `--n-density`: what controls that aren't sized by a token add to their height and width;
  * - `--switch-track` …, `--sheet-barrier`, `--dialog-barrier`, `--font-family`, `--font-features`.
  *
  * Gradients that depend on the shape of their box aren't among them: `GradientFill` draws those.
@@ -31,6 +32,7 @@ export function themeVariables(theme: AppTheme): Map<string, string> {
   set("sheet-barrier", cssColor(theme.sheetBarrier));
   set("dialog-barrier", cssColor(theme.dialogBarrier));
   set("font-family", fontFamily);
+  set("n-density", `${4 * theme.visualDensity}px`);
   set("font-features", theme.text.bodyMedium.features ? fontFeatures : "normal");
 
   const { tokens } = theme;
