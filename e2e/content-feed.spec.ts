@@ -11,11 +11,14 @@ test("a title is found, kept and there again after a restart, and the feed needs
   host,
   cloud,
 }) => {
-  await button(app, /^Deep Letters/).click();
+  await searchFieldOf(app).fill("deep");
+  await app.getByRole("region", { name: "Related titles" }).getByRole("button", { name: "Deep Letters" }).click();
   await expect(app.getByRole("heading", { name: "Deep Letters" })).toBeVisible();
   await expect(app.getByRole("button", { name: "8", exact: true })).toBeVisible();
   await button(app, "Add to favorites").click();
   await button(app, "Back").click();
+  // The next title may be what they look for.
+  await expect(searchFieldOf(app)).toHaveValue("deep");
   await button(app, "Series").click();
   await expect(button(app, /^Fog Harbour/)).toBeVisible();
 

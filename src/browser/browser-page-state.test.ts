@@ -142,6 +142,15 @@ test("there is always a tab", async (t) => {
   assert.equal(shown(), "[-]");
 });
 
+test("a page that was searched keeps no marks when its person goes home", async (t) => {
+  const { state, engine } = await openPage(t, { session: ["a"] });
+  state.openFindBar();
+  engine.takeCalls();
+  await state.tabs.goHome();
+  assert.equal(state.find.value, null);
+  assert.ok(engine.takeCalls().includes("1.clearFind()"));
+});
+
 test("each press of back undoes one thing, and only two in a row leave the app", async (t) => {
   const { state, engine, clock, shown, toasts, shellCalls } = await openPage(t, { session: ["a"] });
   const { tabs } = state;

@@ -292,11 +292,10 @@ export class BrowserPageState implements BrowserPageLink {
     this.find.value = { active: 0, total: 0 };
   }
 
-  closeFindInPage(): void {
+  closeFindInPage(tab = this.tabs.current): void {
     if (!this.find.value) return;
     this.find.value = null;
-    const { current } = this.tabs;
-    if (current) logFailure(current.clearFind(), "find not cleared: ");
+    if (tab && !tab.closed) logFailure(tab.clearFind(), "find not cleared: ");
   }
 
   async openTabSwitcher(): Promise<void> {
@@ -503,10 +502,7 @@ export class BrowserPageState implements BrowserPageLink {
     const { current } = this.tabs;
     if (current === this.#lastTab) return;
     // The bar belongs to the page that was searched.
-    if (this.#lastTab && this.find.value) {
-      this.find.value = null;
-      if (!this.#lastTab.closed) logFailure(this.#lastTab.clearFind(), "find not cleared: ");
-    }
+    if (this.#lastTab) this.closeFindInPage(this.#lastTab);
     if (this.fullscreen.value) {
       this.setFullscreen(false);
       if (this.#lastTab && !this.#lastTab.closed) {

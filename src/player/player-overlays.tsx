@@ -166,7 +166,7 @@ export function PlayerMessagePanel(props: {
     <div className={styles.panel}>
       <div className={styles.message}>
         <h2>{title}</h2>
-        {message && <p>{message}</p>}
+        {message && <p role="status">{message}</p>}
         <div className={styles.actions}>
           <NActionButton label={primaryLabel} filled onPressed={onPrimary} />
           {secondaryLabel && <NActionButton label={secondaryLabel} textOnly onPressed={onSecondary ?? null} />}

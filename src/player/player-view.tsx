@@ -182,7 +182,6 @@ function Overlay({ view }: { view: PlayerViewState }) {
       </>
     );
   }
-  const notices = <Notices view={view} texts={texts} />;
   if (snapshot.status === "error") {
     const { title, message } = texts.failure(snapshot.error, source.isFile);
     const backAction = { label: texts.of("back"), run: back };
@@ -192,16 +191,17 @@ function Overlay({ view }: { view: PlayerViewState }) {
       <>
         <PlayerMessagePanel
           title={title}
-          message={message}
+          // There is no room for both.
+          message={view.notice === null ? message : texts.notice(view.notice)}
           primaryLabel={primary!.label}
           onPrimary={primary!.run}
           {...(secondary && { secondaryLabel: secondary.label, onSecondary: secondary.run })}
         />
         {top}
-        {notices}
       </>
     );
   }
+  const notices = <Notices view={view} texts={texts} />;
   if (snapshot.status === "ended") {
     return (
       <>
@@ -350,7 +350,7 @@ function Badges({ view }: { view: PlayerViewState }) {
 
 function Notices({ view, texts }: { view: PlayerViewState; texts: PlayerTexts }) {
   const { isInline, controlsVisible, notice, resumedFrom, snapshot, isOnline } = view;
-  const place = !isInline ? "bottom" : controlsVisible && snapshot.status !== "error" ? "top" : "corner";
+  const place = !isInline ? "bottom" : controlsVisible ? "top" : "corner";
   const isStuck = !isOnline && snapshot.status === "buffering";
   return (
     <PlayerNotices place={place}>

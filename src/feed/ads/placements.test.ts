@@ -76,9 +76,10 @@ function openManager(options: { config: PlacementConfig | null; before?: () => v
 
 test("a day has so many ads, a closed slot none until the restart, and incognito leaves no trace", async (t) => {
   const { manager, clock, events } = openManager({ config: configWith({ ...brand, daily_cap: 2 }) });
-  const [first] = (await manager.load(home)) as [PlacementItem];
+  const [first, second] = (await manager.load(home, 2)) as [PlacementItem, PlacementItem];
   manager.reportShown(first);
   assert.equal((await manager.load(home, 5)).length, 1);
+  assert.deepEqual(manager.stillAllowed(home, [first, second]), [first]);
   const end = reportingSuppression.install(() => true);
   t.after(end);
   manager.reportShown(first);
