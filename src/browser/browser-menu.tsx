@@ -60,7 +60,10 @@ function sectionEntry(page: BrowserPageState, section: AppSection): NMenuEntry {
   return {
     icon: section.icon,
     label: section.name(page.context),
-    onTap: () => page.openInternalRoute(section.id),
+    onTap: () => {
+      if (section.id === "ai-search") trackAction(page.pageSource, "ai_search", { itemType: "ai_search_entry" });
+      return page.openInternalRoute(section.id);
+    },
   };
 }
 

@@ -3,7 +3,6 @@ import { appLocalizationsOf, pagesLocalizationsOf } from "../base/localizations.
 import { encodeFormComponent } from "../formats/uri.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
-import { trackAction } from "../reporting/brand-events.ts";
 import { recordSearchSubmission } from "../search/recent-searches.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { AppSection } from "../tabs/browser-page-link.ts";
@@ -25,7 +24,6 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
     // A menu that is opened right after the start has it as well: it doesn't change while it is open.
     isInMenu: () => aiSearchPageUrl.value !== null || !pageHosts.extensionsReady.isComplete,
     async open(page, { query, report }) {
-      if (report) trackAction(page.pageSource, "ai_search", { itemType: "ai_search_entry" });
       const { tabs } = page;
       const context = contextOfNow(page);
       // Right after the start it is still on its way into the page engine.

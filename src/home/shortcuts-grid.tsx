@@ -48,6 +48,9 @@ export interface HomeShortcutsGridProps {
   readonly iconOfPage: (id: string) => Glyph;
 }
 
+/** Has room for the names of the app's own pages. */
+const SMALLEST_CELL = 71;
+
 /** The tiles rise only on the first page after a start. */
 let hasEntered = false;
 
@@ -63,7 +66,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   const textScale = useTextScale();
   useWidth(grid, (width) => {
     const room = width / textScale;
-    setColumns(room < 224 ? 3 : room < 350 ? 4 : room < 600 ? 5 : 10);
+    setColumns([10, 8, 5, 4, 3].find((columns) => room >= columns * SMALLEST_CELL) ?? 2);
   });
   const [enters] = useState(!hasEntered);
   useEffect(() => {
@@ -105,6 +108,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
             picture={props.pictureOf(item)}
             title={item.title}
             art="plain"
+            colorSeed={entries.length + i}
             badgeText={texts.pick("赞助", "贊助", "Sponsored")}
             entranceIndex={enters ? entries.length + i : null}
             onTap={() => props.onSponsoredTap(item)}
