@@ -50,8 +50,8 @@ const SYNC_WAIT_MS = 8_000;
 /** Everything that people do with their accounts: signing in and out, switching, registering, deleting. */
 export class AccountManager extends AccountSession {
   /**
-   * They end what this device does for an account that signs out. They begin while it is the current one, and get a token
-   * for what they have to tell the server after that.
+   * They end what this device does for an account that signs out. They begin while it is the current one, and get a
+   * token for what they have to tell the server after that.
    */
   readonly signOutHooks = new HookList<(token: Promise<string>) => Promise<void>>();
   /**

@@ -213,8 +213,8 @@ export class AccountSession implements BackendSession {
 
   /**
    * Makes another account the current one, unless somebody has signed in or out since the `generation` in which it was
-   * asked for: they don't wait for this one any more. `mustBeStored` says whether it may fail: tokens that have replaced
-   * others may not get lost, those of a new sign-in may.
+   * asked for: nobody waits for it any more. `mustBeStored` says whether it may fail: tokens that have replaced others
+   * may not get lost, those of a new sign-in may.
    */
   protected async replaceSession(
     tokens: SessionTokens,

@@ -102,7 +102,7 @@ export class AppDatabase {
     return this.#speedDial.pin(url, title);
   }
 
-  /** Takes a site off the home page: it doesn't come there as an often visited one, and when it was `pinned`, it no longer is. */
+  /** Keeps a site off the home page, however often one goes there. `pinned`: also unpins it. */
   removeSpeedDialSite(url: string, { pinned }: { pinned: boolean }): Promise<void> {
     return this.#speedDial.remove(url, pinned);
   }

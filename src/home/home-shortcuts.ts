@@ -57,7 +57,7 @@ export class HomeShortcuts extends ChangeNotifier {
     });
   }
 
-  /** What the home page shows, in a language and on a kind of device. In incognito nothing tells where one often goes. */
+  /** What the home page shows, in a language and on a kind of device. In incognito often visited sites are left out. */
   entries(brand: BrandPack, locale: string, device: "desktop" | "mobile", incognito = false): readonly HomeEntry[] {
     const fixed = [...brandEntries(brand, locale, device), ...this.#sites.filter(({ pinned }) => pinned).map(entryOf)];
     const known = new Set([...fixed, ...this.edits.added].map(({ target }) => siteOf(target)));
