@@ -215,3 +215,25 @@ test("a file that is dropped on the app doesn't take its place", async ({ app, h
   }
   expect(await isRefused).toBe(true);
 });
+
+test("two fingers enlarge a web page, and not the app around it", async ({ app, site }) => {
+  const devtools = await app.context().newCDPSession(app);
+  const touch = (type: "touchStart" | "touchMove" | "touchEnd", ...places: number[]) =>
+    devtools.send("Input.dispatchTouchEvent", { type, touchPoints: places.map((x, id) => ({ x, y: 600, id })) });
+  const spread = async () => {
+    await touch("touchStart", 180, 220);
+    for (let way = 10; way < 150; way += 10) {
+      await touch("touchMove", 180 - way, 220 + way);
+      await app.evaluate(() => new Promise(requestAnimationFrame));
+    }
+    await touch("touchEnd");
+  };
+  await spread();
+  await type(app, site.page("/map", `<script>visualViewport.onresize = () => fetch("/enlarged")</script>`));
+  await expect(pageViewOf(app)).toBeVisible();
+  await expect(async () => {
+    await spread();
+    expect(site.requests).toContain("/enlarged");
+  }).toPass();
+  expect(await app.evaluate(() => visualViewport!.scale)).toBe(1);
+});
