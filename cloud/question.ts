@@ -45,13 +45,19 @@ const child = new RegExp(
     "\\b(?!\\w*ty\\b)[a-z]+[ -]years?[ -]*olds?",
     "(?<![一二两三四五六七八九十])(十?[一二两三四五六七]|[八九十])岁",
     // What quick fingers write.
-    "\\b(?!chill(ed|ers?)\\b)ch?[ildren]{5,8}\\b|\\bf[amily]{3,6}y\\b",
+    "\\bf[am][amily]{2,5}y\\b",
   ].join("|"),
   "g",
 );
 
+/** They leave out a letter of "children" at most, or it is another word, as "chilled" and "cheered". */
+const children = (word: string) =>
+  [..."children"].filter((letter) => !word.includes(letter)).length > 1 ? word : " child ";
+
 export function readQuestion(text: string): Question {
-  const plain = plainOf(text).replace(child, " child ");
+  const plain = plainOf(text)
+    .replace(child, " child ")
+    .replace(/\bc[hildren]{5,8}\b/g, children);
   const { rest, years } = takeYears(plain);
   const [wished, refused, wishedKinds] = [new Set<Wish>(), new Set<Wish>(), new Set<Wish>()];
   const words: string[] = [];

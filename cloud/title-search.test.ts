@@ -35,9 +35,14 @@ const wishes: [questions: string[], found: string][] = [
   ],
 
   [["something funny for the kids", "给小朋友看的搞笑电影", "funny 電影 for 孩子"], "goose-mayor cow-on-the-bus"],
-  [["a comedy", "I want to laugh", "好笑的"], "upstairs-tuba goose-mayor cow-on-the-bus late-stage"],
+  [
+    ["a comedy", "I want to laugh", "好笑的", "I'm not happy", "我不高興"],
+    "upstairs-tuba goose-mayor cow-on-the-bus late-stage",
+  ],
   [["the funniest film of the nineties", "搞笑的老电影"], "cow-on-the-bus"],
   [["love story", "something romantic but not sad", "浪漫的"], "thursday-call under-the-wheel"],
+  [["a happy film", "快樂的電影"], "goose-mayor cow-on-the-bus star-camp balloon-post"],
+  [["a film for a chilled evening", "a film to chill out"], "star-camp balloon-post"],
   [["something scary", "恐怖片"], "humming-house"],
   [["a cartoon for my son that isn't scary", "给五岁孩子看的动画片"], "snow-fox moon-post"],
   [["films about cats", "关于猫的电影", "關於貓的電影"], "rooftop-cats"],

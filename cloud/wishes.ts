@@ -62,9 +62,16 @@ export const wishes: readonly Wish[] = [
   {
     said:
       "funny, fun, laugh, comedy, comedic, humour, humor, humorous, hilarious, joke, silly, cheer up, " +
-      "cheer me up, cheerful, lighthearted, feel sad, feeling sad, feeling down, bad day, " +
-      "喜剧, 搞笑, 好笑, 笑, 大笑, 爆笑, 幽默, 逗, 开心, 欢乐, 轻喜剧, 下饭, 心情不好",
+      "cheer me up, cheerful, lighthearted, feel sad, feeling sad, feeling down, bad day, not happy, unhappy, " +
+      "喜剧, 搞笑, 好笑, 笑, 大笑, 爆笑, 幽默, 逗, 开心, 欢乐, 轻喜剧, 下饭, 心情不好, 不开心, 不高兴, 不快乐",
     fits: hasGenre("Comedy"),
+  },
+  {
+    said:
+      "happy, happier, happiness, joy, joyful, joyous, glad, cheery, upbeat, positive, optimistic, inspiring, " +
+      "inspirational, motivational, good mood, " +
+      "快乐, 高兴, 愉快, 喜悦, 欢快, 轻快, 阳光, 正能量, 励志, 好心情",
+    fits: hasGenre("Comedy", "Comfort"),
   },
   {
     said:
@@ -82,8 +89,10 @@ export const wishes: readonly Wish[] = [
     said:
       "comfort, comforting, cosy, cozy, warm, heartwarming, relax, relaxing, calm, soothing, gentle, " +
       "feel good, wholesome, peaceful, quiet, unwind, sleep, asleep, fall asleep, bedtime, rainy day, hug, " +
-      "happy, happy ending, uplifting, chill, chilled, " +
-      "快乐, 高兴, 治愈, 疗愈, 温暖, 暖心, 温馨, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, 下雨天",
+      "happy ending, uplifting, sweet, chill, chill out, chillin, tired, stress, stressed, stressful, anxious, " +
+      "lonely, heartbroken, " +
+      "治愈, 疗愈, 温暖, 暖心, 温馨, 温柔, 放松, 轻松, 安静, 解压, 平静, 睡前, 睡觉, 睡不着, 助眠, 慢节奏, " +
+      "下雨天, 累, 累了, 压力, 压力大, 焦虑, 孤独, 孤单, 失恋",
     fits: hasGenre("Comfort", "Slow TV"),
   },
   {
@@ -145,7 +154,9 @@ export const wishes: readonly Wish[] = [
     fits: (title) => title.kind === "series" && fillsAnEvening(title),
   },
   {
-    said: "old film, old movie, older film, older movie, classic, vintage, retro, 老电影, 老片, 经典, 怀旧, 复古",
+    said:
+      "old film, old movie, older film, older movie, classic, vintage, retro, nostalgic, nostalgia, " +
+      "老电影, 老片, 经典, 怀旧, 复古",
     fits: ({ year }) => year !== undefined && year < 2000,
   },
   { said: "new, newest, latest, recent, this year, 新, 最新, 今年, 近期", fits: ({ year }) => year === newest },
@@ -164,15 +175,15 @@ export const refusals =
 
 /** Words with which people ask, whatever they ask for. */
 export const fillers =
-  "a, about, actor, actress, all, also, am, an, and, any, anything, are, as, at, be, best, bit, bored, by, " +
-  "can, cast, could, day, dont know, do, ever, feel, feeling, few, find, finish, for, friday, from, get, give, " +
-  "good, great, has, have, he, help, her, his, how, i, idea, id, if, im, in, interesting, is, it, its, just, " +
-  "kind, let, like, list, little, look, looking, made, make, maybe, minute, me, mood, more, my, need, nice, " +
-  "night, no idea, nothing but, now, of, on, one, or, our, play, played, please, plot, popular, quick, really, " +
-  "recommend, recommendation, saturday, see, set, she, should, similar, so, some, somebody, sunday, someone, " +
-  "something, sort, starring, story, suggest, suggestion, suitable, than, that, the, their, them, there, they, " +
-  "thing, this, time, to, today, together, tonight, too, top, us, very, want, was, watch, watching, we, " +
-  "weekend, were, what, when, where, which, while, who, whole, will, with, would, you, your, " +
+  "a, about, actor, actress, all, also, am, an, and, any, anything, are, as, at, be, best, bit, bored, by, can, " +
+  "cast, could, day, dont know, do, evening, ever, feel, feeling, few, find, finish, for, friday, from, get, " +
+  "give, good, great, has, have, he, help, her, his, how, i, idea, id, if, im, in, interesting, is, it, its, " +
+  "just, kind, let, like, list, little, look, looking, made, make, maybe, minute, me, mood, more, my, need, " +
+  "nice, night, no idea, nothing but, now, of, on, one, or, our, play, played, please, plot, popular, quick, " +
+  "really, recommend, recommendation, saturday, see, set, she, should, similar, so, some, somebody, sunday, " +
+  "someone, something, sort, starring, story, suggest, suggestion, suitable, surprise, than, that, the, their, " +
+  "them, there, they, thing, this, time, to, today, together, tonight, too, top, us, very, want, was, watch, " +
+  "watching, we, weekend, were, what, when, where, which, while, who, whole, will, with, would, you, your, " +
   "的, 了, 是, 在, 和, 跟, 与, 或, 我, 我想, 我要, 我们, 你, 他, 她, 想, 想看, 想要, 要, 看, 看看, 有, 有没有, " +
   "有什么, 什么, 啥, 关于, 讲, 讲述, 故事, 故事片, 做, 当, 怎么, 怎样, 如何, 东西, 片, 片子, 今晚, 今天, 晚上, " +
   "周末, 现在, 推荐, 求, 求推荐, 找, 帮我, 给, 给我, 来, 来点, 点, 一点, 一些, 一部, 一个, 一个人, 无聊, 几部, " +
