@@ -22,7 +22,7 @@ test("a page's questions come as dialogs with its name, but only while it is in 
     onclick = () => {
       alert("Ready?");
       tell(confirm("Sure?"), prompt("Your name?", "Ada "));
-      navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => tell("location", code));
+      navigator.mediaDevices.getUserMedia({ video: true }).catch(() => tell("no", "camera"));
     };
     onblur = () => setTimeout(() => tell("hidden", confirm("Still there?")), 500);
     document.onvisibilitychange = () => document.hidden && onblur();
@@ -36,9 +36,9 @@ test("a page's questions come as dialogs with its name, but only while it is in 
   await app.getByLabel("Your name?").pressSequentially("Bo L");
   await press(app, "OK");
   await expect.poll(() => site.requests).toContain("/answers?true+Bo%20L");
-  await expect(app.getByText("127.0.0.1 wants to know your location")).toBeVisible();
+  await expect(app.getByText("127.0.0.1 wants to use your camera")).toBeVisible();
   await press(app, "Block");
-  await expect.poll(() => site.requests).toContain("/answers?location+1");
+  await expect.poll(() => site.requests).toContain("/answers?no+camera");
 
   await press(app, "Home");
   await expect.poll(() => site.requests).toContain("/answers?hidden+false");

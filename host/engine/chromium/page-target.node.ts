@@ -109,6 +109,15 @@ export class PageTarget {
     });
   }
 
+  /** Refuses something to all sites in the page's storage, before any of them can ask. */
+  refuse(permission: string): void {
+    this.browser.session.post("Browser.setPermission", {
+      permission: { name: permission },
+      setting: "denied",
+      browserContextId: this.contextId,
+    });
+  }
+
   /** The number of Chromium's window that holds the page. */
   async window(): Promise<number> {
     return (await this.browser.session.send("Browser.getWindowForTarget", { targetId: this.id })).windowId;

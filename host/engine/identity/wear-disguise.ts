@@ -193,7 +193,5 @@ export function wearDisguise(
   // The engine has put functions of its own here that ask the person first: stand-ins print like the native ones.
   for (const name of ["getUserMedia", "webkitGetUserMedia"]) method(navigator, name, apply);
   method(realm.MediaDevices?.prototype, "getUserMedia", apply);
-  for (const name of ["getCurrentPosition", "watchPosition", "clearWatch"])
-    method(realm.Geolocation?.prototype, name, apply);
   return change;
 }

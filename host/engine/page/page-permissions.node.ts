@@ -11,14 +11,14 @@ const SIGNAL = `permission-${randomUUID()}`;
 
 /** What there are words for, by the names that Chromium has for it: nothing else is asked for or given. */
 const permissions: ReadonlyMap<string, WebPermission> = new Map([
-  ["geolocation", "geolocation"],
   ["camera", "camera"],
   ["microphone", "microphone"],
   ["camera microphone", "cameraAndMicrophone"],
 ]);
 
 /**
- * Asks the app before a page learns the location or uses the camera or the microphone.
+ * Asks the app before a page uses the camera or the microphone. Nobody can tell pages where the device is, so they are
+ * refused that without a question.
  *
  * Chromium refuses at once whatever wasn't allowed before. So a page's call is held until the app has answered, and
  * then made as it was: it succeeds or fails as in any browser.
@@ -29,9 +29,7 @@ export function askForPermissions(
   questions: PageQuestions,
   tab: Promise<PageTab>,
 ): void {
-  // Chromium would ask a service that answers only its maker's own browser, and pages would wait for ever. Without a
-  // place they hear at once that there is none.
-  target.session.post("Emulation.setGeolocationOverride", {});
+  target.refuse("geolocation");
   target.onSession((session) => {
     session.post("Page.addScriptToEvaluateOnNewDocument", { source: pageScript(SIGNAL, holdCalls) });
   });
@@ -111,31 +109,6 @@ function holdCalls(link: PageLink): void {
       ask(devices, () => apply(native, self, args));
     });
   }
-
-  const geolocation = window.Geolocation?.prototype;
-  replace(geolocation, "getCurrentPosition", (native, self, args) => {
-    if (typeof args[0] !== "function") return apply(native, self, args);
-    ask("geolocation", () => apply(native, self, args));
-  });
-  // A page gets the number of its watch before the watch begins.
-  const watches: Record<number, number | null> = Object.create(null);
-  let lastWatch = 0;
-  replace(geolocation, "watchPosition", (native, self, args) => {
-    if (typeof args[0] !== "function") return apply(native, self, args);
-    lastWatch += 1;
-    const id = lastWatch;
-    watches[id] = null;
-    ask("geolocation", () => {
-      if (id in watches) watches[id] = apply(native, self, args) as number;
-    });
-    return id;
-  });
-  replace(geolocation, "clearWatch", (native, self, args) => {
-    const id = +(args[0] as number);
-    const watch = watches[id];
-    delete watches[id];
-    return apply(native, self, [watch ?? 0]);
-  });
 }
 
 /** Runs beside the page: answers what is settled already, and passes on the rest. */

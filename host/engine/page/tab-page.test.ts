@@ -25,6 +25,7 @@ const site = await servePages({
       let [taps, ask] = [0, () => {}];
       onclick = () => { taps++; ask(); };
     </script>`,
+  "/tells": `<script>eval(decodeURIComponent(location.search.slice(1))).then((told) => parent.postMessage(told, "*"))</script>`,
   "/secret": (_, response) => {
     const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
     response.writeHead(401, headers).end("<title>Sign in first</title>");
@@ -117,6 +118,31 @@ test("the camera is used only after the app has allowed it, and pages see nothin
   await tab.load(`${site.origin}/?again`);
   assert.equal(await tab.outcome("camera()"), "allowed");
   assert.match(String(await tab.run("String(navigator.mediaDevices.getUserMedia)")), /\[native code\]/);
+});
+
+test("pages and their frames are refused the position at once, without a question", async () => {
+  const ask = async () => {
+    const { state } = await navigator.permissions.query({ name: "geolocation" });
+    const codes = (["getCurrentPosition", "watchPosition"] as const).map(
+      (name) => new Promise((resolve) => navigator.geolocation[name](resolve, ({ code }) => resolve(code))),
+    );
+    return [state, ...(await Promise.all(codes))].join();
+  };
+  const framed = `new Promise((resolve) => {
+    onmessage = ({ data }) => resolve(data);
+    const frame = Object.assign(document.createElement("iframe"), { allow: "geolocation" });
+    frame.src = "${site.otherOrigin}/tells?" + encodeURIComponent(${JSON.stringify(`(${ask})()`)});
+    document.body.append(frame);
+  })`;
+  for (const shown of [tab, await app.openTab(null, true)]) {
+    // Unseen pages are answered later.
+    await app.api.showTab(shown.id);
+    await shown.load(`${site.origin}/`);
+    assert.equal(await shown.outcome(`(${ask})()`), "denied,1,1");
+    assert.equal(await shown.outcome(framed), "denied,1,1");
+    await app.api.closeTab(shown.id);
+  }
+  assert.deepEqual(questions, []);
 });
 
 test("a page fills the screen and leaves it again", async () => {
