@@ -176,11 +176,12 @@ function BrandName() {
 
 function IncognitoHeading() {
   const texts = pagesLocalizationsOf(useUiContext());
+  const { backdropStyle } = useTheme().tokens;
   return (
     <div className={styles.incognito}>
       <NMascotImage mood="sleepy" size={120} />
       <h1>{texts.pick("无痕标签", "無痕標籤", "Incognito")}</h1>
-      <p>
+      <p className={backdropStyle === "space" ? styles.overStars : undefined}>
         {texts.pick(
           "在这里看过的网页、搜过的词、登录的账号, 关掉无痕标签就全部清空。",
           "在這裡看過的網頁、搜過的詞、登入的帳號, 關掉無痕標籤就全部清空。",
