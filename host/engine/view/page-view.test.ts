@@ -400,18 +400,24 @@ const pastes: [where: string, writing: string, x: number, y: number, expected: s
   ["below the text of an editor", editor, 20, 180, "one two\n\nthreeNEW"],
 ];
 
+/** Rests a finger on something that is written into a page. */
+async function hold({ tab, send }: Awaited<ReturnType<typeof openView>>, writing: string, x: number, y: number) {
+  await tab.run(
+    `touched = false; ontouchstart = () => { touched = true }; document.body.innerHTML = ${JSON.stringify(writing)}`,
+  );
+  const point = { id: 1, x, y, radiusX: 1, radiusY: 1, force: 1 };
+  send({ type: "touch", phase: "start", points: [point], modifiers: 0, time: Date.now() });
+  await until(() => tab.run("touched"), Boolean);
+  send({ type: "hold", x, y });
+}
+
 test("a finger that rests on a text pastes there, and only a word under it is replaced", async (t) => {
-  const { app, tab, send } = await openView(t, "/writing");
+  const view = await openView(t, "/writing");
+  const { app, tab, send } = view;
   const isMenuOpen = () => Boolean(newsOf(app).findLast((news) => news.type === "selection")?.selection);
   send({ type: "clipboard", content: { text: "NEW", html: "" } });
   for (const [where, writing, x, y, expected] of pastes) {
-    await tab.run(
-      `touched = false; ontouchstart = () => { touched = true }; document.body.innerHTML = ${JSON.stringify(writing)}`,
-    );
-    const point = { id: 1, x, y, radiusX: 1, radiusY: 1, force: 1 };
-    send({ type: "touch", phase: "start", points: [point], modifiers: 0, time: Date.now() });
-    await until(() => tab.run("touched"), Boolean);
-    send({ type: "hold", x, y });
+    await hold(view, writing, x, y);
     await until(isMenuOpen, Boolean);
     send({ type: "edit", command: "paste" });
     const read = "(({ value, children }) => value ?? [...children].map((line) => line.textContent).join('\\n'))";
@@ -421,6 +427,38 @@ test("a finger that rests on a text pastes there, and only a word under it is re
     );
     assert.equal(text, expected, where);
     assert.equal(await until(isMenuOpen, (isOpen) => !isOpen), false, where);
+  }
+});
+
+const readable: [writing: string, copied: string][] = [
+  [`<input readonly value="one two">`, "two"],
+  [`<input readonly type="email" value="a@b.example">`, "a@b.example"],
+  ["<textarea readonly>one two</textarea>", "two"],
+];
+
+test("a finger copies from fields that can't be changed, and can do nothing else there", async (t) => {
+  const view = await openView(t, "/writing");
+  const last = <Type extends ViewNews["type"]>(type: Type) =>
+    newsOf(view.app).findLast((news): news is Extract<ViewNews, { type: Type }> => news.type === type);
+  for (const [writing, copied] of readable) {
+    await hold(view, writing, 60, 20);
+    const { hasText, editable } = (await until(() => last("selection")?.selection, Boolean))!;
+    assert.deepEqual({ hasText, editable }, { hasText: true, editable: false }, writing);
+    view.send({ type: "edit", command: "copy" });
+    assert.equal(
+      await until(
+        () => last("copied")?.content.text,
+        (text) => text === copied,
+      ),
+      copied,
+    );
+    assert.equal(
+      await until(
+        () => last("selection")?.selection,
+        (selection) => selection === null,
+      ),
+      null,
+    );
   }
 });
 

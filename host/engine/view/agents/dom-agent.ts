@@ -20,9 +20,14 @@ export function startDomAgent(tellHost: (news: string) => void) {
     return element;
   }
 
+  /** A field for text, whether or not it can be changed. */
+  function holdsText(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
+    return element instanceof HTMLTextAreaElement || (element instanceof HTMLInputElement && TYPED.has(element.type));
+  }
+
+  /** A field in which the person can write. */
   function isTextField(element: Element | null): element is HTMLInputElement | HTMLTextAreaElement {
-    if (element instanceof HTMLTextAreaElement) return !element.readOnly && !element.disabled;
-    return element instanceof HTMLInputElement && TYPED.has(element.type) && !element.readOnly && !element.disabled;
+    return holdsText(element) && !element.readOnly && !element.disabled;
   }
 
   function editableRoot(element: Element | null): HTMLElement | null {
@@ -94,5 +99,5 @@ export function startDomAgent(tellHost: (news: string) => void) {
   addEventListener("pageshow", (event) => event.persisted && begin());
   begin();
 
-  return { after, originOf, isFromTouch, focusedElement, isTextField, editableRoot, labelOf, hideNextKey };
+  return { after, originOf, isFromTouch, focusedElement, holdsText, isTextField, editableRoot, labelOf, hideNextKey };
 }

@@ -6,7 +6,7 @@ declare const dom: DomAgent;
 /** Tells which shape the mouse has on the page, and the title of what is under it. */
 export function startMouseAgent(tellHost: (news: string) => void): void {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
-  const { after, originOf, isTextField, editableRoot } = dom;
+  const { after, originOf, holdsText, editableRoot } = dom;
   let toldCursor = "";
   let cursorIsDue = false;
 
@@ -14,7 +14,7 @@ export function startMouseAgent(tellHost: (news: string) => void): void {
     // A page's own picture would be loaded by whoever shows it: the shape that it names besides will do.
     const named = getComputedStyle(element).cursor.split(",").at(-1)!.trim();
     if (named !== "auto") return named;
-    if (isTextField(element) || editableRoot(element)) return "text";
+    if ((holdsText(element) && !element.disabled) || editableRoot(element)) return "text";
     if (getComputedStyle(element).userSelect === "none") return "default";
     const node = document.caretPositionFromPoint(x, y)?.offsetNode;
     if (!(node instanceof Text) || node.parentElement !== element) return "default";

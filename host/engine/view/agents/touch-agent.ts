@@ -25,7 +25,7 @@ export interface TouchAgent {
 
 export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
-  const { after, originOf, isFromTouch, isTextField, editableRoot } = dom;
+  const { after, originOf, isFromTouch, holdsText, isTextField, editableRoot } = dom;
   /** Long enough that nothing flickers while the page moves under its selection. */
   const SETTLE_MS = 200;
   /** How far above and below a line a finger still means it where text can be written. */
@@ -44,7 +44,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     }
     const link = path.find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
     const picture = path[0] instanceof HTMLImageElement ? path[0].currentSrc || path[0].src : "";
-    const field = path.find(isTextField);
+    const field = path.find(holdsText);
     const selection = field
       ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
       : (getSelection()?.toString() ?? "");
@@ -54,7 +54,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       linkText: (link?.textContent ?? "").trim().slice(0, 1000),
       picture: picture.slice(0, 100_000),
       selection: selection.slice(0, 1000),
-      editable: Boolean(field) || editableRoot(origin) !== null,
+      editable: isTextField(field ?? null) || editableRoot(origin) !== null,
     };
   }
 
@@ -122,7 +122,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     const { offsetNode: node, offset } = caret;
     // A text may lie in a shadow root itself.
     const element = node instanceof Element ? node : (node.parentElement ?? (node.getRootNode() as ShadowRoot).host);
-    if (isTextField(element)) {
+    if (holdsText(element)) {
       element.focus();
       selectInField(element, offset, x, y);
       selected = "field";
@@ -164,6 +164,10 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   function selectInField(field: MeasuredField, caret: number, x: number, y: number): void {
     if (field.selectionStart === null) {
       // Fields for numbers and email addresses tell nothing of their text, but the caret can be moved in them.
+      if (field.readOnly) {
+        field.select();
+        return;
+      }
       const selection = getSelection()!;
       selection.modify("move", "backward", "lineboundary");
       for (let step = 0; step < caret; step++) selection.modify("move", "forward", "character");
@@ -215,10 +219,12 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     const field = dom.focusedElement();
     if (selected === "field" && field) {
       // Passwords can't be copied.
-      const hasText = isTextField(field)
+      const hasText = holdsText(field)
         ? field.type !== "password" && String(getSelection()) !== ""
         : getSelection()?.isCollapsed === false;
-      return { start: null, end: null, place: toView(touch.x, touch.y), hasText, editable: true };
+      const editable = isTextField(field) || editableRoot(field) !== null;
+      if (!hasText && !editable) return null;
+      return { start: null, end: null, place: toView(touch.x, touch.y), hasText, editable };
     }
     const selection = getSelection();
     if (selected !== "page" || !selection || selection.isCollapsed) return null;
