@@ -359,8 +359,8 @@ test("whoever signs out is out at once, and the server hears of it whoever has s
   assert.deepEqual([manager.currentUser.value, store.entries.has("auth_tokens_v2")], [null, false]);
 });
 
-test("what was given up and answers late takes nobody's place", async (t) => {
-  const { backend, start, serve } = await openAccounts(t);
+test("what was given up and answers late takes nobody's place, and signs nobody in", async (t) => {
+  const { backend, start, serve, sessions } = await openAccounts(t);
   const { manager } = await start(new MemoryStore());
   await manager.signInWithPassword("cleo", "cleo");
   await manager.signOutToAddAccount();
@@ -385,6 +385,21 @@ test("what was given up and answers late takes nobody's place", async (t) => {
   // Its old tokens are dead.
   await manager.switchTo(manager.savedAccountById(idOf("cleo"))!);
   assert.deepEqual([manager.currentUser.value?.id, namesOf(manager.savedAccounts.value)], [idOf("cleo"), ["ben"]]);
+
+  await manager.signOutToAddAccount();
+  await assert.rejects(
+    manager.signInWithPassword("anna", "anna", () => false),
+    { code: -3 },
+  );
+  assert.equal(manager.currentUser.value, null);
+  const ended = () => backend.received.flatMap(({ line, token }) => (line.endsWith("logout") ? token : []));
+  // The server needn't keep what nobody uses.
+  await t.waitFor(() =>
+    assert.deepEqual(
+      ended().map((token) => sessions.get(token!)),
+      ["anna", "anna"],
+    ),
+  );
 });
 
 test("a deletion whose answer got lost is done at the next try", async (t) => {

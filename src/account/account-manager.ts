@@ -1,4 +1,10 @@
-import { ApiException, isRefreshTokenRejected, NO_REPLY, unexpectedReply } from "../backend/api-exception.ts";
+import {
+  ApiException,
+  isRefreshTokenRejected,
+  NO_REPLY,
+  SESSION_CHANGED,
+  unexpectedReply,
+} from "../backend/api-exception.ts";
 import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
 import { parseTokenReply } from "../backend/session-tokens.ts";
@@ -44,6 +50,10 @@ export class QuickAccountNotSignedIn extends Error {
   }
 }
 
+/** Whether a sign-in that has taken its time is still wanted. */
+type StillWanted = () => boolean;
+const always: StillWanted = () => true;
+
 const RETRY_MS = 1_000;
 const SYNC_WAIT_MS = 8_000;
 
@@ -54,6 +64,8 @@ export class AccountManager extends AccountSession {
    * token for what they have to tell the server after that.
    */
   readonly signOutHooks = new HookList<(token: Promise<string>) => Promise<void>>();
+  /** They delete what this device keeps of an account that is removed from it. */
+  readonly removalHooks = new HookList<(accountId: bigint) => Promise<unknown>>();
   /**
    * Syncs an account's bookmarks, for `waitMs` at most, and answers how many the server hasn't got then. Without a
    * token it is the current account.
@@ -127,10 +139,13 @@ export class AccountManager extends AccountSession {
     }
   }
 
-  /** Like the other ways to sign in, answers whether the server has made a new account. */
-  async signInWithPassword(target: string, password: string): Promise<boolean> {
-    const channel = classifySignInTarget(target);
-    const isNew = await this.#signIn("login/password", { channel, target, password }, { withFirstTouch: false });
+  /**
+   * Like the other ways to sign in, answers whether the server has made a new account. Whoever has given up by the time
+   * of its answer isn't signed in, and that fails as when somebody else was faster.
+   */
+  async signInWithPassword(target: string, password: string, isWanted = always): Promise<boolean> {
+    const fields = { channel: classifySignInTarget(target), target, password };
+    const isNew = await this.#signIn("login/password", fields, isWanted, { withFirstTouch: false });
     const userId = this.tokens?.userId;
     if (userId === undefined) return isNew;
     const generated = await this.storedGeneratedPassword(userId);
@@ -146,12 +161,12 @@ export class AccountManager extends AccountSession {
     return typeof reply.resend_after_seconds === "bigint" ? Number(reply.resend_after_seconds) : 60;
   }
 
-  signInWithCode(target: string, code: string): Promise<boolean> {
-    return this.#signIn("login/code", { channel: codeChannelFor(target), target, code });
+  signInWithCode(target: string, code: string, isWanted = always): Promise<boolean> {
+    return this.#signIn("login/code", { channel: codeChannelFor(target), target, code }, isWanted);
   }
 
-  async register(username: string, password: string): Promise<void> {
-    await this.#signIn("register", { username, password });
+  async register(username: string, password: string, isWanted = always): Promise<void> {
+    await this.#signIn("register", { username, password }, isWanted);
   }
 
   /** Makes an account with a name and a password that the server chooses. Tapping twice makes one. */
@@ -182,9 +197,14 @@ export class AccountManager extends AccountSession {
     return account;
   }
 
-  async #signIn(path: string, body: JsonMembers, { withFirstTouch = true } = {}): Promise<boolean> {
+  async #signIn(
+    path: string,
+    body: JsonMembers,
+    isWanted: StillWanted,
+    { withFirstTouch = true } = {},
+  ): Promise<boolean> {
     const { generation } = this;
-    return this.adoptAuthReply(await this.#postForAccount(path, body, withFirstTouch), generation);
+    return this.adoptAuthReply(await this.#postForAccount(path, body, withFirstTouch), generation, isWanted);
   }
 
   async #postForAccount(path: string, fields: JsonMembers, withFirstTouch: boolean): Promise<JsonMembers> {
@@ -197,7 +217,7 @@ export class AccountManager extends AccountSession {
    * Makes the account of a sign-in's reply the current one; the previous one is kept signed in. `generation` is that in
    * which the person wanted to sign in.
    */
-  async adoptAuthReply(reply: JsonMembers, generation: number): Promise<boolean> {
+  async adoptAuthReply(reply: JsonMembers, generation: number, isWanted = always): Promise<boolean> {
     const tokens = parseTokenReply(reply);
     const user = parseAccountUser(expectObject(reply.user));
     const isNew = reply.new_user === true;
@@ -205,7 +225,12 @@ export class AccountManager extends AccountSession {
       leaving ? [...others.filter(({ userId }) => userId !== leaving.userId), leaving] : others;
     this.#nextSignInIsRegistration = isNew;
     try {
+      if (!isWanted()) throw new ApiException(SESSION_CHANGED, "given up");
       await this.replaceSession(tokens, user, keepLeaving, { generation, mustBeStored: true });
+    } catch (error) {
+      // Otherwise the account would count as signed in here, though nobody could use or end that session.
+      void this.#endSession(Promise.resolve(tokens.token));
+      throw error;
     } finally {
       this.#nextSignInIsRegistration = false;
     }
@@ -343,9 +368,10 @@ export class AccountManager extends AccountSession {
 
   async forgetAccountLocally(accountId: bigint): Promise<void> {
     if (accountId < 1n) return;
-    await Promise.all([
-      this.#clearAccountBookmarks(accountId).catch(() => {}),
+    await Promise.allSettled([
+      this.#clearAccountBookmarks(accountId),
       this.forgetGeneratedPassword(accountId),
+      ...this.removalHooks.all.map((remove) => remove(accountId)),
     ]);
   }
 

@@ -7,7 +7,7 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import { actionErrorText } from "./account-error-texts.ts";
 import { AccountField, FieldGroup, FormError, PasswordField, useAccountForm } from "./account-fields.tsx";
 import pages from "./account-pages.module.css";
-import { closePage } from "./account-route.tsx";
+import { closePage, isPageOpen } from "./account-route.tsx";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
 import { isValidUsername } from "./sign-in-targets.ts";
@@ -37,7 +37,7 @@ export function RegisterPage() {
     const toasts = toastPresenterOf(context);
     await form.run(
       async () => {
-        await manager.register(username, password);
+        await manager.register(username, password, () => isPageOpen(context));
         toasts.show(accountText(texts, "accountCreated"), { tone: "success" });
         closePage(context, true);
       },

@@ -142,10 +142,11 @@ function SignInForm(props: {
     const target = checkedTarget();
     if (target === null || secret === "" || !idle) return;
     const toasts = toastPresenterOf(context);
+    const isWanted = () => isPageOpen(context);
     await form.run(async () => {
       const isNew = await (useCode
-        ? manager.signInWithCode(target, secret)
-        : manager.signInWithPassword(target, secret));
+        ? manager.signInWithCode(target, secret, isWanted)
+        : manager.signInWithPassword(target, secret, isWanted));
       if (!isNew) return;
       toasts.show(accountText(texts, "accountCreated"), { tone: "success" });
       onNewAccount();
