@@ -45,6 +45,8 @@ export class DriveUploadManager {
   #current: AccountQueue | null = null;
   #accountId: bigint | null;
   readonly #interrupted: InterruptedUploads;
+  /** Accounts that were removed from this device: nobody shall read there what was theirs. */
+  readonly #removed = new Set<string>();
   /** Null once somebody has gone on with what the last run of the app has left. */
   #leftovers: Promise<readonly FoundUpload[]> | null;
 
@@ -56,6 +58,10 @@ export class DriveUploadManager {
     this.#accountId = accounts.currentUser.value?.id ?? null;
     accounts.currentUser.subscribe(() => this.#onAccountChanged());
     accounts.signOutHooks.install((token) => this.shutdown(token));
+    accounts.removalHooks.install((id) => {
+      this.#removed.add(String(id));
+      return this.#interrupted.take(String(id));
+    });
     const { files, directories } = platform;
     const tryAgain = () => this.#current?.queue.tryAgain();
     network.onlineNotifier.subscribe(tryAgain);
@@ -116,9 +122,13 @@ export class DriveUploadManager {
     const lost = found.filter((one) => !canGoOn(one));
     for (const [owner, uploads] of Map.groupBy(lost, ({ upload }) => upload.account)) {
       const names = uploads.map(({ upload }) => upload.name);
-      logFailure(this.#interrupted.add(owner, names), "interrupted uploads: ");
+      logFailure(this.#rememberInterrupted(owner, names), "interrupted uploads: ");
     }
     for (const { source } of lost) if (source) void this.shell.uploadCache.release(source.path);
+  }
+
+  async #rememberInterrupted(owner: string, names: readonly string[]): Promise<void> {
+    if (!this.#removed.has(owner)) await this.#interrupted.add(owner, names);
   }
 
   #openQueue(): AccountQueue {
@@ -162,6 +172,7 @@ export class DriveUploadManager {
     const previous = this.#accountId;
     this.#accountId = this.#accounts.currentUser.value?.id ?? null;
     if (this.#accountId === previous) return;
+    this.#removed.delete(String(this.#accountId));
     this.api.vault.value = null;
     logFailure(vaultClear(), "private space: key not deleted: ");
     const current = this.#current;
@@ -172,7 +183,7 @@ export class DriveUploadManager {
     }
     if (current === null) return;
     this.#current = null;
-    const stopped = current.queue.stopAll().then((names) => this.#interrupted.add(String(previous), names));
+    const stopped = current.queue.stopAll().then((names) => this.#rememberInterrupted(String(previous), names));
     logFailure(stopped, "uploads not stopped: ");
   }
 

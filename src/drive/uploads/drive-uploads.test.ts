@@ -154,6 +154,31 @@ test("nothing of an account goes on under another one", async (t) => {
   answered.resolve();
 });
 
+test("of an account that is removed from the device not even the names of its files stay", async (t) => {
+  const { cloud, platform, accounts, drive, pick } = await openDrive(t);
+  const answered = Promise.withResolvers<void>();
+  cloud.fail(/^\/media\/drive/, { until: answered.promise });
+  const queues: DriveUploadQueue[] = [];
+  const upload = async (name: string) => {
+    const { queue } = drive;
+    queues.push(queue);
+    queue.addUploads([await pick(name, 30)], null);
+    while (queue.uploads[0]!.uploadId === null) await new Promise(setImmediate);
+  };
+  await upload("removed.txt");
+  const removed = accounts.currentUser.value!.id;
+  await accounts.quickRegister();
+  await accounts.removeSavedAccount(accounts.savedAccountById(removed)!);
+  await upload("deleted.txt");
+  const password = await accounts.storedGeneratedPassword(accounts.currentUser.value!.id);
+  await accounts.deleteAccount({ kind: "password", password: password! });
+  answered.resolve();
+  await t.waitFor(() => assert.ok(queues.every(({ disposed }) => disposed)), { timeout: 10_000 });
+  await NodeFiles.settled();
+  const written = await platform.files.readText(`${platform.directories.support}/interrupted-uploads.json`);
+  assert.doesNotMatch(written ?? "", /txt/);
+});
+
 test("an app that is closed goes on with its uploads, for the same account only", async (t) => {
   // However long the film takes, nothing is tried again before the app is closed.
   const { cloud, platform, drive, start, pick, files, copies } = await openDrive(t, new FakeClock());
