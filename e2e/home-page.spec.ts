@@ -29,7 +29,7 @@ test("shortcuts are arranged, removed, brought back and added, and stay so", asy
   await expect.poll(() => site.requests).toContain("/mill");
 });
 
-test("searches go to the person's own engine, and are offered again", async ({ page: app, host, site }) => {
+test("searches go to the person's own engine, and are offered again outside of incognito", async ({ page: app, host, site }) => {
   const engine = { id: "u_own1", name: "Own", url: `${site.page("/find", "<h1>Found</h1>")}?q={q}` };
   await host.stop();
   host.changeSettings({ search_custom_engines: JSON.stringify([engine]), search_engine: engine.id });
@@ -43,6 +43,14 @@ test("searches go to the person's own engine, and are offered again", async ({ p
   await searchFieldOf(app).click();
   await app.getByRole("region", { name: "Recent" }).getByRole("button", { name: "old mills" }).click();
   await expect.poll(searches).toBe(2);
+
+  await app.getByRole("button", { name: "Menu" }).click();
+  await app.getByRole("button", { name: "Incognito" }).click();
+  await searchFieldOf(app).fill("x");
+  await expect(app.getByText('Search "x"')).toBeVisible();
+  await searchFieldOf(app).fill("");
+  await expect(app.getByText('Search "x"')).toBeHidden();
+  await expect(app.getByText("old mills"), "nobody shall see that in incognito").toBeHidden();
 });
 
 test("whatever the servers make of the home page, addresses can be typed", async ({ page: app, host, cloud, site }) => {

@@ -22,7 +22,10 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   const { current } = page.tabs;
   const editing = useValue(page.editing);
   const typed = editing?.text.trim() ?? "";
-  const suggestions = useAddressSuggestions(database, page.accountId, typed);
+  const known = useAddressSuggestions(database, page.accountId, typed);
+  // In incognito one finds what one looks for, and nobody sees by accident where one was last.
+  const showsVisited = typed !== "" || !current?.incognito;
+  const suggestions = known.filter(({ kind }) => showsVisited || kind === "bookmark");
 
   const open = (url: string) => {
     page.endAddressEditing();
@@ -64,7 +67,13 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
                   subtitle={url}
                   subtitleLines={1}
                   icon={kind === "bookmark" ? glyphs.bookmark : glyphs.history}
-                  trailing={kind === "bookmark" && <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />}
+                  trailing={
+                    kind === "bookmark" && (
+                      <span className={styles.kind}>
+                        <NBadge text={texts.pick("书签", "Bookmarks")} tone="accent" />
+                      </span>
+                    )
+                  }
                   onTap={() => open(url)}
                 />
               </div>

@@ -54,6 +54,8 @@ export interface HomeSearchBarProps extends SearchBarSettings {
     readonly trendingTitles: readonly FeedItem[];
     readonly pictureOf: (item: FeedItem) => PictureSource | null;
     readonly openTitle: ((item: FeedItem) => unknown) | null;
+    /** Nobody shall see there what was searched outside. */
+    readonly incognito: boolean;
     /** Where the pages are that the person knows, and whose bookmarks count. */
     readonly database: AppDatabase;
     readonly owner: bigint;
@@ -99,7 +101,7 @@ export function HomeSearchBar(props: HomeSearchBarProps) {
 
 function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: ReactNode }) {
   const { state, suggestions, isWide, leading, hintWords } = props;
-  const { trendingTitles, pictureOf, openTitle, database, owner, openPage } = suggestions!;
+  const { trendingTitles, pictureOf, openTitle, incognito, database, owner, openPage } = suggestions!;
   const texts = pagesLocalizationsOf(useUiContext());
   const box = useRef<HTMLDivElement>(null);
   const recent = useSelected(RecentSearchStore.instance, ({ items }) => items);
@@ -113,7 +115,7 @@ function BoxWithPanel(props: HomeSearchBarProps & { isWide: boolean; leading: Re
     };
   const sections = buildSuggestionSections(state, {
     texts,
-    recent,
+    recent: incognito ? [] : recent,
     hintWords,
     trendingTitles,
     knownPages: knownPages.slice(0, MAX_KNOWN_PAGES),
