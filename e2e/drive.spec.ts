@@ -191,8 +191,14 @@ test("photos stand by their months, and a series goes on where another device ha
   // It is downloaded once, however often somebody looks at it.
   await host.recordShell("openFile", { result: false });
   await host.takeShellCalls();
+  const linkCame = Promise.withResolvers<void>();
+  cloud.fail(/\/download$/, { until: linkCame.promise }, 1);
   await button(app, "canoe.png").tap();
+  await expect(button(app, "canoe.png"), "the tap counts").toHaveAttribute("aria-busy", "true");
+  await button(app, "canoe.png").tap();
+  linkCame.resolve();
   await expect(app.getByRole("heading", { name: "canoe.png" })).toBeVisible();
+  expect(cloud.requests.filter((line) => line.endsWith("/download"))).toHaveLength(1);
   await button(app, "Back").tap();
   await host.recordShell("openFile", { result: true });
   await button(app, "canoe.png").tap();

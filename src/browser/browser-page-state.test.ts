@@ -248,7 +248,7 @@ test("from an unsafe page one gets back, or home without it", async (t) => {
   assert.equal(tab.closed, true);
 });
 
-test("the app's own pages have one tab each, and never a private one", async (t) => {
+test("the app's own pages have one tab each, and never a private one; what is private gets one", async (t) => {
   const local = "http://127.0.0.1:9/activity/";
   setLocalPageOrigins([local]);
   t.after(() => setLocalPageOrigins([]));
@@ -269,6 +269,9 @@ test("the app's own pages have one tab each, and never a private one", async (t)
   assert.deepEqual(engine.takeCalls("captureThumbnail"), [`${own.id}.reload()`, `${own.id}.loadUrl(${local}#/invite)`]);
   await state.openPageUrl("javascript:alert(1)");
   assert.deepEqual([tabs.tabs.length, lines], [2, ["an address was refused"]]);
+  // Also for what is private in an ordinary tab.
+  await state.openPageUrl(page("a"), false, true);
+  assert.deepEqual([tabs.tabs.length, tabs.current!.incognito], [3, true]);
 });
 
 for (const canShare of [true, false]) {

@@ -162,7 +162,7 @@ export class BrowserPageState implements BrowserPageLink {
     this.#releases.push(
       deviceFacts.subscribe(() => this.#onDeviceChanged()),
       reportingSuppression.install(() => this.tabs.current?.incognito ?? false),
-      pageOpener.install((url, reuse) => this.openPageUrl(url, reuse)),
+      pageOpener.install((url, reuse, incognito) => this.openPageUrl(url, reuse, incognito)),
     );
     const restored = this.tabs.restoreSession().catch((error: unknown) => {
       reportError(error, "restoring the tabs");
@@ -427,7 +427,7 @@ export class BrowserPageState implements BrowserPageLink {
   }
 
   /** See `showPage`. While an address is being opened, others are ignored: they come from impatient presses. */
-  async openPageUrl(url: string, reuse = false): Promise<void> {
+  async openPageUrl(url: string, reuse = false, incognito = false): Promise<void> {
     if (this.#opening) return;
     if (!isInternalPageUrl(url) && !isOpenableFromOutside(url)) {
       debugPrint("an address was refused");
@@ -436,7 +436,7 @@ export class BrowserPageState implements BrowserPageLink {
     this.#opening = true;
     try {
       this.#closeRoutes();
-      await showPage(this.tabs, url, reuse);
+      await showPage(this.tabs, url, reuse, incognito);
     } finally {
       this.#opening = false;
     }

@@ -6,12 +6,13 @@ import type { TabManager } from "../tabs/tab-manager.ts";
 
 /**
  * Shows an address in the tab that has it already, else in a new one. Of the app's own pages there is one tab
- * each; with `reuse` it changes to the address when that names another part of the page.
+ * each; with `reuse` it changes to the address when that names another part of the page. What is private, or opened
+ * from an incognito tab, gets an incognito one.
  */
-export async function showPage(tabs: TabManager, url: string, reuse: boolean): Promise<void> {
+export async function showPage(tabs: TabManager, url: string, reuse: boolean, isPrivate = false): Promise<void> {
   const isLocal = isLocalPageOrigin(url);
   // The app's own pages know who is signed in, so they are never private.
-  const incognito = !isLocal && (tabs.current?.incognito ?? false);
+  const incognito = !isLocal && (isPrivate || (tabs.current?.incognito ?? false));
   const hidden = isLocal ? tabs.findTabShowingInternalPage(url, true) : null;
   if (hidden) await tabs.closeTab(hidden);
   const internal = tabs.findTabShowingInternalPage(url, incognito);

@@ -48,7 +48,7 @@ export class DownloadActionHandler {
     const texts = this.#texts;
     switch (action) {
       case "open":
-        if (!(await this.model.openFile(id, (path) => showFile(this.context, path)))) {
+        if (!(await this.model.openFile(id, (file) => showFile(this.context, file)))) {
           this.#tell(texts.pick("打不开这个文件", "打不開這個檔案", "Couldn't open this file"), "error");
         }
         return;

@@ -160,10 +160,10 @@ export class DownloadsViewModel extends ChangeNotifier {
   }
 
   /** Has `show` open a finished file; false when it has gone, or can't be shown. */
-  async openFile(id: string, show: (path: string) => Promise<boolean>): Promise<boolean> {
+  async openFile(id: string, show: (file: DownloadTaskView) => Promise<boolean>): Promise<boolean> {
     await this.manager.verifyCompletedFiles();
     const view = this.manager.taskViews.find((one) => one.id === id);
-    return view?.state === "completed" && (await show(view.filePath));
+    return view?.state === "completed" && (await show(view));
   }
 
   async #forSelected(act: (id: string) => Promise<void>): Promise<void> {

@@ -7,9 +7,11 @@ import { glyphs } from "../kit/glyphs.ts";
 import type { PressAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useSelected } from "../toolkit/use-value.ts";
 import { type DriveFile, driveFileSubtitle, driveKindOf } from "./drive-file.ts";
 import styles from "./drive-file-row.module.css";
 import { driveThumbnailOf } from "./drive-thumbnail.ts";
+import { fileOpenings } from "./file-openings.ts";
 
 /** One entry of the drive in a list. At its end stands "More" or, while entries are selected, a circle. */
 export function DriveFileRow(props: {
@@ -27,11 +29,15 @@ export function DriveFileRow(props: {
   const { file, onTap, onLongPress, onMore, selected = null, subtitle, trailing } = props;
   const texts = driveLocalizationsOf(useUiContext());
   const { tokens } = useTheme();
+  const busy = useSelected(fileOpenings, (openings) => openings.isAwaited(file.id));
   return (
     <NListTile
       className={`${styles.row} ${selected ? styles.selected : ""}`}
       aria-pressed={selected ?? undefined}
-      leading={<NListRow kind={driveKindOf(file)} picture={driveThumbnailOf(file)} size={tokens.iconTileSize} />}
+      aria-busy={busy || undefined}
+      leading={
+        <NListRow kind={driveKindOf(file)} picture={driveThumbnailOf(file)} size={tokens.iconTileSize} busy={busy} />
+      }
       title={file.name}
       titleMaxLines={1}
       titleIsFileName

@@ -6,9 +6,11 @@ import { Ink } from "../kit/ink.tsx";
 import { type PressAction, runAction, usePress } from "../kit/press.tsx";
 import type { NTokens } from "../theme/tokens.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
+import { useSelected } from "../toolkit/use-value.ts";
 import { type DriveFile, driveFileSubtitle, driveKindOf } from "./drive-file.ts";
 import styles from "./drive-file-tile.module.css";
 import { driveThumbnailOf } from "./drive-thumbnail.ts";
+import { fileOpenings } from "./file-openings.ts";
 
 /** One entry of the drive in a grid. The circle and "More" appear under the mouse, or once something is selected. */
 export function DriveFileTile(props: {
@@ -24,12 +26,14 @@ export function DriveFileTile(props: {
   const texts = driveLocalizationsOf(useUiContext());
   const press = usePress({ onTap, onLongPress: onSelect });
   press["aria-pressed"] = selected ?? undefined;
+  const busy = useSelected(fileOpenings, (openings) => openings.isAwaited(file.id));
+  press["aria-busy"] = busy || undefined;
   const subtitle = driveFileSubtitle(file);
   return (
     <div className={`${styles.tile} ${selected === null ? "" : styles.selecting} ${selected ? styles.selected : ""}`}>
       <div {...press} className={styles.main}>
         <Ink />
-        <NListRow kind={driveKindOf(file)} picture={driveThumbnailOf(file)} aspectRatio={4 / 3} />
+        <NListRow kind={driveKindOf(file)} picture={driveThumbnailOf(file)} aspectRatio={4 / 3} busy={busy} />
         <span className={styles.name}>{file.name}</span>
         {subtitle && <span className={styles.subtitle}>{subtitle}</span>}
       </div>

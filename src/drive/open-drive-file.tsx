@@ -15,6 +15,7 @@ import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
 import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { orToast } from "./drive-screen.tsx";
+import { type FileOpening, fileOpenings } from "./file-openings.ts";
 import { followPosition } from "./follow-position.ts";
 import { showOrTell, showWhenThere, tellOfFile } from "./show-download.tsx";
 import { VideoResumes } from "./videos/video-resumes.ts";
@@ -44,16 +45,6 @@ export async function openWatchedFile(
   await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
 }
 
-/** Somebody's wish to see a file. */
-interface Opening {
-  /** For what plays: whoever has gone elsewhere meanwhile isn't fetched back. */
-  readonly context: UiContext;
-  readonly request: PlayRequest | null;
-}
-
-/** By the ids of the files. As long as one is on its way, a second tap on it is only impatience. */
-const openings = new Map<string, Opening>();
-
 /**
  * Plays a file or, where that can't be done, downloads it. What was downloaded before is shown at once. A film goes on
  * where it was last stopped, on whatever device.
@@ -65,13 +56,11 @@ export async function openDriveFile(
   resumes = new VideoResumes(drive.api),
 ): Promise<void> {
   const { page } = drive.shell;
-  if (!page) return;
-  const before = openings.get(file.id);
-  if (before?.context.mounted) return before.request?.renew();
+  if (!page || fileOpenings.renew(file.id)) return;
   const opening = mediumOf(file)
     ? { context: contextOfNow(page, context), request: new PlayRequest() }
     : { context, request: null };
-  openings.set(file.id, opening);
+  fileOpenings.begin(file.id, opening);
   try {
     if (!opening.request && (await openDownloaded(context, drive, file))) return;
     const { vault } = drive.api;
@@ -83,9 +72,10 @@ export async function openDriveFile(
     if (heard) await within(systemClock, PATIENCE_MS, heard, () => {});
     // What was private may be locked by now.
     if (!opening.context.mounted || vault.value !== session) return;
+    fileOpenings.onAnswered(opening);
     if (!(await play(opening, drive, file, url, resumes))) await download(context, drive, file, url);
   } finally {
-    if (openings.get(file.id) === opening) openings.delete(file.id);
+    fileOpenings.end(file.id, opening);
   }
 }
 
@@ -94,7 +84,7 @@ const PATIENCE_MS = 1_000;
 
 /** Settles when its person has gone back; false when it has to be downloaded. */
 async function play(
-  { context, request }: Opening,
+  { context, request }: FileOpening,
   { api, shell }: OpeningParts,
   file: DriveFile,
   url: string,
@@ -148,7 +138,7 @@ async function openDownloaded(context: UiContext, drive: OpeningParts, file: Dri
   await manager?.verifyCompletedFiles();
   const task = manager?.latestWith(DRIVE_FILE, versionOf(drive, file));
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
-  if (task.state === "completed") await showOrTell(context, task.filePath);
+  if (task.state === "completed") await showOrTell(context, task);
   else {
     tellOfFile(context, file.name, "started");
     await manager.resume(task.id);

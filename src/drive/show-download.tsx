@@ -2,7 +2,7 @@ import { appLocalizationsOf } from "../base/localizations.ts";
 import { tellOfDownload } from "../downloads/download-notice.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { showToast, showToastInFront } from "../kit/overlays/toasts.tsx";
-import { showFile } from "../tabs/show-file.tsx";
+import { type ShownFile, showFile } from "../tabs/show-file.tsx";
 import { systemClock } from "../toolkit/clock.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 
@@ -25,15 +25,15 @@ export async function showWhenThere(context: UiContext, id: string, name: string
   if (task.state === "failed") tellOfFile(context, name, "refused");
   if (task.state !== "completed") return;
   const isAwaited = awaited === id && context.route?.isCurrent && systemClock.elapsed() - begunAt < PATIENCE_MS;
-  if (isAwaited && (await showFile(context, task.filePath))) return;
+  if (isAwaited && (await showFile(context, task))) return;
   const texts = appLocalizationsOf(context);
-  const open = { label: texts.pick("打开", "Open"), onPressed: () => showOrTell(context, task.filePath) };
+  const open = { label: texts.pick("打开", "Open"), onPressed: () => showOrTell(context, task) };
   const action = isAwaited ? null : open;
   showToastInFront(context, texts.pick(`已下载 ${name}`, `Downloaded ${name}`), { tone: "success", action });
 }
 
-export async function showOrTell(context: UiContext, path: string): Promise<void> {
-  if ((await showFile(context, path)) || !context.mounted) return;
+export async function showOrTell(context: UiContext, file: ShownFile): Promise<void> {
+  if ((await showFile(context, file)) || !context.mounted) return;
   const texts = appLocalizationsOf(context);
   showToast(context, texts.pick("打不开这个文件", "Couldn't open this file"), { tone: "error" });
 }

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
-import { CircularProgress } from "../kit/content/circular-progress.tsx";
+import { BusyCover } from "../kit/content/busy-cover.tsx";
 import { NCoverImage } from "../kit/content/cover-image.tsx";
 import { NPosterCard } from "../kit/content/poster-card.tsx";
 import { NTitleCover } from "../kit/content/title-cover.tsx";
@@ -57,11 +57,7 @@ function ArticleCard({ item, feed, onOpen }: { item: FeedItem; feed: Feed; onOpe
       </div>
       <div className={styles.picture}>
         {picture ? <NCoverImage source={picture} fallback={cover} /> : cover}
-        {isOpening && (
-          <div className={styles.opening}>
-            <CircularProgress size={24} />
-          </div>
-        )}
+        {isOpening && <BusyCover />}
       </div>
     </div>
   );

@@ -20,33 +20,41 @@ import { PageView } from "./page-view.tsx";
 /** The files that are being opened: a second tap is only impatience. */
 const opening = new Set<string>();
 
+export interface ShownFile {
+  readonly filePath: string;
+  /** Whether what its links lead to may leave no trace either. */
+  readonly incognito: boolean;
+}
+
 /** Opens a downloaded file with another app or, where there is none for it, in this one; false when it can't be shown. */
-export async function showFile(context: UiContext, path: string): Promise<boolean> {
+export async function showFile(context: UiContext, file: ShownFile): Promise<boolean> {
+  const path = file.filePath;
   if (opening.has(path)) return true;
   opening.add(path);
   try {
-    return (await openFile(path)) || (await showHere(context, path));
+    return (await openFile(path)) || (await showHere(context, file));
   } finally {
     opening.delete(path);
   }
 }
 
-async function showHere(context: UiContext, path: string): Promise<boolean> {
+async function showHere(context: UiContext, file: ShownFile): Promise<boolean> {
   // It isn't among the browser's tabs, so neither history nor session know of it.
   const tab = await EngineHost.instance.createTab({ incognito: true });
-  const isShown = await tab.api.showFile(path).catch((error: unknown) => {
+  const isShown = await tab.api.showFile(file.filePath).catch((error: unknown) => {
     debugPrint(`file not shown: ${errorText(error)}`);
     return false;
   });
   if (isShown && context.mounted) {
-    const page = <FilePage name={path.slice(path.lastIndexOf("/") + 1)} tab={tab} />;
+    const page = <FilePage file={file} tab={tab} />;
     clearToast(context);
     void pushPage(context, { build: () => <ThemeOfPlace context={context}>{page}</ThemeOfPlace> });
   } else await tab.close();
   return isShown;
 }
 
-function FilePage({ name, tab }: { name: string; tab: BrowserTab }) {
+function FilePage({ file, tab }: { file: ShownFile; tab: BrowserTab }) {
+  const { filePath, incognito } = file;
   const texts = pagesLocalizationsOf(useUiContext());
   const error = useValue(tab.loadError);
   const [isCrashed, setIsCrashed] = useState(false);
@@ -56,16 +64,16 @@ function FilePage({ name, tab }: { name: string; tab: BrowserTab }) {
       tabCrashes.listen((crashed) => crashed === tab && setIsCrashed(true)),
       // Links of a document.
       newTabRequests.listen(({ opener, url }) => {
-        if (opener === tab && isOpenableFromOutside(url)) void pageOpener.current?.(url, false);
+        if (opener === tab && isOpenableFromOutside(url)) void pageOpener.current?.(url, false, incognito);
       }),
     ];
     return () => {
       for (const release of releases) release();
       logFailure(tab.close(), "file not closed: ");
     };
-  }, [tab]);
+  }, [tab, incognito]);
   return (
-    <NPageScaffold title={name}>
+    <NPageScaffold title={filePath.slice(filePath.lastIndexOf("/") + 1)}>
       {error || isCrashed ? (
         <NStatusPanel
           icon={glyphs.fileX}

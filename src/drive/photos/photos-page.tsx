@@ -1,5 +1,6 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../../base/localizations.ts";
+import { BusyCover } from "../../kit/content/busy-cover.tsx";
 import { fileKindIcons, thumbDecodeWidth } from "../../kit/content/file-kinds.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
@@ -18,6 +19,7 @@ import { showDriveFileActions } from "../drive-file-actions.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { DriveScaffold } from "../drive-screen.tsx";
 import { driveThumbnailOf } from "../drive-thumbnail.ts";
+import { fileOpenings } from "../file-openings.ts";
 import { openDriveEntry } from "../open-drive-file.tsx";
 import { DrivePhotoGrid } from "./photos-grid.tsx";
 import styles from "./photos-page.module.css";
@@ -115,6 +117,8 @@ function LoadedPhoto({ drive, timeline, file, size }: TimelineProps & { file: Dr
     onLongPress: () => showDriveFileActions(context, drive.api, file, () => timeline.load()),
   });
   press["aria-label"] = file.name;
+  const busy = useSelected(fileOpenings, (openings) => openings.isAwaited(file.id));
+  press["aria-busy"] = busy || undefined;
   const frame = useRef<HTMLDivElement>(null);
   const isDue = useTurn(frame);
   const thumbnail = driveThumbnailOf(file);
@@ -130,6 +134,7 @@ function LoadedPhoto({ drive, timeline, file, size }: TimelineProps & { file: Dr
           fallback={icon}
         />
       )}
+      {busy && <BusyCover />}
       <Ink />
     </div>
   );

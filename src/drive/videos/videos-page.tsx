@@ -4,7 +4,6 @@ import { cursorPagedController } from "../../kit/content/cursor-paged-controller
 import { NHorizontalStrip } from "../../kit/content/horizontal-strip.tsx";
 import { NSectionLabel } from "../../kit/content/list-group.tsx";
 import { NPagedListView } from "../../kit/content/paged-list-view.tsx";
-import { NPosterCard } from "../../kit/content/poster-card.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NSegmentedTabs } from "../../kit/shells/segmented-tabs.tsx";
 import { useTextScale, useTheme } from "../../kit/use-theme.tsx";
@@ -16,8 +15,8 @@ import { type DriveFile, driveSizeLabel } from "../drive-file.ts";
 import { showDriveFileActions } from "../drive-file-actions.tsx";
 import type { DriveParts } from "../drive-parts.ts";
 import { DriveScaffold, useListTexts } from "../drive-screen.tsx";
-import { driveThumbnailOf } from "../drive-thumbnail.ts";
 import { openDriveEntry } from "../open-drive-file.tsx";
+import { FilmCard } from "./film-card.tsx";
 import { DriveSeriesView } from "./series-view.tsx";
 import { useVideoResumes } from "./use-video-resumes.tsx";
 import { useVideoGrid } from "./video-grid.tsx";
@@ -90,12 +89,10 @@ function AllVideos({ drive, resumes }: { drive: DriveParts; resumes: VideoResume
         padding={{ sides: margin, top: margin / 2, bottom: margin }}
         header={!!entries?.length && <ContinueWatching entries={entries} actionsFor={actionsFor} />}
         itemBuilder={(file) => (
-          <NPosterCard
-            title={file.name}
+          <FilmCard
+            file={file}
             titleLines={2}
             subtitle={driveSizeLabel(file.size)}
-            picture={driveThumbnailOf(file)}
-            placeholderIcon={glyphs.video}
             aspectRatio={2 / 3}
             {...actionsFor(file)}
           />
@@ -130,10 +127,8 @@ function ContinueWatching(props: {
           const minutes = minutesLeft(entry);
           return (
             <div key={file.id} style={{ width: CARD_WIDTH }}>
-              <NPosterCard
-                title={file.name}
-                picture={driveThumbnailOf(file)}
-                placeholderIcon={glyphs.video}
+              <FilmCard
+                file={file}
                 aspectRatio={16 / 9}
                 footnote={texts.pick(`剩 ${minutes} 分钟`, `${minutes} min left`)}
                 {...actionsFor(file)}

@@ -9,6 +9,7 @@ import { NIcon } from "../icon.tsx";
 import type { NFileKind } from "../kit-enumerations.ts";
 import { useBox } from "../use-box.tsx";
 import { useTheme } from "../use-theme.tsx";
+import { BusyCover } from "./busy-cover.tsx";
 import { fileKindColor, fileKindIcons, thumbDecodeWidth } from "./file-kinds.ts";
 import styles from "./file-thumbnail.module.css";
 
@@ -24,8 +25,10 @@ export function NListRow(props: {
   label?: string | null;
   durationLabel?: string | null;
   radius?: number;
+  /** The file is on its way to somebody who has tapped it. */
+  busy?: boolean;
 }) {
-  const { kind, picture, size, aspectRatio = 1, label, durationLabel } = props;
+  const { kind, picture, size, aspectRatio = 1, label, durationLabel, busy = false } = props;
   const context = useUiContext();
   const { tokens } = useTheme();
   const frame = useRef<HTMLSpanElement>(null);
@@ -55,6 +58,7 @@ export function NListRow(props: {
       )}
       {!isCompact && label && <NOverlayLabel text={label} className={styles.start} />}
       {!isCompact && durationLabel && <NOverlayLabel text={durationLabel} className={styles.end} />}
+      {busy && <BusyCover />}
     </span>
   );
 }

@@ -3,6 +3,7 @@ import { type Glyph, glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";
+import { BusyCover } from "./busy-cover.tsx";
 import { NCoverImage } from "./cover-image.tsx";
 import styles from "./poster-card.module.css";
 import { NTitleCover } from "./title-cover.tsx";
@@ -24,10 +25,12 @@ export function NPosterCard(props: {
   footnote?: string | null;
   /** Shown where there is no picture; without one the title gets a cover of its own. */
   placeholderIcon?: Glyph | null;
+  /** It is on its way to somebody who has tapped it. */
+  busy?: boolean;
   onTap?: PressAction | null;
   onLongPress?: PressAction | null;
 }) {
-  const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon } = props;
+  const { title, subtitle, description, picture, aspectRatio, badge, meta, footnote, placeholderIcon, busy } = props;
   const { onTap, onLongPress } = props;
   const press = usePress({ onTap, onLongPress });
   if (onTap) press["aria-label"] = [title, badge, footnote, subtitle].filter(Boolean).join(", ");
@@ -39,7 +42,7 @@ export function NPosterCard(props: {
     <NTitleCover title={title} subtitle={badge} reserveTop={Boolean(badge || meta)} reserveBottom={Boolean(footnote)} />
   );
   return (
-    <div {...press} className={styles.card}>
+    <div {...press} className={styles.card} aria-busy={busy || undefined}>
       <div className={styles.cover} style={{ aspectRatio }}>
         {picture ? <NCoverImage source={picture} fallback={cover} /> : cover}
         {(badge || meta) && (
@@ -54,6 +57,7 @@ export function NPosterCard(props: {
           </span>
         )}
         {footnote && <span className={`${styles.pill} ${styles.footnote}`}>{footnote}</span>}
+        {busy && <BusyCover />}
       </div>
       <div className={props.titleLines === 2 ? `${styles.title} ${styles.long}` : styles.title}>{title}</div>
       {subtitle && <div className={styles.subtitle}>{subtitle}</div>}
