@@ -229,7 +229,7 @@ export class AccountManager extends AccountSession {
       await this.replaceSession(tokens, user, keepLeaving, { generation, mustBeStored: true });
     } catch (error) {
       // Otherwise the account would count as signed in here, though nobody could use or end that session.
-      void this.#endSession(Promise.resolve(tokens.token));
+      void this.#endSession(tokens.token);
       throw error;
     } finally {
       this.#nextSignInIsRegistration = false;
@@ -405,7 +405,7 @@ export class AccountManager extends AccountSession {
   }
 
   /** False when the server may still take the session's tokens. */
-  async #endSession(token: Promise<string>): Promise<boolean> {
+  async #endSession(token: string | Promise<string>): Promise<boolean> {
     try {
       const headers = { Authorization: `Bearer ${await token}` };
       await this.client.post("/api/v1/account/logout", { auth: false, headers });

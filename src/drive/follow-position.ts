@@ -11,12 +11,12 @@ const EVERY_MS = 30_000;
  * settles when the drive knows the last position.
  */
 export function followPosition(api: DriveApi, file: DriveFile, resumes: VideoResumes): () => Promise<void> {
-  const entryOf = () => WatchProgressStore.instance.history().find(({ showId }) => showId === file.id);
-  const begunAt = entryOf()?.updatedAt ?? 0;
+  const lastEntry = () => WatchProgressStore.instance.lastOf(file.id);
+  const begunAt = lastEntry()?.updatedAt ?? 0;
   let told = begunAt;
   let hasEnded = false;
   const tell = async () => {
-    const entry = entryOf();
+    const entry = lastEntry();
     if (!entry || entry.updatedAt === told) return;
     if (await resumes.isFurther(entry, begunAt)) {
       if (hasEnded) resumes.prepare(file, begunAt);

@@ -28,8 +28,11 @@ export async function showWhenThere(context: UiContext, id: string, name: string
   if (isAwaited && (await showFile(context, task))) return;
   const texts = appLocalizationsOf(context);
   const open = { label: texts.pick("打开", "Open"), onPressed: () => showOrTell(context, task) };
-  const action = isAwaited ? null : open;
-  showToastInFront(context, texts.pick(`已下载 ${name}`, `Downloaded ${name}`), { tone: "success", action });
+  showToastInFront(context, texts.pick(`已下载 ${name}`, `Downloaded ${name}`), {
+    tone: "success",
+    // It has just turned out that nothing opens it.
+    action: isAwaited ? null : open,
+  });
 }
 
 export async function showOrTell(context: UiContext, file: ShownFile): Promise<void> {

@@ -31,11 +31,11 @@ export function ContinueWatching(props: {
   const { tokens, text } = useTheme();
   const textHeight = (text.bodyMedium.lineHeight + text.bodySmall.lineHeight) * useTextScale();
   const store = useNotifier(WatchProgressStore.instance);
+  // Films of the drive are among the recent ones, too, and may not take the places of titles.
   const titles = store.recent().flatMap((progress) => {
     const item = store.itemOf(progress.showId!);
     return item ? [{ progress, item }] : [];
   });
-  // Films of the drive are among the recent ones, and not among the titles.
   const begun = titles.slice(0, MAX_CARDS);
   if (begun.length === 0) return null;
   const remove = (item: FeedItem) => {

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { Feed } from "../feed/feed.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
@@ -7,7 +6,7 @@ import { NCoverImage } from "../kit/content/cover-image.tsx";
 import { NPosterCard } from "../kit/content/poster-card.tsx";
 import { NTitleCover } from "../kit/content/title-cover.tsx";
 import { Ink } from "../kit/ink.tsx";
-import { usePress } from "../kit/press.tsx";
+import { useBusyPress, usePress } from "../kit/press.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { type CardForm, formOf } from "./feed-rows.ts";
 import { detailLine, extentLabel, scoreLabel } from "./feed-texts.ts";
@@ -37,17 +36,7 @@ function ArticleCard({ item, feed, onOpen }: { item: FeedItem; feed: Feed; onOpe
   const texts = pagesLocalizationsOf(useUiContext());
   const picture = feed.picture(item.banner[0] ?? item.image);
   const cover = <NTitleCover title={item.title} showText={false} />;
-  const context = useUiContext();
-  const [isOpening, setOpening] = useState(false);
-  const open = async () => {
-    if (isOpening) return;
-    setOpening(true);
-    try {
-      await onOpen();
-    } finally {
-      if (context.mounted) setOpening(false);
-    }
-  };
+  const [isOpening, open] = useBusyPress(onOpen, item.title);
   return (
     <div {...usePress({ onTap: open })} className={styles.article} aria-busy={isOpening}>
       <Ink />

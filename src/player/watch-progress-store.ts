@@ -106,9 +106,14 @@ export class WatchProgressStore extends ChangeNotifier {
     return this.#progress.get(watchProgressKey(showId, episode))?.finished ?? false;
   }
 
+  /** What was played last of a show; null when that is nothing. */
+  lastOf(showId: string): WatchProgress | null {
+    return [...this.#progress.values()].findLast((entry) => entry.showId === showId) ?? null;
+  }
+
   /** The number of the episode that was played last; null for shows without episodes, and for new ones. */
   lastEpisodeOf(showId: string): number | null {
-    return [...this.#progress.values()].findLast((entry) => entry.showId === showId)?.episode ?? null;
+    return this.lastOf(showId)?.episode ?? null;
   }
 
   /** The newest entry of each show, the newest show first. Titles for adults are left out. */

@@ -50,7 +50,7 @@ export class VideoResumes extends ChangeNotifier {
   prepare({ id, name }: DriveFile, until = Number.POSITIVE_INFINITY): void {
     const last = this.#lastStopOf(id);
     if (!last || isReportingSuppressed()) return;
-    const own = WatchProgressStore.instance.history().find(({ showId }) => showId === id);
+    const own = WatchProgressStore.instance.lastOf(id);
     if (own && Math.min(own.updatedAt, until) >= last.at) return;
     const source = { progressKey: watchProgressKey(id), showId: id, title: name };
     WatchProgressStore.instance.record(source, last.duration, last.position, last.at);
