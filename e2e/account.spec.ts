@@ -21,7 +21,12 @@ async function signIn(app: Page, username: string, password: string): Promise<vo
 const generatedPassword = /^[\w-]{24}$/;
 const codeFrom = (cloud: TestCloud) => /\b\d{6}\b/.exec(cloud.lines.at(-1)!)![0];
 
-test("an account in one tap stays, and its password can be read until it is changed", async ({ app, host, page }) => {
+test("an account in one tap stays, and its password can be read until it is changed", async ({
+  app,
+  cloud,
+  host,
+  page,
+}) => {
   await openAccount(app);
   await button(app, "Create an account in one tap").tap();
   await button(app, "Show: Password").tap();
@@ -57,6 +62,15 @@ test("an account in one tap stays, and its password can be read until it is chan
   await signIn(app, username, password);
   await expect(app.getByText("Wrong username or password")).toBeVisible();
   await expect(app.getByLabel("Password", { exact: true })).toBeFocused();
+  // Who leaves the screen has given up, however late the server answers.
+  const answered = Promise.withResolvers<void>();
+  cloud.fail(/login\/password$/, { until: answered.promise }, 1);
+  await signIn(app, username, "a long password");
+  await button(app, "Back").tap();
+  answered.resolve();
+  const endedSessions = () => cloud.requests.filter((line) => line.endsWith("/logout")).length;
+  await expect.poll(endedSessions).toBe(2);
+  await openAccount(app);
   await signIn(app, username, "a long password");
   await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();
 });
