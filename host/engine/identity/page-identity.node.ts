@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { toldScreen } from "../../../src/platform/engine/told-traits.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { isHung } from "../chromium/endless-scripts.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import { disguiseScreen } from "./disguise-screen.ts";
@@ -20,6 +21,9 @@ const LATE_SIGNAL = `identity-${randomUUID()}`;
 const SHARE = `identity-${randomUUID()}`;
 /** The global function by which workers report reads; it is gone before their own scripts begin. */
 const REPORT = `identity-${randomUUID()}`;
+
+/** A page that is busy for longer doesn't hold up the next one. */
+const CONFIRM_MS = 500;
 
 /** What a page is shown of the engine's identity. */
 export interface PageIdentity {
@@ -67,7 +71,12 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     // The page stays where it is when the address is none.
     if (siteOf(url) !== "" && URL.canParse(url)) showAt(url);
   };
-  page.navigation.beforeLoad = expect;
+  page.navigation.beforeLoad = async (url) => {
+    expect(url);
+    // The next document may begin in another process, and Chromium takes along only what this one has confirmed. While
+    // another load waits for its server, no process answers.
+    if (!page.navigation.isWaiting) await isHung(target.session, CONFIRM_MS);
+  };
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
     if (frameId !== target.id || /sameDocument$/i.test(navigationType)) return;
     isUntouched = false;

@@ -54,8 +54,8 @@ export class PageNavigation {
   #hasArrived = false;
   /** The page still begins with the empty document in which the engine opened it. */
   #beginsEmpty: boolean;
-  /** Hears where the app sends the page before any server is asked. */
-  beforeLoad: (url: string) => void = () => {};
+  /** Hears where the app sends the page. No server is asked before it settles. */
+  beforeLoad: (url: string) => Promise<void> = async () => {};
 
   constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>) {
     this.#target = target;
@@ -135,9 +135,9 @@ export class PageNavigation {
   }
 
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
-  load(url: string): void {
+  async load(url: string): Promise<void> {
     this.#asked = this.#wanted = url;
-    this.beforeLoad(url);
+    await this.beforeLoad(url);
     this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
       ({ errorText, loaderId }) => {
         if (this.#wanted === url) this.#wanted = null;
@@ -150,13 +150,13 @@ export class PageNavigation {
     );
   }
 
-  reload(): void {
+  async reload(): Promise<void> {
     const { loader, url } = this.#document;
     // As long as there is no other document, Chromium would load the empty one in which the page begins.
     const missing = this.#lost ?? (url === "" ? this.#asked : null);
-    if (missing) this.load(missing);
+    if (missing) await this.load(missing);
     // Whoever sends a form again may order again.
-    else if (this.#requests.isAnswerToForm(loader)) this.load(url);
+    else if (this.#requests.isAnswerToForm(loader)) await this.load(url);
     else this.#target.session.post("Page.reload");
   }
 

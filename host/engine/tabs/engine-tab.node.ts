@@ -77,7 +77,7 @@ export class EngineTab implements PageTab {
     });
     if (this.#closed) return page.target.close();
     this.#show(page);
-    page.navigation.load(url);
+    await page.navigation.load(url);
   }
 
   /** Shows a file of the downloads in a page that can do nothing else; false when it can't be shown. */
@@ -89,7 +89,7 @@ export class EngineTab implements PageTab {
     else {
       this.#page?.leave();
       this.#show(page);
-      page.navigation.load(url);
+      await page.navigation.load(url);
     }
     return true;
   }
@@ -140,7 +140,7 @@ export class EngineTab implements PageTab {
 
   async reload(): Promise<void> {
     await this.#page?.prepareToLeave();
-    if (this.#page) this.#page.navigation.reload();
+    if (this.#page) await this.#page.navigation.reload();
     else if (this.#state.url) await this.load(this.#state.url);
   }
 
