@@ -71,6 +71,9 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await moreOf(app, "old.txt").tap();
   await button(app, "Select").first().tap();
   await row(app, "older.txt").tap();
+  for (const name of ["Move to…", "Delete", "Clear selection"]) {
+    await expect(button(app, name)).toBeInViewport({ ratio: 1 });
+  }
   // One connection breaks: what it was for stays selected.
   cloud.fail(/\/trash$/, { cut: "request" }, 1);
   await button(app, "Delete").tap();
