@@ -1,12 +1,21 @@
 import type { HttpHeaders } from "../platform/http.ts";
 
+/** What whoever asks for a download may say of it besides. They are kept with the task. */
+export interface DownloadHints {
+  readonly mimeType?: string;
+  /** The address of the quality that a stream is wanted in. */
+  readonly variant?: string;
+  /** Which file of the drive it is, and in what state. */
+  readonly driveFile?: string;
+}
+
 /** One task, as the worker sees it that loads it. */
 export interface DownloadJob {
   readonly id: string;
   readonly url: string;
   /** "file" or "hls": it has chosen the worker. */
   readonly kind: string;
-  /** What whoever asked for the download wants to be known, such as the "variant" of a stream. */
+  /** `DownloadHints` as they were stored, maybe by another version of the app. */
   readonly hints: Readonly<Record<string, unknown>>;
   /** Where the whole file must be in the end. Until then it may hold a part, which the next attempt finds again. */
   readonly outputFile: string;

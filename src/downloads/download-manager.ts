@@ -9,6 +9,7 @@ import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint, errorText, reportError } from "../toolkit/error-reporter.ts";
+import type { DownloadHints } from "./download-engine.ts";
 import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
 import { fileNamesFor, sanitizeDownloadFileName, withResultExtension } from "./download-file-name.ts";
 import { DownloadTask, type DownloadTaskView } from "./download-task.ts";
@@ -29,7 +30,7 @@ export interface DownloadSpec {
   readonly fileName: string;
   /** "file" when nothing is said, "hls" for a stream. */
   readonly kind?: string;
-  readonly hints?: Readonly<Record<string, unknown>>;
+  readonly hints?: DownloadHints;
   readonly headers?: Readonly<Record<string, string>>;
   readonly pageUrl?: string | null;
   readonly tabId?: number | null;
@@ -100,7 +101,7 @@ export class DownloadManager extends ChangeNotifier {
   }
 
   /** The newest task that was enqueued with this hint. */
-  latestWith(hint: string, value: unknown): DownloadTaskView | null {
+  latestWith(hint: keyof DownloadHints, value: string): DownloadTaskView | null {
     const task = [...this.#tasks.values()].findLast(({ hints }) => hints[hint] === value);
     return (task && this.#views.get(task.id)) ?? null;
   }

@@ -108,7 +108,7 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   const mimeType = contentType || mimeTypeForFileName(name);
   const id = await enqueueDownload(name, partitionOf(drive), url, {
     size: size > 0 ? size : null,
-    hints: { [DRIVE_FILE]: versionOf(drive, file), ...(mimeType && { mimeType }) },
+    hints: { driveFile: versionOf(drive, file), ...(mimeType && { mimeType }) },
   });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
@@ -119,9 +119,6 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   tellOfFile(context, name, isStarted ? "started" : "refused");
   if (id) void showWhenThere(context, id, name);
 }
-
-/** The hint of a download that says which file of the drive it is. */
-const DRIVE_FILE = "driveFile";
 
 /** Another one when the file has changed in the drive. What belongs to incognito tabs is of no use to others. */
 function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
@@ -136,7 +133,7 @@ function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
 async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
   const manager = await downloadManager();
   await manager?.verifyCompletedFiles();
-  const task = manager?.latestWith(DRIVE_FILE, versionOf(drive, file));
+  const task = manager?.latestWith("driveFile", versionOf(drive, file));
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
   if (task.state === "completed") await showOrTell(context, task);
   else {
