@@ -1,10 +1,10 @@
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { ApiException } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { NCodeField } from "../kit/content/code-field.tsx";
-import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
-import { NTextField } from "../kit/content/text-field.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NCodeField } from "../kit/content/controls/code-field.tsx";
+import { NTextField } from "../kit/content/controls/text-field.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";

@@ -1,8 +1,8 @@
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NBadge } from "../kit/content/badges.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NBadge } from "../kit/content/rows/badges.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { runAction } from "../kit/press.tsx";

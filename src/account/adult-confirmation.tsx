@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NBadge } from "../kit/content/badges.tsx";
-import { NCheckRow } from "../kit/content/check-row.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NCheckRow } from "../kit/content/controls/check-row.tsx";
+import { NBadge } from "../kit/content/rows/badges.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { controlLabelsOf } from "../kit/control-labels.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import type { NHue } from "../brand/brand-palette.ts";
-import { NIconTile } from "../kit/content/icon-tile.tsx";
+import { NIconTile } from "../kit/content/rows/icon-tile.tsx";
 import type { Glyph } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { writeClipboard } from "../platform/engine/view/app-clipboard.tsx";

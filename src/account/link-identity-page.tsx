@@ -1,7 +1,7 @@
 import { hasErrorCode } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";

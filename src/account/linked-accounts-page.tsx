@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useRef } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { Refreshable } from "../kit/content/refreshable.tsx";
+import { Refreshable } from "../kit/content/lists/refreshable.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NLoadStateView } from "../kit/shells/load-state-view.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";

@@ -1,6 +1,6 @@
 import { hasErrorCode } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { actionErrorText } from "./account-error-texts.ts";

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { formatIsoDate } from "../formats/dates.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { controlLabelsOf } from "../kit/control-labels.ts";
 import { Dialog, showDialog } from "../kit/overlays/dialogs.tsx";
 import { DateLists, numbersFrom } from "../toolkit/date-lists.tsx";

@@ -1,4 +1,4 @@
-import { CircularProgress } from "../kit/content/circular-progress.tsx";
+import { CircularProgress } from "../kit/content/controls/circular-progress.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { type PressAction, runAction } from "../kit/press.tsx";
 import styles from "./quiet-button.module.css";

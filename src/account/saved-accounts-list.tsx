@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { ApiException, isRefreshTokenRejected } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";

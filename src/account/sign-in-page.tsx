@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import { NLoadStateView } from "../kit/shells/load-state-view.tsx";

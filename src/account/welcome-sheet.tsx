@@ -1,7 +1,7 @@
 import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";

@@ -8,7 +8,7 @@ import { openDownloadsPage } from "../downloads/downloads-page.tsx";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { openDrivePage } from "../drive/open-drive-page.tsx";
 import { aiSearchSection } from "../extensions/ai-search-section.tsx";
-import { openChannelPage } from "../home/channel-feed-page.tsx";
+import { openChannelPage } from "../home/channels/channel-feed-page.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { openBookmarksPage } from "../library/bookmarks-screen.tsx";

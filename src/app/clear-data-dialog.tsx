@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { type AppServices, appServices, type BrowsingDataKind } from "../data/app-services.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NCheckRow } from "../kit/content/check-row.tsx";
-import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NCheckRow } from "../kit/content/controls/check-row.tsx";
+import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { toastPresenterOf } from "../kit/overlays/toasts.tsx";

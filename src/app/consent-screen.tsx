@@ -1,8 +1,8 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import type { NHue } from "../brand/brand-palette.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import type { Glyph } from "../kit/glyphs.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { pushPage } from "../kit/shells/push-page.ts";

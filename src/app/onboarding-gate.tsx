@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import type { NMascotMood } from "../kit/kit-enumerations.ts";
 import type { PressAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";

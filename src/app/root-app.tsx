@@ -5,7 +5,7 @@ import { appLocale, localeForLanguageTag } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { BrowserPage } from "../browser/browser-page.tsx";
-import { openFeedDetail } from "../home/open-title.tsx";
+import { openFeedDetail } from "../home/title-page/open-title.tsx";
 import { AppRootWrapper } from "../kit/art/ambient-motion.tsx";
 import { RemoteTabsKey } from "../sync/remote-tabs-page.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";

@@ -25,8 +25,8 @@ import { restoreLocalPageOrigins, startExtensionsAtLaunch } from "../extensions/
 import { startFeed } from "../feed/feed.ts";
 import { FeedCollections } from "../feed/feed-collections.ts";
 import { HomeChannels } from "../feed/home-channels.ts";
-import { HomeFeeds } from "../home/home-feed.ts";
 import { type HomeParts, startHome } from "../home/start-home.ts";
+import { HomeFeeds } from "../home/titles/home-feed.ts";
 import { type Member, startMember } from "../member/start-member.ts";
 import { appFilesDir, connectAppShell, fetchDeviceInfo } from "../platform/app-shell.ts";
 import type { EngineCapabilities } from "../platform/engine/engine-messages.ts";

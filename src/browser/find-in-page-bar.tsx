@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { appLocalizationsOf } from "../base/localizations.ts";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { runAction } from "../kit/press.tsx";
 import { NBarSurface } from "../kit/shells/selection-bar.tsx";

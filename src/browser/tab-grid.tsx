@@ -1,5 +1,5 @@
 import { memo, useLayoutEffect, useRef, useState } from "react";
-import { TabCard } from "../kit/content/tab-card.tsx";
+import { TabCard } from "../kit/content/tiles/tab-card.tsx";
 import { runAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import type { BrowserTab } from "../tabs/browser-tab.ts";

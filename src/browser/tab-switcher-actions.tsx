@@ -1,8 +1,8 @@
 import { isWebPageUrl } from "../addresses/page-kinds.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import type { PinResult } from "../data/speed-dial-site.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";

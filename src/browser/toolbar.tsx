@@ -1,5 +1,5 @@
 import { appLocalizationsOf } from "../base/localizations.ts";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { Ink } from "../kit/ink.tsx";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";

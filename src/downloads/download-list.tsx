@@ -1,9 +1,9 @@
 import { memo } from "react";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { fileKindOf } from "../formats/file-kind.ts";
-import { NDownloadRow } from "../kit/content/download-row.tsx";
-import { useGrowingCount } from "../kit/content/growing-list.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { useGrowingCount } from "../kit/content/lists/growing-list.tsx";
+import { NDownloadRow } from "../kit/content/rows/download-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { DownloadActionHandler } from "./download-actions.tsx";

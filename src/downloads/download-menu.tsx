@@ -1,8 +1,8 @@
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { fileKindOf } from "../formats/file-kind.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
-import { NListTile } from "../kit/content/list-tile.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
+import { NListTile } from "../kit/content/rows/list-tile.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "../kit/overlays/anchored-menu.tsx";

@@ -1,6 +1,6 @@
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";

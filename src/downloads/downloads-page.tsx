@@ -1,10 +1,10 @@
 import { type ReactNode, useMemo, useRef, useState } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { formatByteSize } from "../formats/format-size.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NSearchField } from "../kit/content/search-field.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import { NUnderlineTabs } from "../kit/content/underline-tabs.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { NSearchField } from "../kit/content/controls/search-field.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { NUnderlineTabs } from "../kit/content/controls/underline-tabs.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { menuAnchor, showAnchoredMenu } from "../kit/overlays/anchored-menu.tsx";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";

@@ -1,6 +1,6 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned } from "../toolkit/use-value.ts";

@@ -1,7 +1,7 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useTheme } from "../kit/use-theme.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";

@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
-import { NListTile } from "../kit/content/list-tile.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
+import { NListTile } from "../kit/content/rows/list-tile.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import type { PressAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";

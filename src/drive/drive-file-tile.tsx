@@ -1,5 +1,5 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";

@@ -1,4 +1,4 @@
-import { DriveFileList, type DrivePageRequest, type DrivePageResult } from "../kit/content/drive-file-list.ts";
+import { DriveFileList, type DrivePageRequest, type DrivePageResult } from "../kit/content/lists/drive-file-list.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { DriveApi, DriveFileStats } from "./drive-api.ts";
 import type { DriveFile, DriveSortKey, DriveSortOrder } from "./drive-file.ts";

@@ -1,10 +1,10 @@
 import { useState } from "react";
 import { closePage } from "../account/account-route.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
-import { NSearchField } from "../kit/content/search-field.tsx";
+import { NSearchField } from "../kit/content/controls/search-field.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
 import { systemClock, type Timer } from "../toolkit/clock.ts";

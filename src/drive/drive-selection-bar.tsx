@@ -1,5 +1,5 @@
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { NBottomBar } from "../kit/overlays/bottom-bar.tsx";
 import { NSelectionBar } from "../kit/shells/selection-bar.tsx";

@@ -1,8 +1,8 @@
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { systemClock } from "../toolkit/clock.ts";

@@ -1,10 +1,10 @@
 import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NPagedListView } from "../kit/content/paged-list-view.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showActionSheet } from "../kit/overlays/action-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";

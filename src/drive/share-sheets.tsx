@@ -1,6 +1,6 @@
 import { counted } from "../base/counted.ts";
 import { driveLocalizationsOf } from "../base/localizations.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { controlLabelsOf } from "../kit/control-labels.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { showActionSheet } from "../kit/overlays/action-sheet.tsx";

@@ -1,4 +1,4 @@
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
 import type { NSheetSubject } from "../kit/overlays/action-sheet.tsx";
 import { type DriveFile, driveFileSubtitle, driveKindOf } from "./drive-file.ts";
 import { driveThumbnailOf } from "./drive-thumbnail.ts";

@@ -4,7 +4,7 @@ import { servePages, TestEngine } from "../../host/engine/test-engine.node.ts";
 import { openTestDevice } from "../account/test-device.node.ts";
 import { activityHubUrl } from "../addresses/activity-section.ts";
 import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
-import type { HomeFeeds } from "../home/home-feed.ts";
+import type { HomeFeeds } from "../home/titles/home-feed.ts";
 import { startMember } from "../member/start-member.ts";
 import { cloudPlaceIn } from "../platform/cloud-place.node.ts";
 import { linkedMessengers } from "../platform/message-link.ts";

@@ -2,7 +2,7 @@ import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { extensionOriginOf } from "../addresses/page-kinds.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { encodeBase64 } from "../formats/base64.ts";
-import { NInfoRow } from "../kit/content/info-row.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";

@@ -1,6 +1,6 @@
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { EpisodePager } from "../kit/content/episode-pager.tsx";
-import { NListFooter } from "../kit/content/list-footer.tsx";
+import { NListFooter } from "../kit/content/lists/list-footer.tsx";
+import { EpisodePager } from "../kit/content/titles/episode-pager.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { EPISODES_PER_PAGE, type EpisodeList } from "./episode-list.ts";

@@ -4,7 +4,7 @@ import type { PlacementItem } from "../feed/ads/placement.ts";
 import type { Feed } from "../feed/feed.ts";
 import { FeedImage } from "../feed/feed-item.ts";
 import type { AdHostState } from "./ad-host-state.ts";
-import type { FeedInsert } from "./feed-list.tsx";
+import type { FeedInsert } from "./titles/feed-list.tsx";
 
 const HEIGHT = 96;
 /** How many rows of titles come first. */

@@ -5,20 +5,20 @@ import type { Feed } from "../feed/feed.ts";
 import type { FeedChannel } from "../feed/feed-channel.ts";
 import type { FeedItem } from "../feed/feed-item.ts";
 import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../feed/home-channels.ts";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
-import { NUnderlineTabs } from "../kit/content/underline-tabs.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { NUnderlineTabs } from "../kit/content/controls/underline-tabs.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { useTheme } from "../kit/use-theme.tsx";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../toolkit/use-value.ts";
-import { openChannelManager } from "./channel-manager-page.tsx";
-import { ChannelTitles } from "./channel-titles.tsx";
-import { ContinueWatching } from "./continue-watching.tsx";
-import type { FeedInsert } from "./feed-list.tsx";
-import type { HomeFeed, HomeFeeds } from "./home-feed.ts";
+import { openChannelManager } from "./channels/channel-manager-page.tsx";
+import { ChannelTitles } from "./channels/channel-titles.tsx";
 import styles from "./home-feed-section.module.css";
 import { scrollerOf } from "./scroller-of.tsx";
+import { ContinueWatching } from "./titles/continue-watching.tsx";
+import type { FeedInsert } from "./titles/feed-list.tsx";
+import type { HomeFeed, HomeFeeds } from "./titles/home-feed.ts";
 
 /** The feed of a tab's home page, as the person has left it; null where there is none. */
 export function useHomeFeed(

@@ -19,10 +19,10 @@ import { useNotifier, useOwned, useValue } from "../toolkit/use-value.ts";
 import { BrandGradientTitle } from "./brand-gradient-title.tsx";
 import styles from "./home-header.module.css";
 import type { HomeLayout, HomeModuleFlags } from "./home-layout.ts";
-import { HomeSearchBar, type HomeSearchBarProps, useSearchPageState } from "./home-search-bar.tsx";
-import { SearchLynx } from "./search-lynx.tsx";
-import { TrendingChipsState } from "./trending-chips-state.ts";
-import { TrendingStrip } from "./trending-strip.tsx";
+import { HomeSearchBar, type HomeSearchBarProps, useSearchPageState } from "./search/home-search-bar.tsx";
+import { SearchLynx } from "./search/search-lynx.tsx";
+import { TrendingChipsState } from "./search/trending-chips-state.ts";
+import { TrendingStrip } from "./search/trending-strip.tsx";
 
 export interface HomeHeaderProps {
   readonly layout: HomeLayout;

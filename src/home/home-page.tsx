@@ -14,19 +14,19 @@ import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import { useNotifier, useOwned } from "../toolkit/use-value.ts";
 import { AdHostState } from "./ad-host-state.ts";
 import { adRows } from "./ad-row.tsx";
-import { openCollectionsPage } from "./collections-page.tsx";
-import { EditingSheet } from "./editing-sheet.tsx";
-import { FeaturedTitles } from "./featured-titles.tsx";
-import type { HomeEntry } from "./home-entry.ts";
+import { HomeRail } from "./channels/home-rail.tsx";
 import { HomeFeedSection, useHomeFeed, useVisibleChannels } from "./home-feed-section.tsx";
 import { ImmersiveHeader, StandardHeader } from "./home-header.tsx";
 import { HomeModuleFlags } from "./home-layout.ts";
 import styles from "./home-page.module.css";
-import { HomeRail } from "./home-rail.tsx";
 import type { HomeTask } from "./home-task.ts";
-import { openTitle, playTitleFrom } from "./open-title.tsx";
-import { ShortcutsSection } from "./shortcuts-section.tsx";
+import { EditingSheet } from "./shortcuts/editing-sheet.tsx";
+import type { HomeEntry } from "./shortcuts/home-entry.ts";
+import { ShortcutsSection } from "./shortcuts/shortcuts-section.tsx";
 import type { HomeParts } from "./start-home.ts";
+import { openTitle, playTitleFrom } from "./title-page/open-title.tsx";
+import { openCollectionsPage } from "./titles/collections-page.tsx";
+import { FeaturedTitles } from "./titles/featured-titles.tsx";
 
 export interface HomePageProps {
   readonly parts: HomeParts;

@@ -15,9 +15,9 @@ import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { HomeAds } from "./ad-host-state.ts";
 import { HomeConfigService } from "./home-config.ts";
-import type { HomeFeeds } from "./home-feed.ts";
 import { HomeLayout } from "./home-layout.ts";
-import { HomeShortcuts } from "./home-shortcuts.ts";
+import { HomeShortcuts } from "./shortcuts/home-shortcuts.ts";
+import type { HomeFeeds } from "./titles/home-feed.ts";
 
 /** What lives as long as the app and stands behind every home page. */
 export interface HomeParts {

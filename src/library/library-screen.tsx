@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NSearchField } from "../kit/content/search-field.tsx";
+import { NSearchField } from "../kit/content/controls/search-field.tsx";
 import type { Glyph } from "../kit/glyphs.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { NLoadStateView } from "../kit/shells/load-state-view.tsx";

@@ -15,11 +15,11 @@ import { type ActivitySection, activityHubUrl, memberHubUrl } from "../addresses
 import { formatDate } from "../base/format-time.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
-import { NActionButton } from "../kit/content/action-button.tsx";
-import { NBadge, NCountBadge } from "../kit/content/badges.tsx";
-import { NInfoRow } from "../kit/content/info-row.tsx";
-import { NListGroup } from "../kit/content/list-group.tsx";
-import { Refreshable } from "../kit/content/refreshable.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
+import { Refreshable } from "../kit/content/lists/refreshable.tsx";
+import { NBadge, NCountBadge } from "../kit/content/rows/badges.tsx";
+import { NInfoRow } from "../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { runAction } from "../kit/press.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";

@@ -1,5 +1,5 @@
-import { cursorPagedController } from "../kit/content/cursor-paged-controller.ts";
-import type { PagedListController } from "../kit/content/paged-list-controller.ts";
+import { cursorPagedController } from "../kit/content/lists/cursor-paged-controller.ts";
+import type { PagedListController } from "../kit/content/lists/paged-list-controller.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { MemberApi } from "./member-api.ts";
 import type { MemberMessage } from "./member-records.ts";

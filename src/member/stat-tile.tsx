@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { NSurfaceCard } from "../kit/content/surface-card.tsx";
+import { NSurfaceCard } from "../kit/content/tiles/surface-card.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { type PressAction, usePress } from "../kit/press.tsx";
 import styles from "./stat-tile.module.css";

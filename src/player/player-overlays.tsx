@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { NSpinner } from "../kit/art/spinner.tsx";
-import { NActionButton } from "../kit/content/action-button.tsx";
+import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { type Glyph, glyphs } from "../kit/glyphs.ts";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";

@@ -1,5 +1,5 @@
 import { EpisodePicker } from "../feed/episode-picker.tsx";
-import { NSectionLabel } from "../kit/content/list-group.tsx";
+import { NSectionLabel } from "../kit/content/rows/list-group.tsx";
 import { NOptionSheet } from "../kit/overlays/option-sheet.tsx";
 import type { PopupBuilder } from "../kit/overlays/popup.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";

@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { NCoverImage } from "../kit/content/cover-image.tsx";
-import { NScrollHints } from "../kit/content/scroll-hints.tsx";
-import { NTitleCover } from "../kit/content/title-cover.tsx";
+import { NScrollHints } from "../kit/content/lists/scroll-hints.tsx";
+import { NCoverImage } from "../kit/content/titles/cover-image.tsx";
+import { NTitleCover } from "../kit/content/titles/title-cover.tsx";
 import { NIcon } from "../kit/icon.tsx";
 import { Ink } from "../kit/ink.tsx";
 import { runAction } from "../kit/press.tsx";

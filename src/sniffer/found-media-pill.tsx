@@ -1,5 +1,5 @@
 import { snifferLocalizationsOf } from "../base/localizations.ts";
-import { NNoticePill } from "../kit/content/notice-pill.tsx";
+import { NNoticePill } from "../kit/content/rows/notice-pill.tsx";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";

@@ -1,4 +1,4 @@
-import { NListRow } from "../kit/content/file-thumbnail.tsx";
+import { NListRow } from "../kit/content/rows/file-thumbnail.tsx";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";

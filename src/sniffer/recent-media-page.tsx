@@ -2,9 +2,9 @@ import { pagesLocalizationsOf, snifferLocalizationsOf } from "../base/localizati
 import { pageOpener } from "../base/page-opener.ts";
 import { join, timeTextOf } from "../downloads/download-texts.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
-import { NListGroup } from "../kit/content/list-group.tsx";
-import { NListTile } from "../kit/content/list-tile.tsx";
-import { NToolbarButton } from "../kit/content/toolbar-button.tsx";
+import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
+import { NListGroup } from "../kit/content/rows/list-group.tsx";
+import { NListTile } from "../kit/content/rows/list-tile.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";

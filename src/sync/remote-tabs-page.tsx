@@ -6,7 +6,7 @@ import { accountPage } from "../account/account-route.tsx";
 import { useAccountManager } from "../account/account-scope.tsx";
 import { accountText } from "../account/account-texts.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
-import { NNoticeBanner } from "../kit/content/notice-banner.tsx";
+import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";
 import { showActionSheet } from "../kit/overlays/action-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";

@@ -1,5 +1,5 @@
 import { appServices } from "../data/app-services.ts";
-import { NPictureTile, type PictureTileLook } from "../kit/content/picture-tile.tsx";
+import { NPictureTile, type PictureTileLook } from "../kit/content/tiles/picture-tile.tsx";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type PictureSource, pictureAt } from "../toolkit/picture-cache.ts";
 import { useSelected } from "../toolkit/use-value.ts";

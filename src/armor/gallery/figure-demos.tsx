@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
 import { DemoPage, State } from "../../kit/gallery/demo-page.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { autoIdentity, realIdentity } from "../armor-identity.ts";

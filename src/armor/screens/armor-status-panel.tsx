@@ -1,7 +1,7 @@
 import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
 import { BrandPack } from "../../brand/brand-pack.ts";
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
-import { Switch } from "../../kit/content/switch.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
+import { Switch } from "../../kit/content/controls/switch.tsx";
 import { showAdaptiveSheet } from "../../kit/overlays/sheets.tsx";
 import { toastPresenterOf } from "../../kit/overlays/toasts.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";

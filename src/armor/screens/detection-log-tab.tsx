@@ -1,8 +1,8 @@
 import { useMemo, useState } from "react";
 import { counted } from "../../base/counted.ts";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
-import { NSearchField } from "../../kit/content/search-field.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
+import { NSearchField } from "../../kit/content/controls/search-field.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";

@@ -1,5 +1,5 @@
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";

@@ -1,4 +1,4 @@
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
 import type { Glyph } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import type { PressAction } from "../../kit/press.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
 import { type ArmorIdentity, autoIdentity, realIdentity } from "../armor-identity.ts";

@@ -1,6 +1,6 @@
 import { useId, useState } from "react";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NDesktopButton } from "../../kit/content/desktop-button.tsx";
+import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { NFastScroller } from "../../kit/content/fast-scroller.tsx";
-import { Refreshable } from "../../kit/content/refreshable.tsx";
-import { highestElement } from "../../kit/content/scroll-scale.ts";
+import { NFastScroller } from "../../kit/content/lists/fast-scroller.tsx";
+import { Refreshable } from "../../kit/content/lists/refreshable.tsx";
+import { highestElement } from "../../kit/content/lists/scroll-scale.ts";
 import { useTheme } from "../../kit/use-theme.tsx";
 import type { PictureSize } from "../../toolkit/picture-cache.ts";
 import { useOwned, useSelected, useValue } from "../../toolkit/use-value.ts";

@@ -1,7 +1,7 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../../base/localizations.ts";
-import { BusyCover } from "../../kit/content/busy-cover.tsx";
-import { fileKindIcons, thumbDecodeWidth } from "../../kit/content/file-kinds.ts";
+import { BusyCover } from "../../kit/content/controls/busy-cover.tsx";
+import { fileKindIcons, thumbDecodeWidth } from "../../kit/content/rows/file-kinds.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";

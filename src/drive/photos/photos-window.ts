@@ -1,4 +1,4 @@
-import { ScrollScale } from "../../kit/content/scroll-scale.ts";
+import { ScrollScale } from "../../kit/content/lists/scroll-scale.ts";
 import { ChangeNotifier, ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { type Clock, systemClock, type Timer } from "../../toolkit/clock.ts";
 import type { PhotoGridLayout } from "./photos-layout.ts";

@@ -1,6 +1,6 @@
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { NProgressBar } from "../../kit/content/progress-bar.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NProgressBar } from "../../kit/content/rows/progress-bar.tsx";
 import { controlLabelsOf } from "../../kit/control-labels.ts";
 import { Dialog } from "../../kit/overlays/dialogs.tsx";
 import { pushPopup } from "../../kit/overlays/popup.tsx";

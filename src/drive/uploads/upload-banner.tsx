@@ -1,6 +1,6 @@
 import { counted } from "../../base/counted.ts";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { NProgressBar } from "../../kit/content/progress-bar.tsx";
+import { NProgressBar } from "../../kit/content/rows/progress-bar.tsx";
 import { Ink } from "../../kit/ink.tsx";
 import { usePress } from "../../kit/press.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";

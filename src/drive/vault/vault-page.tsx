@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { hasErrorCode } from "../../backend/api-exception.ts";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { NTextField } from "../../kit/content/text-field.tsx";
-import { useProblem } from "../../kit/content/use-problem.ts";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NTextField } from "../../kit/content/controls/text-field.tsx";
+import { useProblem } from "../../kit/content/controls/use-problem.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { NPageScaffold } from "../../kit/shells/page-scaffold.tsx";

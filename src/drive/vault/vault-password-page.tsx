@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { closePage } from "../../account/account-route.tsx";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { NTextField } from "../../kit/content/text-field.tsx";
-import { useProblem } from "../../kit/content/use-problem.ts";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NTextField } from "../../kit/content/controls/text-field.tsx";
+import { useProblem } from "../../kit/content/controls/use-problem.ts";
 import { showToast } from "../../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../../kit/shells/page-scaffold.tsx";
 import { vaultClear } from "../../platform/app-shell.ts";

@@ -1,4 +1,4 @@
-import { NPosterCard } from "../../kit/content/poster-card.tsx";
+import { NPosterCard } from "../../kit/content/titles/poster-card.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { useSelected } from "../../toolkit/use-value.ts";
 import type { DriveFile } from "../drive-file.ts";

@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { useGrowingCount } from "../../kit/content/growing-list.tsx";
-import { NSectionLabel } from "../../kit/content/list-group.tsx";
-import { NNoticeBanner } from "../../kit/content/notice-banner.tsx";
-import { NPosterCard } from "../../kit/content/poster-card.tsx";
-import { Refreshable } from "../../kit/content/refreshable.tsx";
+import { useGrowingCount } from "../../kit/content/lists/growing-list.tsx";
+import { Refreshable } from "../../kit/content/lists/refreshable.tsx";
+import { NSectionLabel } from "../../kit/content/rows/list-group.tsx";
+import { NNoticeBanner } from "../../kit/content/rows/notice-banner.tsx";
+import { NPosterCard } from "../../kit/content/titles/poster-card.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { showToast } from "../../kit/overlays/toasts.tsx";
 import { NLoadStateView } from "../../kit/shells/load-state-view.tsx";

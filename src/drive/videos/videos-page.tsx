@@ -1,9 +1,9 @@
 import { type ReactNode, useRef, useState } from "react";
 import { driveLocalizationsOf } from "../../base/localizations.ts";
-import { cursorPagedController } from "../../kit/content/cursor-paged-controller.ts";
-import { NHorizontalStrip } from "../../kit/content/horizontal-strip.tsx";
-import { NSectionLabel } from "../../kit/content/list-group.tsx";
-import { NPagedListView } from "../../kit/content/paged-list-view.tsx";
+import { cursorPagedController } from "../../kit/content/lists/cursor-paged-controller.ts";
+import { NPagedListView } from "../../kit/content/lists/paged-list-view.tsx";
+import { NSectionLabel } from "../../kit/content/rows/list-group.tsx";
+import { NHorizontalStrip } from "../../kit/content/titles/horizontal-strip.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NSegmentedTabs } from "../../kit/shells/segmented-tabs.tsx";
 import { useTextScale, useTheme } from "../../kit/use-theme.tsx";

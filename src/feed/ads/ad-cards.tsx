@@ -1,5 +1,5 @@
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NCoverImage } from "../../kit/content/cover-image.tsx";
+import { NCoverImage } from "../../kit/content/titles/cover-image.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";

@@ -1,7 +1,7 @@
 import { appForeground } from "../../base/app-foreground.ts";
 import { AnimationController } from "../../toolkit/animation-controller.ts";
 import { FrameTicker } from "../../toolkit/frame-ticker.ts";
-import type { NCountdown } from "../content/countdown.ts";
+import type { NCountdown } from "../content/controls/countdown.ts";
 import { NParticleBurst } from "./particle-burst.ts";
 
 const CELEBRATION_MS = 900;

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NActionButton } from "../content/action-button.tsx";
-import { NIconTile } from "../content/icon-tile.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
+import { NIconTile } from "../content/rows/icon-tile.tsx";
 import { glyphs } from "../glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../overlays/action-sheet.tsx";
 import { DemoPage, State } from "./demo-page.tsx";

@@ -14,7 +14,7 @@ import { NFlowingGradientText } from "../art/flowing-gradient-text.tsx";
 import { NSkeletonShimmer } from "../art/skeleton-shimmer.tsx";
 import { NSpinner } from "../art/spinner.tsx";
 import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { useTheme } from "../use-theme.tsx";

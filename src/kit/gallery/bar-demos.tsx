@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
 import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";

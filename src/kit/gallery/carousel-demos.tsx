@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { NActionButton } from "../content/action-button.tsx";
-import { NHeroCarousel, type PreviewRequest } from "../content/hero-carousel.tsx";
-import type { HeroSlide } from "../content/hero-slide.ts";
-import { NPreviewBox } from "../content/preview-box.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
+import { NHeroCarousel, type PreviewRequest } from "../content/titles/hero-carousel.tsx";
+import type { HeroSlide } from "../content/titles/hero-slide.ts";
+import { NPreviewBox } from "../content/titles/preview-box.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 import { lostPicture, scene } from "./scenes.ts";
 

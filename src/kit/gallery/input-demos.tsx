@@ -1,12 +1,12 @@
 import { type ReactNode, useState } from "react";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NCodeField } from "../content/code-field.tsx";
-import { NCountdownButton } from "../content/countdown-button.tsx";
-import { OmniboxField } from "../content/omnibox-field.tsx";
-import { NSearchField } from "../content/search-field.tsx";
-import { NTextField } from "../content/text-field.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NCodeField } from "../content/controls/code-field.tsx";
+import { NCountdownButton } from "../content/controls/countdown-button.tsx";
+import { OmniboxField } from "../content/controls/omnibox-field.tsx";
+import { NSearchField } from "../content/controls/search-field.tsx";
+import { NTextField } from "../content/controls/text-field.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
 import { glyphs } from "../glyphs.ts";
 import { showToast } from "../overlays/toasts.tsx";
 import { DemoPage, State } from "./demo-page.tsx";

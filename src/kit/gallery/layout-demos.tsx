@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NInfoRow } from "../content/info-row.tsx";
-import { NListTile } from "../content/list-tile.tsx";
-import { NTextField } from "../content/text-field.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NTextField } from "../content/controls/text-field.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
+import { NInfoRow } from "../content/rows/info-row.tsx";
+import { NListTile } from "../content/rows/list-tile.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NAdaptiveNavigation } from "../shells/adaptive-navigation.tsx";
 import { NPageScaffold } from "../shells/page-scaffold.tsx";

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { NMascotImage } from "../art/mascot-image.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import type { NMascotMood } from "../kit-enumerations.ts";
 import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";
 import { DemoPage, State } from "./demo-page.tsx";

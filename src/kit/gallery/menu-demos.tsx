@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { menuAnchor, menuSeparator, type NSheetAction, showAnchoredMenu } from "../overlays/anchored-menu.tsx";

@@ -10,8 +10,8 @@ import { NavigatorView } from "../../toolkit/navigator.tsx";
 import { installPageDevice } from "../../toolkit/page-device.tsx";
 import { Provide, useUiContext } from "../../toolkit/ui-context.tsx";
 import { useValue } from "../../toolkit/use-value.ts";
-import { NInfoRow } from "../content/info-row.tsx";
-import { NListGroup } from "../content/list-group.tsx";
+import { NInfoRow } from "../content/rows/info-row.tsx";
+import { NListGroup } from "../content/rows/list-group.tsx";
 import "./gallery.css";
 
 export type Demos = Readonly<Record<string, () => ReactNode>>;

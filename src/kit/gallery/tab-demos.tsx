@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
-import { NActionButton } from "../content/action-button.tsx";
-import { NDockItem } from "../content/dock-item.tsx";
-import { NTabStrip } from "../content/tab-strip.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
-import { NUnderlineTabs } from "../content/underline-tabs.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
+import { NDockItem } from "../content/controls/dock-item.tsx";
+import { NTabStrip } from "../content/controls/tab-strip.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
+import { NUnderlineTabs } from "../content/controls/underline-tabs.tsx";
 import { glyphs } from "../glyphs.ts";
 import { DemoPage, State } from "./demo-page.tsx";
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import type { NToastTone } from "../kit-enumerations.ts";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
 import { NToastView, showToast, toastPresenterOf } from "../overlays/toasts.tsx";

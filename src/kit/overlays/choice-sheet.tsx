@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import type { UiContext } from "../../toolkit/ui-context.ts";
-import { NListTile } from "../content/list-tile.tsx";
+import { NListTile } from "../content/rows/list-tile.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { type PressAction, runAction } from "../press.tsx";

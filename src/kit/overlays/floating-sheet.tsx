@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
 import { takeFirstFocus } from "./first-focus.tsx";

@@ -4,7 +4,7 @@ import { skinTokensOf } from "../../theme/app-theme.ts";
 import { cssShadows } from "../../theme/box-shadow.ts";
 import { backdropFilter } from "../../theme/theme-css.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NScrollHints } from "../content/scroll-hints.tsx";
+import { NScrollHints } from "../content/lists/scroll-hints.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from "react";
-import { NListTile } from "../content/list-tile.tsx";
+import { NListTile } from "../content/rows/list-tile.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import styles from "./option-sheet.module.css";

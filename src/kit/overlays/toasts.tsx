@@ -7,7 +7,7 @@ import { onNextFrame } from "../../toolkit/frame-ticker.ts";
 import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts";
 import { useValue } from "../../toolkit/use-value.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import { type Glyph, glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import type { NMascotMood, NToastTone } from "../kit-enumerations.ts";

@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from "react";
-import { NCountBadge } from "../content/badges.tsx";
+import { NCountBadge } from "../content/rows/badges.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { CircularProgress } from "../content/circular-progress.tsx";
+import { CircularProgress } from "../content/controls/circular-progress.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { Ink } from "../ink.tsx";
 import { type PressAction, usePress } from "../press.tsx";

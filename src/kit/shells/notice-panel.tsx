@@ -1,8 +1,8 @@
 import { cssColor, withOpacity } from "../../base/color.ts";
 import { currentPalette } from "../../brand/brand-palette.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
-import { NActionButton } from "../content/action-button.tsx";
-import { NBadge } from "../content/badges.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
+import { NBadge } from "../content/rows/badges.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import type { PressAction } from "../press.tsx";

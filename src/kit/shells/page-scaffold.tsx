@@ -3,7 +3,7 @@ import { cssColor } from "../../base/color.ts";
 import { skinTokensOf } from "../../theme/app-theme.ts";
 import { contextKey } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { NToolbarButton } from "../content/toolbar-button.tsx";
+import { NToolbarButton } from "../content/controls/toolbar-button.tsx";
 import { controlLabelsOf } from "../control-labels.ts";
 import { glyphs } from "../glyphs.ts";
 import type { PressAction } from "../press.tsx";

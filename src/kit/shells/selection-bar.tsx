@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { NDesktopButton } from "../content/desktop-button.tsx";
+import { NDesktopButton } from "../content/controls/desktop-button.tsx";
 import { type Glyph, glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";

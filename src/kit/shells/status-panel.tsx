@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { NMascotImage } from "../art/mascot-image.tsx";
-import { NActionButton } from "../content/action-button.tsx";
+import { NActionButton } from "../content/controls/action-button.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import type { NMascotMood } from "../kit-enumerations.ts";

@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { NActionButton } from "../../kit/content/action-button.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
 import type { PressAction } from "../../kit/press.tsx";
 import styles from "./answer-sheet.module.css";
 

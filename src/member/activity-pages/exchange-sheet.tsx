@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import { NMascotImage } from "../../kit/art/mascot-image.tsx";
-import { NIconTile } from "../../kit/content/icon-tile.tsx";
+import { NIconTile } from "../../kit/content/rows/icon-tile.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
 import type { NMascotMood } from "../../kit/kit-enumerations.ts";
 import { showBottomSheet } from "../../kit/overlays/bottom-sheet.tsx";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { CircularProgress } from "../../kit/content/circular-progress.tsx";
-import { NSurfaceCard } from "../../kit/content/surface-card.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { CircularProgress } from "../../kit/content/controls/circular-progress.tsx";
+import { NSurfaceCard } from "../../kit/content/tiles/surface-card.tsx";
 import type { PressAction } from "../../kit/press.tsx";
 import styles from "./held-card.module.css";
 

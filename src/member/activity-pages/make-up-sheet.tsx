@@ -1,5 +1,5 @@
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NIconTile } from "../../kit/content/icon-tile.tsx";
+import { NIconTile } from "../../kit/content/rows/icon-tile.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { showBottomSheet } from "../../kit/overlays/bottom-sheet.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";

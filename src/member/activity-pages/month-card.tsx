@@ -1,8 +1,8 @@
 import { type CSSProperties, useEffect, useState } from "react";
 import { appLocale, type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { type NCalendarDay, NCalendarGrid } from "../../kit/content/calendar-grid.tsx";
-import { NProgressBar } from "../../kit/content/progress-bar.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NProgressBar } from "../../kit/content/rows/progress-bar.tsx";
+import { type NCalendarDay, NCalendarGrid } from "../../kit/content/tiles/calendar-grid.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";

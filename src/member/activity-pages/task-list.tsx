@@ -1,11 +1,11 @@
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import type { NHue } from "../../brand/brand-palette.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { NBadge } from "../../kit/content/badges.tsx";
-import { NIconTile } from "../../kit/content/icon-tile.tsx";
-import { NInfoRow } from "../../kit/content/info-row.tsx";
-import { NListGroup } from "../../kit/content/list-group.tsx";
-import { NProgressRow } from "../../kit/content/progress-row.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NBadge } from "../../kit/content/rows/badges.tsx";
+import { NIconTile } from "../../kit/content/rows/icon-tile.tsx";
+import { NInfoRow } from "../../kit/content/rows/info-row.tsx";
+import { NListGroup } from "../../kit/content/rows/list-group.tsx";
+import { NProgressRow } from "../../kit/content/rows/progress-row.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier } from "../../toolkit/use-value.ts";

@@ -1,7 +1,7 @@
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
-import { NActionButton } from "../../kit/content/action-button.tsx";
-import { NIconTile } from "../../kit/content/icon-tile.tsx";
-import { NSurfaceCard } from "../../kit/content/surface-card.tsx";
+import { NActionButton } from "../../kit/content/controls/action-button.tsx";
+import { NIconTile } from "../../kit/content/rows/icon-tile.tsx";
+import { NSurfaceCard } from "../../kit/content/tiles/surface-card.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useValue } from "../../toolkit/use-value.ts";
 import { missingText, pointsText, rewardLook } from "../rewards.ts";
