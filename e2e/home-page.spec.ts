@@ -29,7 +29,11 @@ test("shortcuts are arranged, removed, brought back and added, and stay so", asy
   await expect.poll(() => site.requests).toContain("/mill");
 });
 
-test("searches go to the person's own engine, and are offered again outside of incognito", async ({ page: app, host, site }) => {
+test("searches go to the person's own engine, and are offered again outside of incognito", async ({
+  page: app,
+  host,
+  site,
+}) => {
   const engine = { id: "u_own1", name: "Own", url: `${site.page("/find", "<h1>Found</h1>")}?q={q}` };
   await host.stop();
   host.changeSettings({ search_custom_engines: JSON.stringify([engine]), search_engine: engine.id });
