@@ -1,12 +1,14 @@
+import { type JsonMembers, membersOf } from "../src/formats/json.ts";
 import { CloudError } from "./cloud-error.ts";
 
 /** Reads the fields of what a client sent: each is what it should be, or the request is refused. */
 export class JsonFields {
-  readonly #fields: Readonly<Record<string, unknown>>;
+  readonly #fields: JsonMembers;
 
   constructor(json: unknown) {
-    if (typeof json !== "object" || json === null || Array.isArray(json)) throw new CloudError("bad_request");
-    this.#fields = json as Record<string, unknown>;
+    const fields = membersOf(json);
+    if (!fields) throw new CloudError("bad_request");
+    this.#fields = fields;
   }
 
   has(name: string): boolean {

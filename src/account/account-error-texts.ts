@@ -1,6 +1,6 @@
 import { ApiException, UNEXPECTED_REPLY } from "../backend/api-exception.ts";
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 /** In simplified Chinese, traditional Chinese and English. */
 type Text = readonly [string, string, string];

@@ -5,10 +5,11 @@ import {
   SESSION_CHANGED,
   unexpectedReply,
 } from "../backend/api-exception.ts";
-import { expectObject, type JsonMembers, membersOf, nonEmptyString } from "../backend/reply.ts";
+import { expectObject, nonEmptyString } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
 import { parseTokenReply } from "../backend/session-tokens.ts";
 import { HookList, HookSlot } from "../base/hook-slot.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import type { DeviceInfo } from "../platform/app-shell.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
 import { delay } from "../toolkit/clock.ts";

@@ -1,7 +1,8 @@
 import { unexpectedReply } from "../backend/api-exception.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
-import { expectObject, type JsonMembers } from "../backend/reply.ts";
+import { expectObject } from "../backend/reply.ts";
 import { parseIsoDate } from "../formats/dates.ts";
+import type { JsonMembers } from "../formats/json.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { type ReauthProof, reauthJson } from "./reauth-proof.ts";
 import { codeChannelFor, maskTarget } from "./sign-in-targets.ts";

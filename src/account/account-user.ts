@@ -1,6 +1,7 @@
 import { unexpectedReply } from "../backend/api-exception.ts";
-import { type JsonMembers, nonEmptyString } from "../backend/reply.ts";
+import { nonEmptyString } from "../backend/reply.ts";
 import { accountNumericId } from "../backend/session-tokens.ts";
+import type { JsonMembers } from "../formats/json.ts";
 
 /** Who is signed in, as the screens show it. All texts are "" until the profile is there. */
 export interface AccountUser {

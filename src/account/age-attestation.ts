@@ -1,5 +1,5 @@
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 /** Somebody's word that their date of birth is true and that they are 18 or older. */
 export interface AgeAttestation {

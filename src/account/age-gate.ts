@@ -1,6 +1,6 @@
 import { ApiException } from "../backend/api-exception.ts";
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { formatIsoDate } from "../formats/dates.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";

@@ -1,4 +1,4 @@
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 export type LoginMethod = "username" | "email" | "phone";
 

@@ -1,4 +1,4 @@
-import type { JsonMembers } from "../backend/reply.ts";
+import type { JsonMembers } from "../formats/json.ts";
 import { codeChannelFor } from "./sign-in-targets.ts";
 
 /** What shows that it is really the account's owner who changes it. */

@@ -1,5 +1,5 @@
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { SessionTokens } from "../backend/session-tokens.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 /** An account that is kept signed in on this device beside the current one. The texts are those it had then. */
 export class SavedAccount {

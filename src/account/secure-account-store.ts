@@ -1,6 +1,5 @@
-import { membersOf } from "../backend/reply.ts";
 import { SessionTokens } from "../backend/session-tokens.ts";
-import { parseTypedJson, stringifyJson } from "../formats/json.ts";
+import { membersOf, parseTypedJson, stringifyJson } from "../formats/json.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
 import type { SecureStore } from "../platform/secure-store.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";

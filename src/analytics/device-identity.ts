@@ -1,11 +1,11 @@
 import { fileInDir } from "../base/file-in-dir.ts";
+import { membersOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { MethodChannel } from "../platform/method-channel.ts";
 import { StandardCodec } from "../platform/standard-codec.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { computeDeviceFingerprint } from "./device-environment.ts";
-import { isObject } from "./event-envelope.ts";
 import type { EventJson } from "./library-event.ts";
 
 const codec = new StandardCodec({ maps: "objects" });
@@ -58,7 +58,7 @@ export class DeviceIdentity {
   /** What only the native side knows of the device. */
   async fetchPlatformFields(): Promise<EventJson> {
     const answer = await this.#native.invoke("getSdkInitPlatformFields").catch(() => null);
-    return isObject(answer) ? Object.fromEntries(Object.entries(answer).filter(([, value]) => value !== null)) : {};
+    return Object.fromEntries(Object.entries(membersOf(answer) ?? {}).filter(([, value]) => value !== null));
   }
 
   async #read(name: string): Promise<string> {

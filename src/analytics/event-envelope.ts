@@ -1,4 +1,5 @@
 import { hmacSha256 } from "../formats/hashes.ts";
+import { membersOf } from "../formats/json.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import type { EventJson } from "./library-event.ts";
 
@@ -87,8 +88,9 @@ export class EnvelopeIdentity {
   /** Readies an event for its checks: without what it may not say, and signed when there is a key. */
   prepareEnvelope(event: EventJson): EventJson {
     const { device_env: environment, ...prepared } = event as Record<string, unknown>;
-    if (isObject(prepared.payload ?? {})) {
-      const fields = { ...(prepared.payload as object), ...(isObject(environment) && environment) };
+    const payload = membersOf(prepared.payload ?? {});
+    if (payload) {
+      const fields = { ...payload, ...membersOf(environment) };
       prepared.payload = Object.fromEntries(Object.entries(fields).filter(([key]) => !reservedPayloadKeys.has(key)));
     }
     if (this.signingKey === "" || signatureExemptEvents.has(String(event.event ?? ""))) return prepared;
@@ -103,8 +105,4 @@ export class EnvelopeIdentity {
     const keys = ["event", "event_id", "app_id", "client_ts", "device_fingerprint"];
     return hmacSha256(this.signingKey, keys.map((key) => String(event[key] ?? "")).join("|")).toHex();
   }
-}
-
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

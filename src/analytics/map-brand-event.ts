@@ -1,6 +1,6 @@
 import { AdInfoRegistry } from "../feed/ads/partner-ads.ts";
+import { membersOf } from "../formats/json.ts";
 import type { BrandEvent, BrandEventType } from "../reporting/brand-events.ts";
-import { isObject } from "./event-envelope.ts";
 import {
   AdClickEvent,
   AdImpressionEvent,
@@ -72,7 +72,7 @@ export function mapBrandEvent(event: BrandEvent, context: AnalyticsPageContext):
   const { extra = {} } = event;
   if (extra.incognito === true && !accountEvents.includes(event.type)) return null;
   if (typeof extra.event === "string" && extra.event !== "") {
-    return mapWebPageEvent(extra.event, isObject(extra.payload) ? extra.payload : {}, context);
+    return mapWebPageEvent(extra.event, membersOf(extra.payload) ?? {}, context);
   }
   return mappers[event.type]?.(event, extra, context) ?? null;
 }

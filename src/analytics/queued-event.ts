@@ -1,5 +1,5 @@
+import { membersOf } from "../formats/json.ts";
 import { encodeUtf8 } from "../formats/utf8.ts";
-import { isObject } from "./event-envelope.ts";
 import type { EventJson } from "./library-event.ts";
 import { eventIdPattern } from "./validate-event.ts";
 
@@ -20,8 +20,8 @@ export function queuedEventOf(event: EventJson): QueuedEvent {
 /** Null for a line that was cut off, or that is no event at all. */
 export function readQueuedEvent(line: string): QueuedEvent | null {
   try {
-    const event: unknown = JSON.parse(line);
-    if (!isObject(event) || typeof event.event !== "string") return null;
+    const event = membersOf(JSON.parse(line));
+    if (typeof event?.event !== "string") return null;
     return typeof event.event_id === "string" && eventIdPattern.test(event.event_id) ? describe(event, line) : null;
   } catch {
     return null;

@@ -1,8 +1,9 @@
 import { fileInDir } from "../base/file-in-dir.ts";
 import { formatIsoDate } from "../formats/dates.ts";
+import { membersOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import type { Clock } from "../toolkit/clock.ts";
-import { type EnvelopeIdentity, isObject } from "./event-envelope.ts";
+import type { EnvelopeIdentity } from "./event-envelope.ts";
 import type { EventTypeFilter } from "./event-type-filter.ts";
 import type { EventJson } from "./library-event.ts";
 
@@ -18,10 +19,11 @@ export interface RemoteConfig {
 
 /** Reads a configuration that has been decrypted: a list of servers alone, or an object. */
 export function readRemoteConfig(text: string): RemoteConfig {
-  const json: unknown = JSON.parse(text);
-  if (Array.isArray(json)) return { domains: textsOf(json), events: null, signature: null };
-  if (!isObject(json)) throw new Error("no JSON object");
-  const signing = isObject(json.eventSignature) ? json.eventSignature : {};
+  const read: unknown = JSON.parse(text);
+  if (Array.isArray(read)) return { domains: textsOf(read), events: null, signature: null };
+  const json = membersOf(read);
+  if (!json) throw new Error("no JSON object");
+  const signing = membersOf(json.eventSignature) ?? {};
   const key =
     firstTextOf(json, ["signKey", "eventSignKey", "event_signature_key", "event_sig_key"]) ??
     firstTextOf(signing, ["signKey", "key", "hmacKey"]);
@@ -76,10 +78,8 @@ export class RemoteConfigKeeper {
         };
         await this.#files.writeAtomic(this.#cache, JSON.stringify(document));
       } else {
-        const known: unknown = JSON.parse((await this.#files.readText(this.#cache)) ?? "null");
-        if (isObject(known) && Array.isArray(known.enabled_event_types)) {
-          filter.enable(textsOf(known.enabled_event_types));
-        }
+        const known = membersOf(JSON.parse((await this.#files.readText(this.#cache)) ?? "null"))?.enabled_event_types;
+        if (Array.isArray(known)) filter.enable(textsOf(known));
       }
     } catch {
       // What could be read or stored by now holds.

@@ -1,4 +1,5 @@
-import { type EnvelopeIdentity, FINGERPRINT_VERSION, isObject } from "./event-envelope.ts";
+import { membersOf } from "../formats/json.ts";
+import { type EnvelopeIdentity, FINGERPRINT_VERSION } from "./event-envelope.ts";
 import type { EventJson } from "./library-event.ts";
 
 const eventNamePattern = /^[a-z0-9_]+$/;
@@ -168,8 +169,9 @@ function mendedEvent(event: EventJson, identity: EnvelopeIdentity): EventJson {
   mended.device_fingerprint = identity.deviceFingerprint.slice(0, 128);
   mended.fp_version = FINGERPRINT_VERSION;
   if ("event_sig" in event && !eventSigPattern.test(String(event.event_sig))) mended.event_sig = "";
-  if (!isObject(event.payload ?? {})) throw new InvalidEvent("payload");
-  mended.payload = validatePayload((event.payload ?? {}) as EventJson, name);
+  const payload = membersOf(event.payload ?? {});
+  if (!payload) throw new InvalidEvent("payload");
+  mended.payload = validatePayload(payload, name);
   return mended;
 }
 

@@ -1,6 +1,6 @@
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
+import { membersOf } from "../formats/json.ts";
 import { type ArmorChangeKind, armorChangeKinds } from "./armor-vocabulary.ts";
-import { asJsonObject } from "./parse-identity-values.ts";
 
 export const MOST_CHANGES = 30;
 
@@ -17,7 +17,7 @@ export type ChangeLog = Map<string, readonly ArmorChange[]>;
 
 export function parseChangeLog(json: unknown): ChangeLog {
   const log: ChangeLog = new Map();
-  for (const [id, list] of Object.entries(asJsonObject(asJsonObject(json)?.changes) ?? {})) {
+  for (const [id, list] of Object.entries(membersOf(membersOf(json)?.changes) ?? {})) {
     const changes = (Array.isArray(list) ? list : []).flatMap(readChange).slice(0, MOST_CHANGES);
     if (changes.length > 0) log.set(id, changes);
   }
@@ -30,7 +30,7 @@ export function changeLogToJson(log: ChangeLog): Record<string, unknown> {
 }
 
 function readChange(json: unknown): ArmorChange[] {
-  const { at, kind, a, b } = asJsonObject(json) ?? {};
+  const { at, kind, a, b } = membersOf(json) ?? {};
   const time = typeof at === "string" ? parseIsoDate(at) : null;
   if (time === null || !armorChangeKinds.includes(kind as ArmorChangeKind)) return [];
   const text = (value: unknown) => (typeof value === "string" ? value : "");

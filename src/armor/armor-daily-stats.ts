@@ -1,9 +1,9 @@
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
+import { membersOf } from "../formats/json.ts";
 import { armorDayKey, dayAfter, parseDayKey } from "./armor-days.ts";
 import { armorHostKey } from "./armor-mode-resolver.ts";
 import { type FpItem, type FpMode, fpItems, fpModes } from "./armor-vocabulary.ts";
 import type { FingerprintRead } from "./fingerprint-watcher.ts";
-import { asJsonObject } from "./parse-identity-values.ts";
 
 const MOST_SITES = 500;
 const FEED_LENGTH = 50;
@@ -48,7 +48,7 @@ export class ArmorDailyStats {
 
   static fromJson(json: unknown, now: () => number): ArmorDailyStats {
     const stats = new ArmorDailyStats(now);
-    const document = asJsonObject(json);
+    const document = membersOf(json);
     const day = document?.day;
     if (!document || typeof day !== "string" || parseDayKey(day) === null || !isCurrent(day, now())) return stats;
     stats.#day = day;
@@ -58,7 +58,7 @@ export class ArmorDailyStats {
     readSites(document.sites, stats.#sites);
     readSites(document.allowSites, stats.#allowSites);
     for (const [item, json] of itemEntries(document.items)) {
-      const entry = asJsonObject(json);
+      const entry = membersOf(json);
       if (!entry) continue;
       const counter = stats.#items[item];
       counter.reads = countOf(entry.reads);
@@ -67,8 +67,8 @@ export class ArmorDailyStats {
       readSites(entry.allowSites, counter.allowSites);
     }
     stats.#feed = (Array.isArray(document.feed) ? document.feed : []).flatMap(readFeedEntry).slice(0, FEED_LENGTH);
-    for (const [host, reads] of Object.entries(asJsonObject(document.siteReads) ?? {})) {
-      if (asJsonObject(reads)) for (const [item, count] of itemEntries(reads)) stats.#addSiteRead(host, item, count);
+    for (const [host, reads] of Object.entries(membersOf(document.siteReads) ?? {})) {
+      if (membersOf(reads)) for (const [item, count] of itemEntries(reads)) stats.#addSiteRead(host, item, count);
     }
     return stats;
   }
@@ -214,7 +214,7 @@ function readSites(json: unknown, sites: Set<string>): void {
 }
 
 function readFeedEntry(json: unknown): LiveFeedEntry[] {
-  const { host, item, mode, at } = asJsonObject(json) ?? {};
+  const { host, item, mode, at } = membersOf(json) ?? {};
   const time = typeof at === "string" ? parseIsoDate(at) : null;
   const key = typeof host === "string" ? armorHostKey(host) : "";
   const isKnown = fpItems.includes(item as FpItem) && fpModes.includes(mode as FpMode);
@@ -225,7 +225,7 @@ function readFeedEntry(json: unknown): LiveFeedEntry[] {
 
 /** The entries of an object that are named after items. */
 export function itemEntries(json: unknown): [item: FpItem, value: unknown][] {
-  const entries = Object.entries(asJsonObject(json) ?? {});
+  const entries = Object.entries(membersOf(json) ?? {});
   return entries.filter((entry): entry is [FpItem, unknown] => fpItems.includes(entry[0] as FpItem));
 }
 

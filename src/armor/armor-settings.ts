@@ -1,9 +1,10 @@
+import { membersOf } from "../formats/json.ts";
 import { ArmorIdentity, autoIdentity, realIdentity } from "./armor-identity.ts";
 import { armorHostKey } from "./armor-mode-resolver.ts";
 import { type ArmorLevel, armorLevels, type FpIdentityKind, fpIdentityKinds } from "./armor-vocabulary.ts";
 import { consistencyFindings } from "./identity-consistency.ts";
 import { valuesFromSeed } from "./identity-generator.ts";
-import { asJsonObject, IdentityFormatError, parseIdentityValues } from "./parse-identity-values.ts";
+import { IdentityFormatError, parseIdentityValues } from "./parse-identity-values.ts";
 
 /** For what an identity is in use: everything, so far. */
 const PROFILE = "profile";
@@ -39,8 +40,8 @@ export class ArmorSettings {
 
   /** Takes what can be used of a stored document; null is none yet. */
   static fromJson(json: unknown): ArmorSettings {
-    const document = asJsonObject(json) ?? {};
-    let repaired = json !== null && asJsonObject(json) === null;
+    const document = membersOf(json) ?? {};
+    let repaired = json !== null && membersOf(json) === null;
     const given = <T>(key: string, read: (value: unknown) => T | null): T | null => {
       const value = document[key] ?? null;
       const result = value === null ? null : read(value);
@@ -63,7 +64,7 @@ export class ArmorSettings {
     }
 
     const active = new Map<string, string>();
-    for (const [purpose, id] of Object.entries(given("active", asJsonObject) ?? {})) {
+    for (const [purpose, id] of Object.entries(given("active", membersOf) ?? {})) {
       const isKnown = id !== autoIdentity.id && identities.some((identity) => identity.id === id);
       if (isKnown) active.set(purpose, id as string);
       else repaired = true;
@@ -187,7 +188,7 @@ function schemaOf({ schema = 1 }: { readonly schema?: unknown }): number {
 
 /** Null for what is no identity. `regenerate` makes missing values of a made-up device anew, from its seed. */
 function identityFromJson(json: unknown, regenerate = false): ArmorIdentity | null {
-  const entry = asJsonObject(json);
+  const entry = membersOf(json);
   const text = (key: string) => (typeof entry?.[key] === "string" ? (entry[key] as string) : "");
   const id = text("id");
   const kind = fpIdentityKinds.find((name) => name === entry?.kind) as FpIdentityKind | undefined;

@@ -1,9 +1,9 @@
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
+import { membersOf } from "../formats/json.ts";
 import { countOf, itemEntries } from "./armor-daily-stats.ts";
 import { parseDayKey, recentDayKeys } from "./armor-days.ts";
 import { armorHostKey } from "./armor-mode-resolver.ts";
 import { type FpItem, type FpMode, fpItems, fpModes } from "./armor-vocabulary.ts";
-import { asJsonObject } from "./parse-identity-values.ts";
 
 const DAYS_KEPT = 7;
 const SITES_A_DAY = 500;
@@ -33,9 +33,9 @@ export class DetectionLog {
 
   static fromJson(json: unknown, today: string): DetectionLog {
     const log = new DetectionLog();
-    for (const [day, sites] of Object.entries(asJsonObject(asJsonObject(json)?.days) ?? {})) {
+    for (const [day, sites] of Object.entries(membersOf(membersOf(json)?.days) ?? {})) {
       if (parseDayKey(day) === null) continue;
-      for (const [host, entry] of Object.entries(asJsonObject(sites) ?? {})) log.#readSite(day, host, entry);
+      for (const [host, entry] of Object.entries(membersOf(sites) ?? {})) log.#readSite(day, host, entry);
     }
     log.keepLastDays(today);
     return log;
@@ -109,10 +109,10 @@ export class DetectionLog {
   }
 
   #readSite(day: string, host: string, json: unknown): void {
-    const stored = asJsonObject(json);
+    const stored = membersOf(json);
     const key = armorHostKey(host);
     const reads = itemEntries(stored?.reads).flatMap(([item, modes]) =>
-      fpModes.map((mode) => [item, mode, countOf(asJsonObject(modes)?.[mode])] as const),
+      fpModes.map((mode) => [item, mode, countOf(membersOf(modes)?.[mode])] as const),
     );
     if (key === "" || reads.every(([, , count]) => count === 0)) return;
     const entry = this.#entryOf(day, key);

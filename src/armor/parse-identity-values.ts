@@ -1,13 +1,9 @@
+import { membersOf } from "../formats/json.ts";
 import { type ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 
 /** Stored values that no device has. */
 export class IdentityFormatError extends Error {
   override readonly name = "IdentityFormatError";
-}
-
-/** Null for anything but a JSON object. */
-export function asJsonObject(json: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof json === "object" && json !== null && !Array.isArray(json) ? (json as Record<string, unknown>) : null;
 }
 
 /** Throws an `IdentityFormatError` for the first field that is missing or out of its range. */
@@ -50,7 +46,7 @@ export function isValidFixedIdentity({ id, kind, seed, values }: ArmorIdentity):
 }
 
 function objectOf(json: unknown, key: string): Readonly<Record<string, unknown>> {
-  const object = asJsonObject(json);
+  const object = membersOf(json);
   if (!object) throw new IdentityFormatError(`${key} is not an object`);
   return object;
 }

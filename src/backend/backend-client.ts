@@ -1,5 +1,5 @@
 import { isChineseLanguage } from "../base/language-tags.ts";
-import { parseTypedJson, stringifyJson } from "../formats/json.ts";
+import { type JsonMembers, membersOf, parseTypedJson, stringifyJson } from "../formats/json.ts";
 import { resolveUri, type Uri, withQuery } from "../formats/uri.ts";
 import { decodeUtf8 } from "../formats/utf8.ts";
 import { originOfUrl } from "../formats/web-addresses.ts";
@@ -10,7 +10,6 @@ import { deviceFacts } from "../toolkit/device-facts.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
 import type { ApiEndpoint } from "./api-endpoint.ts";
 import { ApiException, isRefreshTokenRejected, NO_REPLY, SESSION_CHANGED } from "./api-exception.ts";
-import { type JsonMembers, membersOf } from "./reply.ts";
 import { newRequestId } from "./request-ids.ts";
 import { signatureHeaders } from "./request-signature.ts";
 

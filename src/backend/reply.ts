@@ -1,11 +1,5 @@
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { unexpectedReply } from "./api-exception.ts";
-
-export type JsonMembers = Readonly<Record<string, unknown>>;
-
-/** The members of a JSON object; null for every other value. */
-export function membersOf(value: unknown): JsonMembers | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonMembers) : null;
-}
 
 /** A reply that must be an object. */
 export function expectObject(reply: unknown): JsonMembers {

@@ -1,7 +1,8 @@
 import { parseIsoDate } from "../formats/dates.ts";
 import { sha256Hex } from "../formats/hashes.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { unexpectedReply } from "./api-exception.ts";
-import { type JsonMembers, membersOf, nonEmptyString } from "./reply.ts";
+import { nonEmptyString } from "./reply.ts";
 
 /** The keys of one account's session. Times are whole seconds since 1970, by the server's clock. */
 export class SessionTokens {

@@ -1,3 +1,4 @@
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { parseUri } from "../formats/uri.ts";
 import { type DownloadErrorKind, downloadErrorKinds } from "./download-failure.ts";
 import type { TransferMemo } from "./transfer-calls.ts";
@@ -198,7 +199,7 @@ export class DownloadTask {
 
   /** Null without an id, an address or a place for the file. */
   static fromJson(json: unknown): DownloadTask | null {
-    const record = recordOf(json);
+    const record = membersOf(json) ?? {};
     const { id, url, filePath, state, error, memo, pageUrl } = record;
     if (typeof id !== "string" || typeof filePath !== "string" || !parseUri(String(url))) return null;
     const task = new DownloadTask({
@@ -207,13 +208,13 @@ export class DownloadTask {
       filePath,
       serial: integerOf(record.serial) ?? 0,
       headers: Object.fromEntries(
-        Object.entries(recordOf(record.headers)).filter((entry): entry is [string, string] => isText(entry[1])),
+        Object.entries(membersOf(record.headers) ?? {}).filter((entry): entry is [string, string] => isText(entry[1])),
       ),
       needsKey: record.needsKey === true,
       pageUrl: isText(pageUrl) && parseUri(pageUrl) ? pageUrl : null,
       tabId: integerOf(record.tabId),
       kind: isText(record.kind) ? record.kind : "file",
-      hints: recordOf(record.hints),
+      hints: membersOf(record.hints) ?? {},
       storage: isText(record.storage) ? record.storage : "",
       sniffed: record.sniffed === true,
       createdAt: integerOf(record.createdAt) ?? integerOf(Number.parseInt(id, 10)),
@@ -226,26 +227,18 @@ export class DownloadTask {
     task.restarted = record.restarted === true;
     task.finishedAt = integerOf(record.finishedAt);
     task.isMoving = record.isMoving === true;
-    task.memo = isRecord(memo) ? memo : memoOfOlderRecord(record, task.total);
+    task.memo = membersOf(memo) ?? memoOfOlderRecord(record, task.total);
     return task;
   }
 }
 
 /** Older versions kept the validators beside the other fields. */
-function memoOfOlderRecord({ etag, lastModified }: Record<string, unknown>, total: number | null): TransferMemo {
+function memoOfOlderRecord({ etag, lastModified }: JsonMembers, total: number | null): TransferMemo {
   return {
     ...(isText(etag) && { etag }),
     ...(isText(lastModified) && { lastModified }),
     ...(total !== null && { total }),
   };
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function recordOf(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
 }
 
 function isText(value: unknown): value is string {

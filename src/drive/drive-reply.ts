@@ -1,4 +1,5 @@
 import { parseIsoDate } from "../formats/dates.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 /**
  * Reads one JSON object of the drive's server.
@@ -7,11 +8,12 @@ import { parseIsoDate } from "../formats/dates.ts";
  * believe that their files are gone.
  */
 export class DriveReply {
-  readonly #members: Readonly<Record<string, unknown>>;
+  readonly #members: JsonMembers;
 
   constructor(json: unknown) {
-    if (typeof json !== "object" || json === null || Array.isArray(json)) throw new TypeError("drive: no JSON object");
-    this.#members = json as Record<string, unknown>;
+    const members = membersOf(json);
+    if (!members) throw new TypeError("drive: no JSON object");
+    this.#members = members;
   }
 
   text(name: string): string {

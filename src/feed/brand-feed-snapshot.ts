@@ -1,9 +1,8 @@
 import type { BrandFeedSnapshotSpec } from "../brand/brand-pack.ts";
-import { parseTypedJson } from "../formats/json.ts";
+import { membersOf, parseTypedJson } from "../formats/json.ts";
 import { decodeUtf8 } from "../formats/utf8.ts";
 import type { Platform } from "../platform/platform.ts";
 import { type FeedCacheEntry, parseFeedCacheEntry } from "./feed-cache-entry.ts";
-import { readFeedObject } from "./feed-values.ts";
 
 /** The endings of its pictures, the best one first. */
 const PICTURE_TYPES = ["jpg", "webp", "png"];
@@ -83,7 +82,7 @@ export class BrandFeedSnapshot {
     try {
       const bytes = await this.#assets.readAsset(`${this.#directory}/snapshot.json`);
       const text = bytes && decodeUtf8(bytes);
-      return new Map(Object.entries(readFeedObject(parseTypedJson(text ?? "{}")) ?? {}));
+      return new Map(Object.entries(membersOf(parseTypedJson(text ?? "{}")) ?? {}));
     } catch {
       return new Map();
     }

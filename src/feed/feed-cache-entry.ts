@@ -1,8 +1,9 @@
 import { parseIsoDate } from "../formats/dates.ts";
+import { membersOf } from "../formats/json.ts";
 import { FeedChannel } from "./feed-channel.ts";
 import { FeedItem } from "./feed-item.ts";
 import type { FeedPage } from "./feed-page.ts";
-import { readFeedList, readFeedObject } from "./feed-values.ts";
+import { readFeedList } from "./feed-values.ts";
 
 /** With what the feed can begin before its service has answered. */
 export interface FeedCacheEntry {
@@ -15,7 +16,7 @@ export interface FeedCacheEntry {
 
 /** Null when nothing can be shown of it. */
 export function parseFeedCacheEntry(json: unknown): FeedCacheEntry | null {
-  const fields = readFeedObject(json);
+  const fields = membersOf(json);
   const savedAt = parseIsoDate(String(fields?.saved_at));
   if (!fields || savedAt === null) return null;
   const channels = readFeedList(fields.channels, FeedChannel.fromJson);

@@ -1,7 +1,7 @@
 import { JsonFileStore } from "../data/json-file-store.ts";
 import type { NetWorker } from "../data/net-worker.ts";
 import { formatIsoDate } from "../formats/dates.ts";
-import { parseTypedJson } from "../formats/json.ts";
+import { membersOf, parseTypedJson } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { Clock } from "../toolkit/clock.ts";
@@ -11,7 +11,6 @@ import { type FeedCacheEntry, parseFeedCacheEntry } from "./feed-cache-entry.ts"
 import type { FeedChannel } from "./feed-channel.ts";
 import { FeedImageLoader } from "./feed-image-loader.ts";
 import type { FeedPage } from "./feed-page.ts";
-import { readFeedObject } from "./feed-values.ts";
 
 const LONGEST_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -99,7 +98,7 @@ export class FeedCache {
   async #readFile(): Promise<Map<string, unknown>> {
     try {
       const text = await this.#options.files.readText(this.#path);
-      return new Map(Object.entries(readFeedObject(parseTypedJson(text ?? "{}")) ?? {}));
+      return new Map(Object.entries(membersOf(parseTypedJson(text ?? "{}")) ?? {}));
     } catch {
       return new Map();
     }

@@ -1,6 +1,7 @@
 import { recordOf } from "../base/record.ts";
+import { membersOf } from "../formats/json.ts";
 import type { FeedPage } from "./feed-page.ts";
-import { readFeedList, readFeedObject, readFeedText } from "./feed-values.ts";
+import { readFeedList, readFeedText } from "./feed-values.ts";
 
 export interface FeedFilterOption {
   readonly id: string;
@@ -14,13 +15,13 @@ export class FeedFilterGroup extends recordOf<{
   readonly options: readonly FeedFilterOption[];
 }>() {
   static fromJson(json: unknown): FeedFilterGroup | null {
-    const { group, title, options } = readFeedObject(json) ?? {};
+    const { group, title, options } = membersOf(json) ?? {};
     if (typeof group !== "string" || group === "") return null;
     return new FeedFilterGroup({
       group,
       title: readFeedText(title) ?? group,
       options: readFeedList(options, (option) => {
-        const fields = readFeedObject(option);
+        const fields = membersOf(option);
         if (typeof fields?.id !== "string") return null;
         return { id: fields.id, title: readFeedText(fields.title) ?? fields.id };
       }),
@@ -46,7 +47,7 @@ interface FeedChannelFields {
 /** One subject of the feed, with an endless list of titles. */
 export class FeedChannel extends recordOf<FeedChannelFields>() {
   static fromJson(json: unknown): FeedChannel | null {
-    const fields = readFeedObject(json);
+    const fields = membersOf(json);
     const title = readFeedText(fields?.title);
     if (!fields || typeof fields.id !== "string" || fields.id === "" || !title) return null;
     return new FeedChannel({

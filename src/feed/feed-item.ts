@@ -1,12 +1,6 @@
 import { recordOf } from "../base/record.ts";
-import {
-  parseHttpsUrl,
-  readFeedInt,
-  readFeedList,
-  readFeedNumber,
-  readFeedObject,
-  readFeedText,
-} from "./feed-values.ts";
+import { membersOf } from "../formats/json.ts";
+import { parseHttpsUrl, readFeedInt, readFeedList, readFeedNumber, readFeedText } from "./feed-values.ts";
 
 /** A picture on a server. Its address is always an https one. */
 export class FeedImage extends recordOf<{
@@ -15,7 +9,7 @@ export class FeedImage extends recordOf<{
   readonly height: number | null;
 }>() {
   static fromJson(json: unknown): FeedImage | null {
-    const { url, width, height } = readFeedObject(json) ?? {};
+    const { url, width, height } = membersOf(json) ?? {};
     const address = parseHttpsUrl(url);
     return address && new FeedImage({ urlText: address.text, width: readFeedInt(width), height: readFeedInt(height) });
   }
@@ -39,7 +33,7 @@ export class FeedPreview extends recordOf<{
   readonly duration: number | null;
 }>() {
   static fromJson(json: unknown): FeedPreview | null {
-    const { url, width, height, duration } = readFeedObject(json) ?? {};
+    const { url, width, height, duration } = membersOf(json) ?? {};
     const address = parseHttpsUrl(url);
     if (!address) return null;
     return new FeedPreview({
@@ -59,7 +53,7 @@ export class FeedPreview extends recordOf<{
 /** What opening a title does. The app acts on "play", "read" and "url", and only where the target is a web address. */
 export class FeedAction extends recordOf<{ readonly kind: string; readonly target: string }>() {
   static fromJson(json: unknown): FeedAction | null {
-    const fields = readFeedObject(json);
+    const fields = membersOf(json);
     const [kind, target] = [readFeedText(fields?.kind), readFeedText(fields?.target)];
     return kind && target ? new FeedAction({ kind, target }) : null;
   }
@@ -126,10 +120,10 @@ export class FeedItem extends recordOf<FeedItemFields>() {
   }
 
   static fromJson(json: unknown): FeedItem | null {
-    const fields = readFeedObject(json);
+    const fields = membersOf(json);
     const [kind, title] = [readFeedText(fields?.kind), readFeedText(fields?.title)];
     if (!fields || typeof fields.id !== "string" || fields.id === "" || !kind || !title) return null;
-    const episodes = readFeedObject(fields.episodes);
+    const episodes = membersOf(fields.episodes);
     const year = readFeedInt(fields.year);
     return new FeedItem({
       id: fields.id,

@@ -1,6 +1,7 @@
+import { membersOf } from "../formats/json.ts";
 import { FeedException } from "./feed-exception.ts";
 import { FeedItem } from "./feed-item.ts";
-import { readFeedList, readFeedObject } from "./feed-values.ts";
+import { readFeedList } from "./feed-values.ts";
 
 /** A piece of an endless list. */
 export interface FeedPage {
@@ -30,7 +31,7 @@ export interface FeedEpisodePage {
 /** Reads a reply whose integers are `bigint`s: an episode with the number 1.0 has none. */
 export function parseEpisodePage(reply: Readonly<Record<string, unknown>>): FeedEpisodePage {
   const episodes = readFeedList(reply.items, (element) => {
-    const { id, no, title, badge } = readFeedObject(element) ?? {};
+    const { id, no, title, badge } = membersOf(element) ?? {};
     if (typeof id !== "string" || typeof no !== "bigint") return null;
     return { id, number: Number(no), title: textOrNull(title), badge: textOrNull(badge) };
   });

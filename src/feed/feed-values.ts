@@ -23,13 +23,6 @@ export function parseHttpsUrl(value: unknown): Uri | null {
   return uri?.scheme === "https" && uri.host !== "" ? uri : null;
 }
 
-/** The members of a JSON object; null for every other value. */
-export function readFeedObject(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
-}
-
 /** What `read` makes of the elements of a JSON list, without those that it can't use. */
 export function readFeedList<T>(value: unknown, read: (element: unknown) => T | null): readonly T[] {
   return Array.isArray(value) ? value.map(read).filter((element) => element !== null) : [];

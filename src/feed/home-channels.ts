@@ -1,9 +1,8 @@
-import { stringifyJson } from "../formats/json.ts";
+import { membersOf, stringifyJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { FeedChannel } from "./feed-channel.ts";
-import { readFeedObject } from "./feed-values.ts";
 
 interface ChannelChoice {
   /** The chosen ids; null until somebody has chosen. */
@@ -87,7 +86,7 @@ export function filterConfiguredChannels(
 }
 
 function readChoice(text: string): ChannelChoice {
-  const { mine, known } = readFeedObject(JSON.parse(text)) ?? {};
+  const { mine, known } = membersOf(JSON.parse(text)) ?? {};
   const idsIn = (list: unknown) => (Array.isArray(list) ? list.filter(isText) : null);
   return { mine: idsIn(mine), known: idsIn(known) ?? [] };
 }

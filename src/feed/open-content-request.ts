@@ -1,5 +1,6 @@
+import { membersOf } from "../formats/json.ts";
 import { FeedItem } from "./feed-item.ts";
-import { readFeedObject, readFeedText } from "./feed-values.ts";
+import { readFeedText } from "./feed-values.ts";
 
 /** How a page wants a title to be opened. */
 export type HostFeedMode = "play" | "detail";
@@ -33,14 +34,14 @@ const allowedKeys = [
 
 /** Reads a web page's request to open a title of the feed; null when it must be refused. */
 export function parseOpenContentRequest(json: unknown): { item: FeedItem; mode: HostFeedMode } | null {
-  const request = readFeedObject(json);
+  const request = membersOf(json);
   const id = readFeedText(request?.id);
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused.
   if (!request || !id || id.length > MAX_ID || /[\s\x00-\x1f]/.test(id)) return null;
   const { mode = "detail" } = request;
   if (mode !== "play" && mode !== "detail") return null;
 
-  const given = readFeedObject(request.item) ?? {};
+  const given = membersOf(request.item) ?? {};
   const fields = Object.fromEntries(
     allowedKeys.filter((key) => Object.hasOwn(given, key)).map((key) => [key, given[key]]),
   );

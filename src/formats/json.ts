@@ -30,6 +30,13 @@ function numberOf(source: string): bigint | number {
   return BigInt.asIntN(64, value) === value ? value : Number(source);
 }
 
+export type JsonMembers = Readonly<Record<string, unknown>>;
+
+/** The members of an object that `JSON.parse` has made; null for every other value. */
+export function membersOf(value: unknown): JsonMembers | null {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonMembers) : null;
+}
+
 /** An object of a JSON text, its members in the order of the text. Of a repeated name the last value counts. */
 export class JsonObject extends Map<string, unknown> {}
 

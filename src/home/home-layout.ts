@@ -1,5 +1,6 @@
 import { recordOf } from "../base/record.ts";
-import { readFeedList, readFeedObject, readFeedText } from "../feed/feed-values.ts";
+import { readFeedList, readFeedText } from "../feed/feed-values.ts";
+import { membersOf } from "../formats/json.ts";
 
 const layoutNames = ["standard", "immersive"] as const;
 const moduleKinds = ["search", "sites", "feed", "hot"] as const;
@@ -33,11 +34,11 @@ export class HomeLayout extends recordOf<{
 
   /** Null when it names no layout that the app has. Modules that it doesn't know are left out. */
   static fromJson(json: unknown): HomeLayout | null {
-    const { layout, modules, default_engine: defaultEngine } = readFeedObject(json) ?? {};
+    const { layout, modules, default_engine: defaultEngine } = membersOf(json) ?? {};
     const name = nameIn(layoutNames, layout);
     if (name === null || !Array.isArray(modules)) return null;
     const known = readFeedList(modules, (element) => {
-      const fields = readFeedObject(element);
+      const fields = membersOf(element);
       const kind = nameIn(moduleKinds, fields?.kind);
       return kind && fields && { kind, fields };
     });
@@ -48,7 +49,7 @@ export class HomeLayout extends recordOf<{
       modules: [...new Set(known.map(({ kind }) => kind))],
       feedSource: sourceOf("feed"),
       hotSource: sourceOf("hot"),
-      feedChannels: readFeedList(fieldsOf("feed")?.channels, (channel) => readFeedText(readFeedObject(channel)?.id)),
+      feedChannels: readFeedList(fieldsOf("feed")?.channels, (channel) => readFeedText(membersOf(channel)?.id)),
       defaultEngineId: readFeedText(defaultEngine),
     });
   }

@@ -1,7 +1,6 @@
 import { parseAllowedOrigins } from "../addresses/bridge-origins.ts";
 import { ApiException } from "../backend/api-exception.ts";
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
-import { stringifyJson } from "../formats/json.ts";
+import { type JsonMembers, membersOf, stringifyJson } from "../formats/json.ts";
 import { argumentOf, PageBridge, type PageCall } from "../tabs/page-bridge.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";

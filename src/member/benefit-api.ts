@@ -1,5 +1,6 @@
 import type { BackendClient } from "../backend/backend-client.ts";
-import { expectObject, membersOf } from "../backend/reply.ts";
+import { expectObject } from "../backend/reply.ts";
+import { membersOf } from "../formats/json.ts";
 import { Entitlements } from "./entitlements.ts";
 import { integerOf } from "./lenient-fields.ts";
 import { type MemberPage, type PointsEntry, pageQuery, parseMemberPage, parsePointsEntry } from "./member-records.ts";

@@ -5,7 +5,7 @@ import {
   SESSION_CHANGED,
   UNEXPECTED_REPLY,
 } from "../backend/api-exception.ts";
-import { membersOf } from "../backend/reply.ts";
+import { membersOf } from "../formats/json.ts";
 
 /**
  * Why a call of an activity page fails. `outcome` tells what has become of what it wanted to book: "doubtful" when

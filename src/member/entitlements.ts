@@ -1,4 +1,4 @@
-import type { JsonMembers } from "../backend/reply.ts";
+import type { JsonMembers } from "../formats/json.ts";
 import { integerOf, isNumber, objectsOf, textOf, timeOf } from "./lenient-fields.ts";
 
 export interface EntitlementEntry {

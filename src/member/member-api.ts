@@ -1,7 +1,8 @@
 import { type AgeAttestationReply, parseAgeAttestationReply } from "../account/age-attestation.ts";
 import type { AgeProfileApi } from "../account/age-gate.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
-import { expectObject, type JsonMembers, membersOf } from "../backend/reply.ts";
+import { expectObject } from "../backend/reply.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { integerOf, objectsOf } from "./lenient-fields.ts";
 import {

@@ -1,10 +1,10 @@
 import { ApiException } from "../backend/api-exception.ts";
-import { membersOf } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
 import { type MemberEventName, memberEventRecorder } from "../base/member-events.ts";
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import { sha256Hex } from "../formats/hashes.ts";
+import { membersOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";

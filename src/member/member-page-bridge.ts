@@ -1,9 +1,8 @@
 import { parseBirthday } from "../account/age-attestation.ts";
 import { AdultAttestException, type AgeGate } from "../account/age-gate.ts";
 import { bridgeOriginOf } from "../addresses/bridge-origins.ts";
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
 import { recordMemberEvent } from "../base/member-events.ts";
-import { stringifyJson } from "../formats/json.ts";
+import { type JsonMembers, membersOf, stringifyJson } from "../formats/json.ts";
 import { argumentOf, PageBridge, type PageCall } from "../tabs/page-bridge.ts";
 import type { Clock } from "../toolkit/clock.ts";
 

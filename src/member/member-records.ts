@@ -1,4 +1,4 @@
-import { type JsonMembers, membersOf } from "../backend/reply.ts";
+import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { integerOf, isNumber, objectsOf, optionalTextOf, textOf, timeOf } from "./lenient-fields.ts";
 
 /** What there is to get: points, or whatever else the label says. */

@@ -1,5 +1,4 @@
-import { membersOf } from "../backend/reply.ts";
-import { stringifyJson } from "../formats/json.ts";
+import { membersOf, stringifyJson } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 
 /** An exchange of points that was sent, or was about to be. */

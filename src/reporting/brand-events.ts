@@ -1,5 +1,6 @@
 import { HookSlot } from "../base/hook-slot.ts";
 import { isReportingSuppressed } from "../base/reporting-suppression.ts";
+import { membersOf } from "../formats/json.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
 
 export type BrandEventType =
@@ -139,17 +140,12 @@ function extraOf({ itemType }: Item): Record<string, unknown> {
 
 /** Reports what a web page says of itself; false when it isn't well formed. */
 export function trackWebPageEvent(item: unknown, reporter: Reporter = {}): boolean {
-  if (!isRecord(item)) return false;
-  const { event, payload = {} } = item;
+  const { event, payload } = membersOf(item) ?? {};
   if (typeof event !== "string" || event.trim() === "" || event.length > 64) return false;
-  const details = payload ?? {};
-  if (!isRecord(details)) return false;
+  const details = membersOf(payload ?? {});
+  if (!details) return false;
   emitBrandEvent(() => ({ type: webEventType(event), extra: { event, payload: { ...details } } }), reporter);
   return true;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function webEventType(event: string): BrandEventType {

@@ -1,6 +1,6 @@
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
-import { parseTypedJson } from "../formats/json.ts";
+import { membersOf, parseTypedJson } from "../formats/json.ts";
 import { parseUri, queryParametersOf, withQuery } from "../formats/uri.ts";
 import { decodeUtf8 } from "../formats/utf8.ts";
 import { fetchWithin } from "../platform/fetch-text.ts";
@@ -99,7 +99,7 @@ export class HotSearchService {
       const { status, body } = await fetchWithin(http, clock, this.#addressFor(engineId, locale), {
         timeoutMs: TIMEOUT_MS,
       });
-      const reply = status === 200 ? objectOf(parseTypedJson(decodeUtf8(body) ?? "")) : null;
+      const reply = status === 200 ? membersOf(parseTypedJson(decodeUtf8(body) ?? "")) : null;
       if (reply && Array.isArray(reply.items)) {
         const items = reply.items.map(readItem).filter((item) => item !== null);
         this.#keep(key, items.slice(0, MAX_HOT_SEARCHES), lifetimeOf(reply.ttl_seconds));
@@ -126,9 +126,9 @@ export class HotSearchService {
 
   async #read(path: string): Promise<void> {
     try {
-      this.#stored = { ...objectOf(await readJsonFile(this.#options.files, path)), ...this.#stored };
+      this.#stored = { ...membersOf(await readJsonFile(this.#options.files, path)), ...this.#stored };
       for (const [key, value] of Object.entries(this.#stored)) {
-        const entry = objectOf(value);
+        const entry = membersOf(value);
         if (!entry || this.#known.has(key)) continue;
         const savedAt = parseIsoDate(String(entry.saved_at)) ?? Number.NEGATIVE_INFINITY;
         const items = (Array.isArray(entry.items) ? entry.items : [])
@@ -148,7 +148,7 @@ function keyOf(engineId: string, locale: string): string {
 }
 
 function readItem(json: unknown): HotSearchItem | null {
-  const { title, query, tag } = objectOf(json) ?? {};
+  const { title, query, tag } = membersOf(json) ?? {};
   if (typeof title !== "string" || title === "") return null;
   const letters = [...title.substring(0, 2 * LONGEST_TITLE + 2)];
   return {
@@ -159,7 +159,7 @@ function readItem(json: unknown): HotSearchItem | null {
 }
 
 function readStoredItem(json: unknown): HotSearchItem | null {
-  const { title, query, tag } = objectOf(json) ?? {};
+  const { title, query, tag } = membersOf(json) ?? {};
   if (typeof title !== "string" || typeof query !== "string") return null;
   return { title, query, tag: typeof tag === "string" ? tag : null };
 }
@@ -167,10 +167,4 @@ function readStoredItem(json: unknown): HotSearchItem | null {
 function lifetimeOf(seconds: unknown): number {
   const wanted = typeof seconds === "bigint" ? Number(seconds) : USUAL_SECONDS;
   return 1000 * Math.min(Math.max(wanted, SHORTEST_SECONDS), LONGEST_SECONDS);
-}
-
-function objectOf(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
 }

@@ -2,6 +2,7 @@ import { recordOf } from "../base/record.ts";
 import type { DownloadSpec } from "../downloads/download-manager.ts";
 import type { HlsRefusal } from "../downloads/hls/hls-refusal.ts";
 import { fileKindOf } from "../formats/file-kind.ts";
+import { membersOf } from "../formats/json.ts";
 import type { MediaKind } from "../formats/media-kind.ts";
 import { resolveUri } from "../formats/uri.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
@@ -88,7 +89,7 @@ const refusals: readonly HlsRefusal[] = ["noVariants", "separateAudio", "live", 
 
 /** Null for what can't have been written here. */
 export function readSniffedItem(json: unknown): SniffedItem | null {
-  const record = recordIn(json);
+  const record = membersOf(json) ?? {};
   const { id, url, kind, qualities } = record;
   const known = kinds.find((one) => one === kind);
   const readable = Array.isArray(qualities) ? qualities.map(readQuality) : [];
@@ -109,7 +110,7 @@ export function readSniffedItem(json: unknown): SniffedItem | null {
 }
 
 function readQuality(json: unknown): Quality {
-  const { variant, lines, bandwidth, isAudioOnly, size, refusal, isDefault } = recordIn(json);
+  const { variant, lines, bandwidth, isAudioOnly, size, refusal, isDefault } = membersOf(json) ?? {};
   return {
     variant: textIn(variant) || null,
     lines: numberIn(lines),
@@ -119,10 +120,6 @@ function readQuality(json: unknown): Quality {
     refusal: refusals.find((one) => one === refusal) ?? null,
     isDefault: isDefault === true,
   };
-}
-
-function recordIn(json: unknown): Record<string, unknown> {
-  return typeof json === "object" && json !== null ? (json as Record<string, unknown>) : {};
 }
 
 function textIn(json: unknown): string {

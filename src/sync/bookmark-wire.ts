@@ -1,6 +1,7 @@
 import { unexpectedReply } from "../backend/api-exception.ts";
-import { expectObject, type JsonMembers } from "../backend/reply.ts";
+import { expectObject } from "../backend/reply.ts";
 import { type Bookmark, type BookmarkChange, bookmarkSyncId, cutTitle, parseServerTime } from "../data/bookmark.ts";
+import type { JsonMembers } from "../formats/json.ts";
 import { encodeUtf8 } from "../formats/utf8.ts";
 
 // How bookmarks travel between this device and the server.

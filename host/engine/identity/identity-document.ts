@@ -1,3 +1,4 @@
+import { membersOf } from "../../../src/formats/json.ts";
 import { toldMemory } from "../../../src/platform/engine/told-traits.ts";
 
 /**
@@ -38,13 +39,13 @@ export const noDisguise: Disguise = { canvas: null, audio: null, webgl: null, sc
 
 /** Reads the app's document. Entries of the wrong shape are left out; null or a broken text is no identity. */
 export function parseIdentity(document: string | null): Identity | null {
-  const root = document === null ? null : record(tryParse(document));
+  const root = document === null ? null : membersOf(tryParse(document));
   if (!root) return null;
   const { id, timezone, languages } = root;
   // Cameras and microphones keep their ids: Chromium makes up others for each site, and sites remember them.
-  const { canvas, audio, webGL, screen, hardware, uach } = record(root.fingerprint) ?? {};
+  const { canvas, audio, webGL, screen, hardware, uach } = membersOf(root.fingerprint) ?? {};
   const seed = (value: unknown) => {
-    const entry = record(value);
+    const entry = membersOf(value);
     return entry?.noiseEnabled === true && typeof entry.noiseSeed === "number" ? entry.noiseSeed : null;
   };
   const hints = fields(uach, { platform: "string", platformVersion: "string" });
@@ -82,18 +83,12 @@ function tryParse(text: string): unknown {
   }
 }
 
-function record(value: unknown): Record<string, unknown> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
-}
-
 type Types = Readonly<Record<string, "string" | "number">>;
 type FieldsOf<T extends Types> = { [K in keyof T]: T[K] extends "string" ? string : number };
 
 /** The named fields when all are there with their types. */
 function fields<const T extends Types>(value: unknown, types: T): FieldsOf<T> | null {
-  const entry = record(value);
+  const entry = membersOf(value);
   if (!entry || Object.entries(types).some(([key, type]) => typeof entry[key] !== type)) return null;
   return Object.fromEntries(Object.keys(types).map((key) => [key, entry[key]])) as FieldsOf<T>;
 }

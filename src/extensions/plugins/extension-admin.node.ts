@@ -1,13 +1,12 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import { decodeBase64Lenient } from "../../formats/base64.ts";
+import { type JsonMembers, membersOf } from "../../formats/json.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import { crxIdOfKey } from "../packages/crx-package.node.ts";
 import type { ExtensionRoots } from "./extension-roots.node.ts";
 import { installTimeOf } from "./install-package.node.ts";
 import { kindOf, readJsonOrNull, readTextOrNull } from "./small-files.node.ts";
-
-type Json = Readonly<Record<string, unknown>>;
 
 /** An extension that lies in the page engine's folder. */
 export interface ExtensionAdminInfo {
@@ -100,7 +99,7 @@ export function extensionIdFromKey(key: unknown): string | null {
 }
 
 /** The extension's name in the first language that it has of ours; "" without a name. */
-export function readManifestName(folder: string, { name, default_locale: own }: Json): string {
+export function readManifestName(folder: string, { name, default_locale: own }: JsonMembers): string {
   if (typeof name !== "string") return "";
   const wanted = /^__MSG_(.+)__$/.exec(name)?.[1]?.toLowerCase();
   if (wanted === undefined) return name;
@@ -116,7 +115,7 @@ export function readManifestName(folder: string, { name, default_locale: own }: 
 /** The page for the AI search that a plugin names in "ovplugin.json", if it is there; it can't lead out of the folder. */
 export function readAiSearchSurface(folder: string): string | null {
   const surfaces = readObject(path.join(folder, "ovplugin.json"))?.surfaces;
-  const surface = (Array.isArray(surfaces) ? (surfaces as readonly (Json | null)[]) : []).find(
+  const surface = (Array.isArray(surfaces) ? (surfaces as readonly (JsonMembers | null)[]) : []).find(
     (item) => item?.id === "page" && item.page_id === "ai-search",
   );
   const page = surface?.page;
@@ -141,9 +140,8 @@ function readDisabled(file: string): ReadonlySet<string> {
   }
 }
 
-function readObject(file: string): Json | null {
-  const value = readJsonOrNull(file);
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Json) : null;
+function readObject(file: string): JsonMembers | null {
+  return membersOf(readJsonOrNull(file));
 }
 
 function messageOf(value: unknown): string | null {

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
+import { membersOf } from "../../formats/json.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import type { PluginBrand } from "../packages/plugin-brand.ts";
 import { PluginRejected } from "../packages/plugin-rejected.ts";
@@ -128,12 +129,11 @@ function idsOf(index: PackageIndex): ReadonlySet<string> {
 }
 
 function readIndex(file: string): PackageIndex {
-  const json = readJsonOrNull(file);
-  const entries = typeof json === "object" && json !== null && !Array.isArray(json) ? Object.entries(json) : [];
+  const entries = Object.entries(membersOf(readJsonOrNull(file)) ?? {});
   return new Map(
     entries.flatMap(([sha256, value]) => {
       // Older versions of the app have written the bare id.
-      const { id, trusted } = typeof value === "string" ? { id: value, trusted: false } : (value ?? {});
+      const { id, trusted } = typeof value === "string" ? { id: value } : (membersOf(value) ?? {});
       return typeof id === "string" ? [[sha256, { id, trusted: trusted === true }] as const] : [];
     }),
   );

@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import path from "node:path";
+import { membersOf } from "../../formats/json.ts";
 import { debugPrint, errorText } from "../../toolkit/error-reporter.ts";
 import type { ExtensionRoots } from "./extension-roots.node.ts";
 import { kindOf, readTextOrNull, writeWhole } from "./small-files.node.ts";
@@ -134,9 +135,8 @@ function writeRetiredDone(file: string, { dirs, storage }: RetiredDone): void {
 /** Takes an extension out of the lists of those that are switched off or pinned. */
 function forgetExtensionState(file: string, id: string): void {
   try {
-    const state: unknown = JSON.parse(readTextOrNull(file) ?? "null");
-    if (typeof state !== "object" || state === null || Array.isArray(state)) return;
-    const lists = state as Record<string, unknown>;
+    const lists = membersOf(JSON.parse(readTextOrNull(file) ?? "null"));
+    if (!lists) return;
     const changed = ["disabled", "pinned"].filter((name) => {
       const list = lists[name];
       return Array.isArray(list) && list.includes(id);

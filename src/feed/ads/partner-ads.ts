@@ -1,10 +1,10 @@
-import { parseTypedJson } from "../../formats/json.ts";
+import { membersOf, parseTypedJson } from "../../formats/json.ts";
 import { parseUri, queryPairsOf, type Uri, withQuery } from "../../formats/uri.ts";
 import { fetchTextWithTimeout } from "../../platform/fetch-text.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
-import { readFeedInt, readFeedObject } from "../feed-values.ts";
+import { readFeedInt } from "../feed-values.ts";
 import type { PlacementSlot } from "./placement.ts";
 import type { PlacementSource } from "./placement-manager.ts";
 
@@ -84,13 +84,13 @@ export class PartnerAdSource implements PlacementSource {
 }
 
 function readReply(slotName: PlacementSlot, count: number, json: unknown): readonly unknown[] {
-  const reply = readFeedObject(json);
-  const slot = readFeedObject(reply?.slot);
+  const reply = membersOf(json);
+  const slot = membersOf(reply?.slot);
   if (!reply || !Array.isArray(reply.items) || typeof slot?.code !== "string" || slot.code === "") return [];
   const items = new Map<string, Readonly<Record<string, unknown>>>();
   for (const element of reply.items) {
     if (items.size >= count) break;
-    const fields = readFeedObject(element);
+    const fields = membersOf(element);
     const id = partnerTextOf(fields?.id);
     if (!fields || id === "" || items.has(id)) continue;
     const known = itemKeys.filter((key) => (fields[key] ?? null) !== null).map((key) => [key, fields[key]]);

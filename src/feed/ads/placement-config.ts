@@ -3,10 +3,11 @@ import type { BackendClient } from "../../backend/backend-client.ts";
 import { expectObject } from "../../backend/reply.ts";
 import { appHidden } from "../../base/app-foreground.ts";
 import { APP_VERSION } from "../../base/app-version.ts";
+import { membersOf } from "../../formats/json.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../../toolkit/clock.ts";
 import { debugPrint } from "../../toolkit/error-reporter.ts";
-import { readFeedInt, readFeedObject } from "../feed-values.ts";
+import { readFeedInt } from "../feed-values.ts";
 import { type PlacementSlot, readPlacementSlot } from "./placement.ts";
 
 const REFRESH_MS = 30_000;
@@ -34,12 +35,12 @@ export interface PlacementConfig {
 
 /** Slots and sources that the app doesn't know are left out; without a list and its number it fails. */
 export function parsePlacementConfig(json: unknown): PlacementConfig {
-  const { revision, placements } = readFeedObject(json) ?? {};
+  const { revision, placements } = membersOf(json) ?? {};
   const number = readFeedInt(revision);
   if (number === null || !Array.isArray(placements)) throw unexpectedReply("unexpected placements");
   const entries = new Map<PlacementSlot, PlacementEntry>();
   for (const element of placements) {
-    const fields = readFeedObject(element);
+    const fields = membersOf(element);
     const slot = readPlacementSlot(fields?.slot);
     const source = origins.find((origin) => origin === fields?.source);
     if (!fields || !slot || !source) continue;

@@ -1,6 +1,7 @@
 import { recordOf } from "../../base/record.ts";
+import { membersOf } from "../../formats/json.ts";
 import { parseUri } from "../../formats/uri.ts";
-import { readFeedInt, readFeedObject, readFeedText } from "../feed-values.ts";
+import { readFeedInt, readFeedText } from "../feed-values.ts";
 
 const slots = [
   ...(["newtab.sites", "newtab.feed", "member.center", "member.reward", "home.feed", "home.banner"] as const),
@@ -41,7 +42,7 @@ export class PlacementItem extends recordOf<{
 
 /** Null for what can't be shown, or would lead where an ad mustn't. */
 export function parsePlacementItem(slot: PlacementSlot, json: unknown): PlacementItem | null {
-  const fields = readFeedObject(json);
+  const fields = membersOf(json);
   const [id, title] = [readFeedText(fields?.id), readFeedText(fields?.title)];
   if (!fields || id === null || title === null) return null;
   const actionKind = actionKinds.find((kind) => kind === readFeedText(fields.actionKind)) ?? "none";
@@ -58,7 +59,7 @@ export function parsePlacementItem(slot: PlacementSlot, json: unknown): Placemen
     actionKind,
     actionTarget,
     mediaType: mediaTypes.find((type) => type === readFeedText(fields.mediaType)) ?? "image",
-    extra: { ...readFeedObject(fields.extra) },
+    extra: { ...membersOf(fields.extra) },
   });
 }
 

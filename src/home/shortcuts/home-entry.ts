@@ -1,5 +1,6 @@
 import { recordOf } from "../../base/record.ts";
-import { readFeedList, readFeedObject } from "../../feed/feed-values.ts";
+import { readFeedList } from "../../feed/feed-values.ts";
+import { membersOf } from "../../formats/json.ts";
 
 const origins = ["brand", "pinned", "frequent", "user"] as const;
 
@@ -21,7 +22,7 @@ export class HomeEntry extends recordOf<{
 }
 
 export function parseHomeEntry(json: unknown): HomeEntry | null {
-  const { id, title, target, origin } = readFeedObject(json) ?? {};
+  const { id, title, target, origin } = membersOf(json) ?? {};
   if (typeof id !== "string" || id === "" || typeof target !== "string" || target === "") return null;
   if (typeof title !== "string") return null;
   return new HomeEntry({ id, title, target, origin: origins.find((name) => name === origin) ?? "user" });
@@ -65,8 +66,8 @@ export class HomeEntryEdits extends recordOf<{
 
 /** Takes of each part what can be read. */
 export function parseSpeedDialCustomisation(json: unknown): HomeEntryEdits {
-  const { removed, order, added, renamed } = readFeedObject(json) ?? {};
-  const names = Object.entries(readFeedObject(renamed) ?? {}).filter(
+  const { removed, order, added, renamed } = membersOf(json) ?? {};
+  const names = Object.entries(membersOf(renamed) ?? {}).filter(
     (pair): pair is [string, string] => typeof pair[1] === "string" && pair[1].trim() !== "",
   );
   return new HomeEntryEdits({
