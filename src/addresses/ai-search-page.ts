@@ -13,8 +13,9 @@ export function aiSearchOrigins(): ReadonlyMap<string, string> {
 }
 
 /**
- * Where an address that was kept leads today. The AI search is the one page of a plugin that the app opens, so a page of
- * a withdrawn plugin is the AI search of then: that of today takes over what was asked. The old address gets no rights.
+ * The address to open for one that was kept, such as a bookmark's. When the AI search has moved to another plugin, its
+ * old address is replaced by the current one with the same question; every other address stays. The old one can be told
+ * by its withdrawn plugin, since the app opens no other pages of plugins. It gets none of the rights of the AI search.
  */
 export function addressToday(url: string): string {
   const old = isExtensionUrl(url) && parseUri(url);

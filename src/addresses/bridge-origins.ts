@@ -10,13 +10,15 @@ export function originTextOf(url: string | null): string | null {
   return uri?.host ? originText(uri) : null;
 }
 
-/** The origins that a list names; whatever is more than an origin of the web is left out. */
+/**
+ * The web origins in a list. Texts that are anything else or have more than an origin, such as a path, are left out.
+ */
 export function parseAllowedOrigins(texts: readonly string[]): ReadonlySet<string> {
   const uris = texts.map((text) => parseUri(text.trim())).filter((uri) => uri !== null);
   return new Set(uris.filter(isBareWebOrigin).map(originText));
 }
 
-/** By what a registry knows a page: extensions by their origin, anything else by the whole text. */
+/** The key of a page in a registry: for pages of extensions their origin, for others the whole address. */
 export function bridgeOriginOf(url: string): string {
   return extensionOriginOf(url) ?? url.trim();
 }
@@ -31,13 +33,15 @@ function originText({ scheme, host, port }: Uri): string {
   return `${scheme}://${name}${port === null || port === defaultPortOf(scheme) ? "" : `:${port}`}`;
 }
 
-/** The pages of the app that may use a bridge, each with the label that says what it may ask. One page has a label. */
+/**
+ * The pages of the app that may use a bridge. Each has a label that says what it may ask; no two have the same label.
+ */
 export class BridgeOriginRegistry {
   readonly #allowedLabels: ReadonlySet<string> | null;
   readonly #onRemoved: (origin: string) => void;
   readonly #labels = new Map<string, string>();
 
-  /** Without a list each label may be used. */
+  /** Without `allowedLabels` any label may be used. */
   constructor(allowedLabels: readonly string[] | null, onRemoved: (origin: string) => void = () => {}) {
     this.#allowedLabels = allowedLabels && new Set(allowedLabels);
     this.#onRemoved = onRemoved;
@@ -59,7 +63,7 @@ export class BridgeOriginRegistry {
     return this.#labels.get(bridgeOriginOf(url)) ?? null;
   }
 
-  /** Takes the place of all that is known; of two addresses with one label the later counts. */
+  /** Replaces all pages of the registry. Of two addresses with the same label the later one counts. */
   update(labelsByAddress: ReadonlyMap<string, string>): void {
     const originsByLabel = new Map<string, string>();
     for (const [address, label] of labelsByAddress) {

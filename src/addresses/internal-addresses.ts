@@ -21,7 +21,7 @@ export interface ActivityPageRequest {
   readonly fragment: string;
 }
 
-/** What a typed or stored text opens in the app itself; null when that is no page, or one that is switched off. */
+/** The page of the app that a typed or stored text opens; null when it names none, or one that is switched off. */
 export function resolveActivityPage(registry: InternalPageRegistry, text: string): ActivityPageRequest | null {
   const address = parseInternalPageUrl(text, registry.brand);
   if (address === null) return null;

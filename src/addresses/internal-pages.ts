@@ -33,7 +33,7 @@ const idPattern = /^[a-z][a-z0-9-]*$/;
 export class InternalPageRegistry {
   static #shared: InternalPageRegistry | null = null;
 
-  /** That of this process, made when it is first needed. */
+  /** The registry of this process, made when it is first needed. */
   static get shared(): InternalPageRegistry {
     InternalPageRegistry.#shared ??= new InternalPageRegistry(BrandPack.current);
     return InternalPageRegistry.#shared;
@@ -47,7 +47,7 @@ export class InternalPageRegistry {
     for (const id of [...pageIds, ...Object.keys(aliases)]) this.#register({ id });
   }
 
-  /** The app opens its sections by these ids, too. */
+  /** Adds the ids of the app's sections, so that they can be opened like pages. */
   addSections(ids: readonly string[]): void {
     for (const id of ids) if (!this.page(id)) this.#register({ id });
   }

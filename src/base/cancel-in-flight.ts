@@ -1,4 +1,4 @@
-/** Whoever has at most one request on its way, made with the signal of this controller. */
+/** An object that has at most one request on its way, made with the signal of `inFlight`. */
 export interface RequestHolder {
   inFlight: AbortController | null;
 }

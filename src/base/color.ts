@@ -50,7 +50,7 @@ export function mixColors(from: Color, to: Color, t: number): Color {
   );
 }
 
-/** How a style sheet writes it. */
+/** The colour as a style sheet writes it. */
 export function cssColor(color: Color): string {
   const digits = (value: number, length: number) => value.toString(16).padStart(length, "0");
   const alpha = alphaOf(color);

@@ -2,12 +2,12 @@ import { formatHourMinute, formatYearMonthDay } from "../formats/dates.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { appLocale } from "./localizations.ts";
 
-/** The local day in the app's language: "Jan 2, 2026". Nothing for no time. */
+/** The local day in the app's language: "Jan 2, 2026"; "" without a time. */
 export function formatDate(context: UiContext, time: number | null): string {
   return time === null ? "" : formatYearMonthDay(time, context.read(appLocale).language);
 }
 
-/** The local day and time of day: "Jan 2, 2026 14:05". Nothing for no time. */
+/** The local day and time of day: "Jan 2, 2026 14:05"; "" without a time. */
 export function formatDateTime(context: UiContext, time: number | null): string {
   return time === null ? "" : `${formatDate(context, time)} ${formatHourMinute(time)}`;
 }

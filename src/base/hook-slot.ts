@@ -10,7 +10,7 @@ export class HookSlot<F extends (...args: never[]) => unknown> {
     return this.#hook;
   }
 
-  /** The newest one counts. The returned function removes it again, unless another has replaced it. */
+  /** Replaces an earlier hook. The returned function removes this one again, unless another has replaced it. */
   install(hook: F): () => void {
     this.#hook = hook;
     return () => {
@@ -23,12 +23,12 @@ export class HookSlot<F extends (...args: never[]) => unknown> {
 export class HookList<F extends (...args: never[]) => unknown> {
   #hooks: readonly F[] = [];
 
-  /** In the order in which they have come. */
+  /** In the order in which they were installed. */
   get all(): readonly F[] {
     return this.#hooks;
   }
 
-  /** The returned function removes it again. */
+  /** Adds a hook; the returned function removes it again. */
   install(hook: F): () => void {
     this.#hooks = [...this.#hooks, hook];
     return () => {

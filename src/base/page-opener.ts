@@ -1,9 +1,11 @@
 import { HookSlot } from "./hook-slot.ts";
 
 /**
- * Opens an address in the browser page, which installs itself here: for screens that lie over it, or that know
- * nothing of it. With `reuse`, a tab that shows the same page of the app changes to this address. One at a time:
- * what is asked for before the promise has settled isn't opened. With `incognito`, the address leaves no trace, also when
- * the current tab is an ordinary one.
+ * Opens an address in the browser page, which installs this hook: for screens that lie over the browser page or may not
+ * import it.
+ *
+ * With `reuse`, a tab that shows the same page of the app changes to this address. With `incognito`, the address leaves
+ * no trace, also when the current tab is an ordinary one. Only one address is opened at a time: further calls do
+ * nothing until the promise has settled.
  */
 export const pageOpener = new HookSlot<(url: string, reuse: boolean, incognito?: boolean) => Promise<void>>();

@@ -1,7 +1,7 @@
 import { parseUri } from "../formats/uri.ts";
 
 /**
- * An https address of a public server that all programs read the same way; null for anything else.
+ * The value when it is the https address of a public server, written so that no program can misread it; else null.
  *
  * Updates and other things that the app fetches on its own come from such addresses only.
  */

@@ -195,7 +195,7 @@ class BrandPackReader {
       const api = this.httpsAddress(entry.get("api"), `${path}.api`);
       if (api !== null) {
         servers.set(environment, { api });
-        // Nothing reads these two, but whoever writes the pack learns of a mistake in them.
+        // The app uses neither of these two addresses: they are read only to warn of mistakes in them.
         for (const key of ["update", "download"]) this.httpsAddress(entry.get(key), `${path}.${key}`);
       } else if (!entry.has("api")) this.#warn(`${path}.api missing; environment ignored`);
     }
@@ -442,7 +442,9 @@ class BrandPackReader {
     return { dir: dir.replace(/\/$/, ""), languages: [...languages] };
   }
 
-  /** All or nothing: half a list could keep an extension that was taken back for a reason. */
+  /**
+   * One bad entry makes the whole list invalid: half a list could keep an extension that was withdrawn for a reason.
+   */
   retiredPlugins(value: unknown, plugins: readonly BrandPlugin[]): string[] {
     if (!isPresent(value)) return [];
     if (!Array.isArray(value)) {

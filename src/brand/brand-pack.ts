@@ -142,7 +142,7 @@ export class BrandPack extends recordOf<BrandPackFields>() {
     return BrandPack.#current;
   }
 
-  /** Makes the pack the one of this process, with the palette and the mascot switch that follow from it. */
+  /** Makes the pack the current one, and sets the palette and the mascot switch that follow from it. */
   static install(pack: BrandPack): void {
     BrandPack.#current = pack;
     const warnings = [...pack.warnings];

@@ -59,7 +59,7 @@ export const currentPalette = new ValueNotifier<NBrandPalette>(defaultPalette);
 
 /**
  * Reads the brand pack's theme colours. Only the primary colour is needed: the others follow from it.
- * What can't be used is said in `warnings`.
+ * Each value that can't be used adds a line to `warnings`.
  */
 export function parseBrandPalette(theme: ReadonlyMap<string, unknown>, warnings: string[]): NBrandPalette {
   const color = (key: string): Color | null => {

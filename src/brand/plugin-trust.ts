@@ -9,7 +9,7 @@ export interface PluginTrustEntry {
   readonly revoked: boolean;
 }
 
-/** Reads the brand pack's list of keys. A bad entry is left out and said in `warnings`. */
+/** Reads the brand pack's list of keys. Each bad entry is left out and adds a line to `warnings`. */
 export function parsePluginTrustAnchors(value: unknown, warnings: string[]): readonly PluginTrustEntry[] {
   if (value === undefined || value === null) return [];
   if (!Array.isArray(value)) {

@@ -56,7 +56,7 @@ export function nameForLocale(named: Pick<SearchEngine, "name" | "nameLatin">, l
   return isChineseLanguage(locale) ? named.name : (named.nameLatin ?? named.name);
 }
 
-/** Whether a template makes web addresses. That it contains "{q}" is for the caller to ask as well. */
+/** Whether a template makes web addresses. The caller also has to check that it contains "{q}". */
 export function isValidSearchUrlTemplate(template: string): boolean {
   if (/\s/.test(template)) return false;
   const uri = parseUri(template.replaceAll("{q}", "q"));

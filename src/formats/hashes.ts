@@ -3,7 +3,7 @@ import { md5 } from "@noble/hashes/legacy.js";
 import { sha256 as sha256Of } from "@noble/hashes/sha2.js";
 import { encodeUtf8 } from "./utf8.ts";
 
-// The browser's own hashes answer later, but signatures, ids and cache keys are needed at once.
+// The browser's own hash functions answer with a promise, but signatures, ids and cache keys are needed at once.
 
 /** Texts count as their UTF-8 bytes. */
 type Input = Uint8Array | string;
@@ -26,7 +26,7 @@ export function md5Hex(data: Input): string {
   return md5(bytesOf(data)).toHex();
 }
 
-/** 32 bits, quickly: to choose by what a text says, never for security. */
+/** A fast hash of 32 bits, to choose something by a text that stays the same for it; never for security. */
 export function fnv1a(numbers: Iterable<number>): number {
   let hash = 0x811c9dc5;
   for (const number of numbers) hash = Math.imul(hash ^ number, 16777619);

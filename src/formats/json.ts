@@ -1,6 +1,7 @@
 /** Like `JSON.parse`, but `3` becomes `3n` and `3.0` becomes `3`, and no integer loses digits. */
 export function parseTypedJson(text: string): unknown {
-  // The built-in parser is many times faster. It tells only these forms wrong, and integers of 16 digits and more.
+  // The built-in parser is many times faster, but can't tell "3.0" and "3e0" from "3", and rounds integers that have
+  // 16 digits or more.
   if (!/(?<=(?:\d[eE][-+]?\d+|\.0+)\s*)[,\]}]/.test(text)) {
     const value: unknown = JSON.parse(text);
     if (typeof value !== "number" && takeIntegers(value)) return value;
@@ -45,7 +46,7 @@ export class JsonObject extends Map<string, unknown> {}
  * `onRepeatedName` hears of every name that an object has twice.
  */
 export function parseOrderedJson(text: string, onRepeatedName?: (name: string) => void): unknown {
-  // From here on the text is known to be well formed, so the scan only has to find its way.
+  // Throws when the text is malformed, so that the scan below needs no checks.
   JSON.parse(text);
   const root: unknown[] = [];
   const open: (unknown[] | JsonObject)[] = [root];

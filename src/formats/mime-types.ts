@@ -39,7 +39,7 @@ export function mimeTypeForFileName(name: string): string | null {
   return Object.hasOwn(types, ending) ? types[ending]! : null;
 }
 
-/** The usual ending of such files, without its dot; null when there is none. */
+/** The usual ending of files with this content, without its dot; null when there is none. */
 export function endingForMimeType(type: string): string | null {
   const name = type.split(";", 1)[0]!.trim().toLowerCase();
   return Object.keys(types).find((ending) => types[ending] === name) ?? null;

@@ -5,7 +5,7 @@ import type { AnalyticsAccount, AnalyticsSettings, FallbackDomains } from "./ana
 
 export interface AnalyticsKeys {
   readonly appId: string;
-  /** 32 bytes as base64; null where no configuration is to be fetched. */
+  /** The key that decrypts a configuration, 32 bytes as base64; null where none is to be fetched. */
   readonly configKey: string | null;
   readonly fallback: FallbackDomains | null;
 }
@@ -13,7 +13,7 @@ export interface AnalyticsKeys {
 const [IV_BYTES, TAG_BYTES, KEY_BYTES] = [12, 16, 32];
 
 /**
- * Reads a file of settings; fails when something in it can't be meant:
+ * Reads a file of settings, and fails when one of its values can't be right:
  *
  *     { "app_id": "ABCD-123", "config_key": "…", "fallback": { "salt": "…", "label": "r", "domain": "example.com" } }
  *

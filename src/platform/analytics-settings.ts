@@ -16,7 +16,7 @@ export interface AnalyticsAccount {
 
 /** What a deployment decides about reports. Its key stays on the host. */
 export interface AnalyticsSettings {
-  /** Null where nobody wants any. */
+  /** Null where no reports are wanted. */
   account(): Promise<AnalyticsAccount | null>;
   /** The text of an encrypted configuration; fails when it isn't one, or was made with another key. */
   decryptRemoteConfig(configuration: string): Promise<string>;

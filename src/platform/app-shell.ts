@@ -6,8 +6,8 @@ import { StandardCodec } from "./standard-codec.ts";
 /**
  * The native shell around the app: what a phone offers beside the page engine.
  *
- * There is one for the whole app, so these are plain functions. A shell that lacks a method, or no shell at
- * all, gives the answer that is named there; other errors go to the caller unless said otherwise.
+ * There is one for the whole app, so these are plain functions. Where a shell lacks a method, or there is no shell at
+ * all, they answer null or false; other errors go to the caller unless a comment says otherwise.
  */
 
 export const APP_SHELL_CHANNEL = "app_shell";
@@ -29,7 +29,7 @@ let isHandlerInstalled = false;
 let drainLaunchUrls: (() => unknown) | null = null;
 let networkChanged: (() => unknown) | null = null;
 
-/** Names the connection to the shell: once at the start of the app, and in tests for each fresh one. */
+/** Sets the connection to the shell: once at the start of the app, and in tests for each new shell. */
 export function connectAppShell(messenger: Messenger | null): void {
   channel = messenger && new MethodChannel(messenger, APP_SHELL_CHANNEL, codec);
   isHandlerInstalled = false;
@@ -44,14 +44,14 @@ export function installAppShellHandler(): void {
   channel.setHandler(onAppShellCall);
 }
 
-/** What the shell tells the app. Unknown news are no mistake. */
+/** Takes a call of the shell to the app. Unknown methods are ignored. */
 export function onAppShellCall(method: string): null {
   const hook = method === "launchUrlArrived" ? drainLaunchUrls : method === "networkChanged" ? networkChanged : null;
   hook?.();
   return null;
 }
 
-/** What runs when another app hands over an address; null while no browser page is there to take it. */
+/** Sets what runs when another app hands over an address; null while no browser page is there to take it. */
 export function setLaunchDrainHook(drain: (() => unknown) | null): void {
   drainLaunchUrls = drain;
 }
@@ -61,7 +61,7 @@ export async function appFilesDir(): Promise<string | null> {
   return textOrNull(await callOr("filesDir", null, null));
 }
 
-/** What this device is called and what it is; a failure of any kind gives the defaults. */
+/** The name and the kind of this device; after a failure of any kind, "" and "unknown". */
 export async function fetchDeviceInfo(): Promise<DeviceInfo> {
   const answer = (await invoke("deviceInfo").catch(() => null)) as Record<string, unknown> | null;
   return { name: textOrNull(answer?.name) ?? "", type: textOrNull(answer?.type) ?? "unknown" };

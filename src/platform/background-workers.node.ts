@@ -38,9 +38,9 @@ export const compiledModules = path.resolve(import.meta.dirname, "../../node_mod
 
 export const STOP_CHANNEL = "worker/stop";
 
-/** A worker that hasn't finished by then never will. */
+/** How long a worker may take to finish. One that takes longer is taken for stuck. */
 const STOP_LIMIT_MS = 10_000;
-/** How long the thread of one that has finished may take to end. */
+/** How long `stop` waits for the thread of a worker that has finished. */
 const END_LIMIT_MS = 300;
 
 export interface NodeWorker extends BackgroundWorker {
@@ -85,14 +85,15 @@ export class NodeBackgroundWorkers implements BackgroundWorkers {
       ended,
       stop: async () => {
         isStopping = true;
-        // It may end before it can answer: that is what was asked for.
+        // The worker may end before it can answer, which is no failure here.
         const finished = link.send(STOP_CHANNEL, null).catch(() => null);
         const isStuck = await Promise.race([
           finished.then(() => false),
           setTimeout(STOP_LIMIT_MS, true, { ref: false }),
         ]);
         void thread.terminate();
-        // A thread stays until the name service has answered its last question. The app's next start can't wait for that.
+        // A thread can't end before the name service has answered its last question, and the app's next start can't
+        // wait.
         await (isStuck ? ended : Promise.race([ended, setTimeout(END_LIMIT_MS, null, { ref: false })]));
         this.#running.delete(worker);
       },

@@ -12,13 +12,13 @@ export interface CertificateFields {
   readonly publicKey: KeyObject;
   /** Whose private key signs it. */
   readonly issuer: { readonly name: string; readonly privateKey: KeyObject };
-  /** The host names and IPv4 addresses for which it speaks. */
+  /** The host names and IPv4 addresses that the certificate is valid for. */
   readonly hosts?: readonly string[];
-  /** Whether it may issue others. */
+  /** Whether its owner may issue other certificates. */
   readonly isAuthority?: boolean;
 }
 
-/** A certificate for these hosts that vouches for itself: who trusts it trusts it for nothing else. */
+/** A certificate for these hosts that vouches for itself: trusting it means trusting these hosts and no others. */
 export function selfSignedCertificate(hosts: readonly string[]): ServerCertificate {
   const { publicKey, privateKey } = newKeys();
   const subject = hosts[0]!;

@@ -8,8 +8,8 @@ import { PlatformCallError } from "./platform-call-error.ts";
 /**
  * Where to find the cloud: the program of this machine that plays the app's servers.
  *
- * It tells its port and its certificate in a file of its folder. So clients can be made before it runs, and they find
- * it again after a restart.
+ * The cloud writes its port and its certificate into a file of its folder. So clients can be made before it runs, and
+ * they find it again after a restart.
  */
 export interface CloudPlace {
   readonly folder: string;
@@ -19,9 +19,9 @@ export interface CloudPlace {
 
 export interface CloudAddress {
   readonly port: number;
-  /** It vouches for the cloud's names, and nothing else does. */
+  /** The only certificate (PEM) that clients accept for the cloud's names. */
   readonly certificate: string;
-  /** For whom apps report, and what opens their configuration. Older clouds don't say. */
+  /** The id under which apps report, and the key to their configuration. Older clouds don't have this field. */
   readonly reports?: { readonly appId: string; readonly configKey: string };
 }
 
@@ -34,8 +34,8 @@ export function cloudPlaceIn(folder: string): CloudPlace {
 }
 
 /**
- * The names of the servers in the brand pack. What players and web pages may load comes from a server apart, so that
- * they never learn the names of the services.
+ * The names of the servers in the brand pack. Files that players and web pages may load come from the `media` servers,
+ * so that they never learn the names of the services.
  */
 export function readServerNames(): { services: readonly string[]; media: readonly string[] } {
   const { servers = {}, search, feed } = readBrandPack();
@@ -60,7 +60,7 @@ function readBrandPack(): BrandServers {
     const file = path.resolve(import.meta.dirname, "../../assets/brand/brand.json");
     return JSON.parse(readFileSync(file, "utf8")) as BrandServers;
   } catch {
-    // The app itself tells what is wrong with its pack.
+    // The app itself reports what is wrong with its pack.
     return {};
   }
 }
@@ -79,7 +79,7 @@ export async function findCloud({ folder }: CloudPlace): Promise<CloudAddress> {
 
 export async function announceCloud(folder: string, address: CloudAddress): Promise<void> {
   const file = addressFileIn(folder);
-  // Nobody may read half of it.
+  // Moved into its place as a whole, so that nobody reads half a file.
   await writeFile(`${file}.new`, JSON.stringify(address));
   await rename(`${file}.new`, file);
 }

@@ -4,7 +4,7 @@ import type { HttpClient } from "./http.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
 export interface FetchLimits {
-  /** For everything together, from the look-up of the name to the last byte. */
+  /** How long the whole request may take, from the look-up of the name to the last byte. */
   readonly timeoutMs?: number;
   readonly maxBytes?: number;
 }
@@ -31,7 +31,7 @@ export async function fetchWithin(
   }
 }
 
-/** The text at an address without the white space around it; null when there is none, for whatever reason. */
+/** The text at an address without the white space around it; null when it is empty or can't be fetched. */
 export async function fetchTextWithTimeout(
   http: Pick<HttpClient, "send">,
   clock: Clock,

@@ -8,8 +8,8 @@ import { hasCode, PlatformCallError } from "./platform-call-error.ts";
 /**
  * The files of this machine.
  *
- * What changes a path waits for the earlier changes of the same path, of what lies in it and of the folders
- * around it, whichever object of this thread they were asked of.
+ * A change of a path waits for the earlier changes of the same path, of what lies in it and of the folders around it,
+ * even when they were asked of other `NodeFiles` of this thread.
  */
 export class NodeFiles implements Files {
   readonly #roots: Promise<string[]> | null;
@@ -17,7 +17,7 @@ export class NodeFiles implements Files {
   /** With `roots`, everything outside these folders is "denied", wherever links and ".." may lead. */
   constructor(options: { roots?: readonly string[] } = {}) {
     this.#roots = options.roots ? Promise.all(options.roots.map(realPathOf)) : null;
-    // Whoever asks for a file hears of it.
+    // A failure reaches every caller that asks for a file.
     this.#roots?.catch(() => {});
   }
 
@@ -41,7 +41,7 @@ export class NodeFiles implements Files {
       let filled = 0;
       while (filled < bytes.length) {
         const { bytesRead } = await handle.read(bytes, filled, bytes.length - filled, start + filled);
-        // Somebody has cut it short meanwhile.
+        // The file has become shorter in the meantime.
         if (bytesRead === 0) break;
         filled += bytesRead;
       }
@@ -85,7 +85,7 @@ export class NodeFiles implements Files {
     return this.#use(folder, async () => {
       const names = await readdir(folder);
       const entries = names.map(async (name) => {
-        // It may have gone since the folder was read.
+        // The file may have gone since the folder was read.
         const stats = await lstat(path.join(folder, name)).catch(() => null);
         return stats && { name, ...infoOf(stats) };
       });
@@ -116,7 +116,7 @@ export class NodeFiles implements Files {
       } catch (error) {
         if (codeOf(error) !== "exists") throw error;
         const [source, target] = await Promise.all([from, to].map((name) => lstat(name, { bigint: true })));
-        // When it has got a second name before, only the first one is left to be taken away.
+        // An interrupted call may have given the file its new name already: then only the old name is left to remove.
         if (source!.ino !== target!.ino || source!.dev !== target!.dev) return false;
       }
       await rm(from);
@@ -230,12 +230,12 @@ async function realPathOf(file: string): Promise<string> {
     if (!stats) return path.join(await realPathOf(path.dirname(file)), path.basename(file));
     // Writing to a link that leads nowhere would create its target.
     if (stats.isSymbolicLink()) throw new PlatformCallError("denied", `a link that leads nowhere: ${file}`);
-    // It has come meanwhile.
+    // The file has been created in the meantime.
     return realPathOf(file);
   }
 }
 
-/** The file is old or new at any moment. */
+/** Replaces a file as a whole: at any moment it has the old content or the new one. */
 async function replaceFile(file: string, content: Uint8Array | string): Promise<void> {
   const temporary = `${file}.tmp`;
   await mkdir(path.dirname(file), { recursive: true });

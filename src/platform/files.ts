@@ -30,9 +30,9 @@ export interface Files {
   writeAtomic(path: string, content: Uint8Array | string): Promise<void>;
   /** Adds to the end of the file, creating it and missing directories. */
   append(path: string, content: Uint8Array | string): Promise<void>;
-  /** The same, but returns only when the bytes are on the disk itself. */
+  /** Like `append`, but settles only when the bytes are on the disk itself. */
   appendDurable(path: string, content: Uint8Array | string): Promise<void>;
-  /** Drops the first lines of a file until it has no more than `maxBytes`. Its bytes don't leave the host. */
+  /** Drops the first lines of a file until it has no more than `maxBytes`, without sending any of it to the caller. */
   keepLastLines(path: string, maxBytes: number): Promise<void>;
   /** Null when there is nothing at that path. */
   info(path: string): Promise<FileInfo | null>;
@@ -43,8 +43,8 @@ export interface Files {
   /** Moves over an existing file. */
   rename(from: string, to: string): Promise<void>;
   /**
-   * Moves a file only to where nothing is; false when the name is taken. When this was interrupted, the same call brings
-   * it to its end.
+   * Moves a file to a name that isn't taken yet; false when it is. The same call made again completes a move that was
+   * interrupted.
    */
   renameUnlessTaken(from: string, to: string): Promise<boolean>;
   setModified(path: string, modified: number): Promise<void>;

@@ -10,7 +10,7 @@ export interface HostConnection {
   readonly frames: FrameSocket;
   readonly directories: AppDirectories;
   readonly ended: Promise<ConnectionEnd>;
-  /** Runs when the host ends this page, while it can still write: a newer page reads what it saves. */
+  /** `save` runs when the host ends this page, while the page can still write: a newer page reads what was saved. */
   onEnding(save: () => void | Promise<void>): void;
 }
 
@@ -18,8 +18,8 @@ export interface HostConnection {
  * Connects the page; fails with the code "closed" when the host can't be reached.
  *
  * `base` is the address of the app's page up to its last slash. Large messages take ordinary requests, both
- * ways. Calls from the host keep their order all the same, and so do those of the page on each channel: the host
- * sees to that, since whatever waited here would be lost when the page closes.
+ * ways. Calls from the host keep their order all the same, and so do those of the page on each channel: the host sorts
+ * them, since calls that waited in the page would be lost when it closes.
  */
 export async function connectToHost(base: string): Promise<HostConnection> {
   const socketBase = base.replace(/^http/, "ws");
@@ -66,7 +66,7 @@ export async function connectToHost(base: string): Promise<HostConnection> {
         } else if (notice.type === "fetch") {
           const { number, isCall } = notice;
           const fetched = fetchFrame(`${base}messages/${session}/${number}`);
-          // Someone waits for what a lost message says, so without it the connection is broken.
+          // A caller waits for this message: when it is lost, the connection counts as broken.
           callsInOrder.receiveLater(fetched, isCall, () => calls.close());
           fetched.then(
             () => tell({ type: "fetched", number }),
@@ -117,7 +117,7 @@ class CallQueue {
 function openFrameSocket(address: string, calls: WebSocket): Promise<FrameSocket> {
   const socket = new WebSocket(address);
   socket.binaryType = "arraybuffer";
-  // Neither is of use without the other.
+  // Neither socket is of use without the other.
   socket.addEventListener("close", () => calls.close());
   calls.addEventListener("close", () => socket.close());
   const frames: FrameSocket = {

@@ -20,11 +20,11 @@ export type HostNotice =
   /** The host is about to end this page: save what must not be lost and close the sockets. */
   | { readonly type: "end"; readonly reason: ConnectionEnd };
 
-/** What the page says there in texts. */
+/** What the page says in texts on the same socket. */
 export type PageNotice =
   /** The page has that large frame. Until then the host keeps it: a request may be cut short. */
   | { readonly type: "fetched"; readonly number: number }
   /** A large call comes as a request of this number: later calls of its channel wait for it. */
   | { readonly type: "sent"; readonly number: number; readonly channel: string }
-  /** It won't come after all. */
+  /** The large call of this number won't come after all. */
   | { readonly type: "lost"; readonly number: number };

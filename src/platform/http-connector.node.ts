@@ -22,7 +22,7 @@ export interface ConnectorOptions {
   readonly names?: HttpNames;
   /** Certificates (PEM) that are trusted beside those of the public authorities. */
   readonly certificateAuthorities?: readonly string[];
-  /** Plays the servers of its names, unless `names` leads them elsewhere. */
+  /** The cloud answers for all names that it has, except those that `names` leads elsewhere. */
   readonly cloud?: CloudPlace | null;
 }
 
@@ -39,7 +39,7 @@ export class HttpConnector {
     this.#cloud = cloud;
   }
 
-  /** Connects to the given address whatever the name is, or to where the name leads. */
+  /** Connects to `address` whatever the target's name is; without one, to where the name leads. */
   to(address: string | null): buildConnector.connector {
     return (target, callback) => {
       const port = target.port || defaultPort(target);
@@ -78,13 +78,13 @@ export class HttpConnector {
 
   #follow(start: Place): Place {
     let place = start;
-    // Nobody needs more steps; a circle ends here.
+    // More steps are never needed, and names that lead in a circle end here.
     for (let step = 0; step < 4; step++) {
       const next = this.#names.get(`${place.hostname}:${place.port}`) ?? this.#names.get(place.hostname);
       if (next === undefined) break;
       place = { port: place.port, ...splitPlace(next) };
     }
-    // All names below it are this machine, as in browsers; most name services don't know them.
+    // As in browsers, all names below "localhost" are this machine; most name services don't know them.
     return /\.localhost\.?$/i.test(place.hostname) ? { ...place, hostname: "localhost" } : place;
   }
 }
@@ -112,12 +112,13 @@ function connect(
   });
 }
 
-/** More than enough for what has arrived already. */
+/** How long a failed write waits: more than enough to read an answer that has arrived already. */
 const LAST_WORDS_MS = 50;
 
 /**
- * A server may answer and close before it has taken everything: a refusal, mostly. Then the next write fails, which
- * would end the socket before anybody has read the answer. So such a write counts as unfinished for a moment.
+ * Lets the answer of a server be read that has closed before it has taken the whole request, as most do that refuse
+ * one. The next write fails then, which would end the socket before the answer is read. So a failed write counts as
+ * unfinished for a moment.
  */
 function hearLastWords(socket: Socket): void {
   const afterwards = (done: (error?: Error | null) => void) => (error?: Error | null) => {
@@ -130,7 +131,7 @@ function hearLastWords(socket: Socket): void {
   socket._writev = (chunks, done) => writeMany.call(socket, chunks, afterwards(done));
 }
 
-/** The cloud's names have no other certificate, and it has none for other names. */
+/** For the cloud's names only the cloud's own certificate counts. */
 function trustOnly({ certificate }: CloudAddress): SecureContext {
   return createSecureContext({ ca: [certificate] });
 }
@@ -146,7 +147,7 @@ function splitPlace(text: string): { hostname: string; port?: string } {
 
 function connectionError(error: Error): PlatformCallError {
   const { code = "" } = error as NodeJS.ErrnoException;
-  // What neither the system nor the name service says comes from the certificates and their encryption.
+  // An error that comes neither from the system nor from the name service is one of certificates or encryption.
   const isNetworkError = (code in constants.errno && code !== "EPROTO") || /^(ENOTFOUND$|EAI_|UND_ERR_)/.test(code);
   return new PlatformCallError(isNetworkError ? "unreachable" : "insecure", error.message || code);
 }

@@ -10,8 +10,8 @@ type Limits = Pick<HttpRequest, "headTimeoutMs" | "bodyTimeoutMs" | "idleTimeout
 
 export interface NodeHttpResponse extends HttpResponse {
   /**
-   * Hands on the rest of the body, one piece after the other: the fast way for large ones. A piece is only
-   * lent, until what `use` answers has settled. When that fails, the request ends.
+   * Hands the rest of the body to `use`, one piece after the other: the fast way for large bodies. A piece is only
+   * lent until the promise of `use` has settled. When `use` fails, the request ends.
    */
   forEachPiece(use: (piece: Uint8Array) => Promise<unknown>): Promise<void>;
 }
@@ -29,7 +29,7 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
   #backlog = 0;
   #isComplete = false;
   #failure: Error | null = null;
-  /** Settles when the body goes on or ends; then the next one takes its place. */
+  /** Settles when the body goes on or ends; then a new promise takes its place. */
   #news = Promise.withResolvers<void>();
 
   constructor(limits: Limits, signal: AbortSignal | undefined) {
@@ -43,7 +43,7 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
 
   onRequestStart(controller: Dispatcher.DispatchController): void {
     this.#controller = controller;
-    // It was given up before there was a connection.
+    // The request was given up before there was a connection.
     if (this.#failure) controller.abort(this.#failure);
   }
 
@@ -80,7 +80,8 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
   onResponseData(controller: Dispatcher.DispatchController, piece: Buffer): void {
     const { buffer, byteOffset, length } = piece;
     lend(piece);
-    // Encrypted bodies come in small pieces, which lie side by side: the reader gets those that wait as one.
+    // Encrypted bodies come in small pieces that lie side by side in memory: the reader gets all that wait as one
+    // piece.
     const last = this.#pieces.at(-1);
     if (last?.buffer === buffer && last.byteOffset + last.length === byteOffset) {
       this.#pieces[this.#pieces.length - 1] = new Uint8Array(buffer, last.byteOffset, last.length + length);
@@ -106,7 +107,8 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
       const piece = this.#pieces.shift();
       if (piece) {
         this.#backlog -= piece.length;
-        // Each time that it goes on, the connection reads as much anew: after every small piece that would pile up.
+        // A resumed connection reads a lot before it can be paused again: resumed after each small piece, the backlog
+        // would only grow.
         if (this.#controller?.paused && this.#backlog === 0) {
           this.#idleTimer?.refresh();
           this.#controller.resume();
@@ -132,7 +134,7 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
   #finish(): void {
     this.#stopListening();
     this.#stopTimers();
-    // Without effect once the head is there.
+    // Has no effect when the head of the answer has come already.
     if (this.#failure) this.#head.reject(this.#failure);
     this.#tellReaders();
   }
@@ -145,7 +147,7 @@ export class HttpExchange implements Dispatcher.DispatchHandler {
   #startTimer(ms: number | undefined, message: string): NodeJS.Timeout | null {
     if (ms === undefined) return null;
     const timer = setTimeout(() => {
-      // The reader takes its time, not the server.
+      // While the connection is paused, the reader is slow and not the server.
       if (timer === this.#idleTimer && this.#controller?.paused) timer.refresh();
       else this.#giveUp(new PlatformCallError("timeout", message));
     }, ms);

@@ -3,18 +3,18 @@ import { type HttpHeaders, type HttpResponse, headerOf } from "./http.ts";
 /**
  * Loading a file in parts: asking for what is missing, and telling whether the answer fits what is there.
  *
- * A server may ignore the wish and send the whole file, send another part, or have another file by now. Parts that
+ * A server may ignore the range and send the whole file, send another part, or have another file by now. Parts that
  * don't belong together make a broken file that looks whole, so an answer counts only when it says where it begins.
  */
 
 /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
 export function validatorOf(headers: HttpHeaders): string | null {
   const etag = headerOf(headers, "etag");
-  // A weak one allows files that only look the same, and parts of two such files don't fit together.
+  // Files with the same weak "etag" may differ in their bytes, so parts of them may not fit together.
   return etag && !etag.startsWith("W/") ? etag : headerOf(headers, "last-modified");
 }
 
-/** Asks for all from a byte on; with a validator a server that has another file by now sends that one whole. */
+/** Asks for all bytes from `start` on. With a validator, a server that has another file by now sends that one whole. */
 export function headersForRest(start: number, validator: string | null): HttpHeaders {
   const range = ["range", `bytes=${start}-`] as const;
   return validator ? [range, ["if-range", validator]] : [range];
@@ -30,9 +30,9 @@ export function contentRangeOf(headers: HttpHeaders): { start: number | null; to
 /**
  * What an answer is for somebody who has the first `have` bytes of a file:
  * - "complete": nothing is missing;
- * - "misfit": it doesn't go with these bytes, which are worth nothing any more;
+ * - "misfit": the answer doesn't go with these bytes, which are worth nothing any more;
  * - a body: it goes on at `start`, which is 0 for the file from its beginning; `total` is null when nobody knows it;
- * - null: no file at all, and the status tells why.
+ * - null: the answer is no file at all, and its status tells why.
  */
 export type RestAnswer = "complete" | "misfit" | { readonly start: number; readonly total: number | null } | null;
 

@@ -1,7 +1,7 @@
 import { type HttpClient, type HttpHeaders, type HttpRequest, type HttpResponse, readToEnd } from "./http.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
-/** What the head of an answer says; its body is read by the number that the caller gave. */
+/** The head of an answer. The body is read by the number that the caller has given to the request. */
 export interface RelayedHead {
   readonly status: number;
   readonly reason: string;
@@ -30,7 +30,7 @@ export class RelayedHttpClient implements HttpClient {
   async send(request: HttpRequest, signal?: AbortSignal): Promise<HttpResponse> {
     if (signal?.aborted) throw new PlatformCallError("aborted");
     const id = ++this.#lastId;
-    // When the connection to the other side is gone, so is the request.
+    // Fails only when the connection to the other side is gone, and then so is the request.
     const end = () => void this.#relay.end(id).catch(() => {});
     signal?.addEventListener("abort", end, { once: true });
     const finish = () => signal?.removeEventListener("abort", end);

@@ -7,7 +7,7 @@ import { type ConnectorOptions, HttpConnector } from "./http-connector.node.ts";
 import { HttpExchange, type NodeHttpResponse } from "./http-exchange.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 
-/** Where names lead, and who vouches for servers. */
+/** Where names lead, and which certificates are trusted. */
 export type NodeHttpOptions = ConnectorOptions;
 
 export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
@@ -81,8 +81,8 @@ export class NodeHttpClient implements HttpClient {
 }
 
 /**
- * Connections are shared by this text. An address that the request demands stands in the place of the user
- * name, so that it has connections of its own.
+ * Requests with the same origin share their connections. An address that the request demands stands in the place of the
+ * user name, so that it has connections of its own.
  */
 function originOf({ scheme, host, port }: Uri, address: string | undefined): string {
   const user = address === undefined ? "" : `${encodeURIComponent(address)}@`;

@@ -13,7 +13,7 @@ export interface HttpRequest {
   readonly headTimeoutMs?: number;
   /** How long the body may take as a whole. */
   readonly bodyTimeoutMs?: number;
-  /** How long no byte of the body may arrive. */
+  /** How long the body may stand still. */
   readonly idleTimeoutMs?: number;
   /** Connect only to this address of the host: it was looked up and checked before. */
   readonly address?: string;
@@ -35,7 +35,7 @@ export interface HttpResponse {
 }
 
 /**
- * One request and its answer: redirects (3xx), 304 and errors are answers like any other, followed by nobody.
+ * Sends single requests. Redirects aren't followed: like 304 and errors they are answers as any other.
  *
  * Failures are `PlatformCallError`s with the code "timeout", "aborted", "unreachable" (no address, no
  * connection), "insecure" (certificate), "tooLarge" or "failed".
@@ -52,7 +52,10 @@ export function headerOf(headers: HttpHeaders, name: string): string | null {
   return headers.find(([key]) => key.toLowerCase() === wanted)?.[1] ?? null;
 }
 
-/** Where an answer sends whoever asks; null when it doesn't. One that names several places is closed and fails. */
+/**
+ * The address that an answer redirects to; null when it is no redirect. Fails when it names several, and closes the
+ * answer.
+ */
 export function redirectOf(response: Pick<HttpResponse, "status" | "headers" | "close">): string | null {
   const places = response.headers.filter(([name]) => name.toLowerCase() === "location");
   if (places.length > 1) {
@@ -62,7 +65,7 @@ export function redirectOf(response: Pick<HttpResponse, "status" | "headers" | "
   return [301, 302, 303, 307, 308].includes(response.status) ? (places[0]?.[1] ?? null) : null;
 }
 
-/** What is left of a body, in one piece; closes it and fails with "tooLarge" when that is longer than `limit`. */
+/** The rest of a body in one piece. When that is longer than `limit`, closes the body and fails with "tooLarge". */
 export async function readToEnd(
   body: Pick<HttpResponse, "read" | "close">,
   limit = Number.POSITIVE_INFINITY,

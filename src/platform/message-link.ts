@@ -51,14 +51,14 @@ export class MessageLink implements Messenger {
   }
 
   /**
-   * Hands on the messages of every channel that starts with `prefix` and has no handler of its own, named
-   * without the prefix: so a partner of this side talks with the other.
+   * Hands on the messages of every channel that starts with `prefix` and has no handler of its own; `handler` gets the
+   * channel's name without the prefix. So the other side can talk with a third one, such as a worker.
    */
   relay(prefix: string, handler: RelayHandler): void {
     this.#relays.set(prefix, handler);
   }
 
-  /** Takes a frame that came in. A malformed one is an error: the caller then closes the pipe. */
+  /** Takes a frame from the other side. Throws when it is malformed: the caller then closes the pipe. */
   receive(bytes: Uint8Array): void {
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
     const kind = view.getUint8(0);

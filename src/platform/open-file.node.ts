@@ -5,8 +5,8 @@ const { O_RDONLY, O_WRONLY, O_CREAT, O_TRUNC, O_APPEND, O_NONBLOCK } = constants
 const flags = { r: O_RDONLY, w: O_WRONLY | O_CREAT | O_TRUNC, a: O_WRONLY | O_CREAT | O_APPEND };
 
 /**
- * Opens a file, but no named pipe that stands in its place: that would hold one of the few threads for files until
- * somebody opened its other end, and the process couldn't end meanwhile.
+ * Opens a file, but fails for a named pipe: opening one would block one of the few threads for files until another
+ * program opened the other end, and the process couldn't end in the meantime.
  */
 export async function openFile(file: string, mode: keyof typeof flags = "r"): Promise<FileHandle> {
   const handle = await open(file, flags[mode] | O_NONBLOCK);

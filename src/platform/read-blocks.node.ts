@@ -2,19 +2,19 @@
  * Memory for what connections read.
  *
  * Fresh memory for every piece costs several times as much as all the rest of a large download, and the process keeps
- * most of it for good. So each connection reads into blocks, and a block is used again once all that was lent of it has
- * been given back. Whoever keeps a piece just never gives it back.
+ * most of it for good. So each connection reads into blocks. Readers borrow pieces of a block, and it is used again
+ * once all of them have been given back. A reader that wants to keep a piece just never gives it back.
  */
 export class ReadBlocks {
   #block = openBlock(FIRST_BLOCK);
 
-  /** Where the next read may put its bytes. */
+  /** The memory that the next read may fill. */
   room(): Uint8Array {
     const full = this.#block;
     if (full.memory.length - full.used >= SMALLEST_READ) return full.memory.subarray(full.used);
     this.#block = spares.pop() ?? openBlock(BLOCK);
     this.#block.before = full;
-    // A connection may bring nothing but heads, of which nothing is ever lent.
+    // Nothing is ever lent of answers without a body: a connection that brings only such would keep all its blocks.
     if (full.before) full.before.before = null;
     return this.#block.memory;
   }
@@ -27,7 +27,9 @@ export class ReadBlocks {
   }
 }
 
-/** Somebody gets a piece of a body. What lies between the pieces, such as their lengths, is never lent. */
+/**
+ * Notes that a reader borrows a piece of a body. What lies between the pieces, such as their lengths, is never lent.
+ */
 export function lend(piece: Uint8Array): void {
   const block = blocks.get(piece.buffer);
   if (!block) return;
@@ -43,7 +45,7 @@ export function lend(piece: Uint8Array): void {
   }
 }
 
-/** Gives a piece back; it must not be looked at any more. */
+/** Gives a piece back: its bytes may change from now on. */
 export function giveBack(piece: Uint8Array): void {
   const block = blocks.get(piece.buffer);
   if (!block) return;
@@ -52,7 +54,7 @@ export function giveBack(piece: Uint8Array): void {
 }
 
 const SMALLEST_READ = 64 * 1024;
-/** Most connections never need more. */
+/** The size of a connection's first block: most connections never need more. */
 const FIRST_BLOCK = SMALLEST_READ;
 const BLOCK = 1024 * 1024;
 const MOST_SPARES = 8;
@@ -61,9 +63,9 @@ interface Block {
   readonly memory: Uint8Array;
   used: number;
   lent: number;
-  /** Nothing more will be lent of it. */
+  /** Whether nothing more will be lent of it. */
   isRead: boolean;
-  /** That of the connection before it: it has been read as soon as something of this one is lent. */
+  /** The connection's earlier block, of which nothing more is lent once something of this block is. */
   before: Block | null;
 }
 

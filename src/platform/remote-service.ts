@@ -18,7 +18,7 @@ export function remoteService<T extends ServiceMethods<T>>(messenger: Messenger,
   const methods = new Map<string, (...args: unknown[]) => Promise<unknown>>();
   return new Proxy({} as T, {
     get(_, method) {
-      // Whoever awaits the service itself asks for `then`: it is no promise.
+      // `await` looks for a `then` in every object: a service has none, or it would pass for a promise.
       if (typeof method !== "string" || method === "then") return undefined;
       let call = methods.get(method);
       if (!call) {
@@ -42,7 +42,7 @@ export function serveService<T extends ServiceMethods<T>>(messenger: Messenger, 
   return () => channel.setHandler(null);
 }
 
-/** What every object inherits (`constructor`, `toString` …) is no part of a service. */
+/** Methods that every object inherits (`constructor`, `toString` …) are no part of a service. */
 function isOwnMethod(service: object, method: string): boolean {
   return method !== "constructor" && method in service && !(method in Object.prototype);
 }

@@ -44,7 +44,7 @@ export class NodeSecureStore implements SecureStore {
         await this.#open(name, key);
       } catch (error) {
         if (!hasCode(error, "damaged")) throw error;
-        // Kept for whoever wants to know what happened to it.
+        // The damaged file is kept, so that its damage can be looked into.
         await this.#files.rename(file, `${file}.damaged`);
       }
       await this.#files.writeAtomic(file, seal(name, value, key));

@@ -4,14 +4,14 @@ import { NodeFiles } from "./files.node.ts";
 import { NodeHttpClient } from "./http.node.ts";
 import { serveService } from "./remote-service.ts";
 
-/** What the tests of the workers ask of theirs. */
+/** The calls that the tests of the workers make to their worker. */
 export interface EchoCalls {
   reply(bytes: Uint8Array): Promise<Uint8Array>;
   download(url: string, file: string): Promise<void>;
   /** Fails after its answer, where nobody catches it. */
   failLater(): Promise<void>;
   die(): Promise<void>;
-  /** Leaves the system with something to do that lasts until the pipe has a writer. */
+  /** Opens a named pipe, which keeps a thread of the system busy until the pipe has a writer. */
   waitForWriter(pipe: string): Promise<void>;
 }
 

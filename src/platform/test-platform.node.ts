@@ -19,7 +19,7 @@ export interface TestPlatform extends Platform {
   readonly nativeFrames: FrameSocket;
   /** The temporary folder that holds all of this platform's directories. */
   readonly folder: string;
-  /** While this file is elsewhere, the secure store can't be read. */
+  /** The file with the key of the secure store, which can't be read while the file is elsewhere. */
   readonly secureStoreKey: string;
 }
 
@@ -50,7 +50,7 @@ export function openTestPlatform(
     messenger.close("the test has ended");
     native.close("the test has ended");
     await http.close();
-    // In its turn, after the writes that the test has left behind.
+    // `files` does this after all writes that the test has begun and not awaited.
     await files.remove(folder);
   });
   return {

@@ -14,7 +14,8 @@ link.setHandler(STOP_CHANNEL, async () => {
 
 const { default: main } = (await import(module)) as { default: WorkerMain };
 await main({ messenger: link, options, http, onStop: (finish) => finishers.push(finish) });
-// One job that fails must not take the others with it. Until here it did: a worker that can't start ends.
+// From now on an uncaught error is only logged, since the worker's other jobs must go on. Up to here an error ends the
+// worker: it can't start.
 process.on("uncaughtException", (error) => reportError(error, `worker "${name}"`));
-// Only now: what was sent before waits in the port, so no call finds the worker without its handlers.
+// Earlier messages have waited in the port until now, so no call finds the worker without its handlers.
 parentPort!.on("message", (frame: Uint8Array) => link.receive(frame));

@@ -11,7 +11,7 @@ export interface WorkerRelay {
   stop(id: number): Promise<void>;
 }
 
-/** The channels of all relayed workers begin so, those of players of films differently. */
+/** How the channels of relayed workers begin; those of film players begin with `PLAYER_CHANNELS`. */
 export const WORKER_CHANNELS = "worker/";
 export const PLAYER_CHANNELS = "player/";
 
@@ -42,7 +42,7 @@ export class RelayedWorkers implements BackgroundWorkers {
   }
 }
 
-/** A worker that has ended answers nothing: its calls fail, those that wait too. */
+/** Talks with a worker until it ends: then its calls fail, also those that wait for an answer. */
 function untilEnded(messenger: Messenger, prefix: string, name: string, ended: Promise<unknown>): Messenger {
   const waiting = new Set<(error: Error) => void>();
   const handled = new Set<string>();
@@ -51,7 +51,7 @@ function untilEnded(messenger: Messenger, prefix: string, name: string, ended: P
   void ended.then(() => {
     isOver = true;
     for (const fail of waiting) fail(closed());
-    // They would keep all that has ever listened to a worker.
+    // The handlers would keep everything in memory that has ever listened to a worker.
     for (const channel of handled) messenger.setHandler(prefix + channel, null);
   });
   return {

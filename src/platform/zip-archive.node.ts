@@ -1,9 +1,9 @@
 import { crc32, deflateRawSync, inflateRawSync } from "node:zlib";
 
 export interface ZipFile {
-  /** Of the packed content as the archive tells it: another content has another one. */
+  /** The CRC-32 of the content, as the archive tells it. */
   readonly checksum: number;
-  /** Of the content, as the archive tells it; `read` fails when that isn't true. */
+  /** The length of the content, as the archive tells it. `read` fails when this or the checksum isn't true. */
   readonly size: number;
   read(): Buffer;
 }
@@ -13,7 +13,7 @@ const ENTRY = 0x02014b50;
 const LOCAL_FILE = 0x04034b50;
 const STORED = 0;
 const DEFLATED = 8;
-/** All files together, so that a small archive can't fill the memory. */
+/** The largest size of all files together: a small archive could fill the memory otherwise. */
 const MOST_BYTES = 256 * 1024 * 1024;
 const LARGEST_PIECE = 1024 * 1024;
 
@@ -31,7 +31,9 @@ export function readZip(archive: Uint8Array): Map<string, ZipFile> {
   return files;
 }
 
-/** All that a zip archive lists, as it is written: folders end in "/", and a name may lead anywhere. */
+/**
+ * Everything that a zip archive lists, unchecked: folders end in "/", and a path may lead out of the archive's folder.
+ */
 export function* listZip(archive: Uint8Array): Generator<[name: string, file: ZipFile]> {
   const bytes = Buffer.from(archive.buffer, archive.byteOffset, archive.length);
   const end = endOf(bytes);
@@ -44,7 +46,7 @@ export function* listZip(archive: Uint8Array): Generator<[name: string, file: Zi
   }
 }
 
-/** The last record says where the list begins; only a comment may follow it. */
+/** The place of the last record, which says where the list of files begins; only a comment may follow it. */
 function endOf(bytes: Buffer): number {
   for (let at = bytes.length - 22; at >= Math.max(0, bytes.length - 22 - 0xffff); at--) {
     if (bytes.readUInt32LE(at) === END) return at;
@@ -75,7 +77,7 @@ function fileAt(bytes: Buffer, entry: number): ZipFile {
 /** A file's content, which must be what the archive says of it. */
 export function unpackFile(packed: Buffer, told: { method: number; size: number; checksum: number }): Buffer {
   const { method, size, checksum } = told;
-  // The limit can't be 0. A small file in one piece of its own size is unpacked five times as fast.
+  // The limit can't be 0. A small file is unpacked five times as fast into one piece of its own size.
   const limits = { maxOutputLength: size || 1, chunkSize: Math.min(Math.max(size + 1, 64), LARGEST_PIECE) };
   const file = method === STORED ? packed : inflateRawSync(packed, limits);
   if (file.length !== size || crc32(file) !== checksum) throw new Error("a file of the archive is damaged");

@@ -49,10 +49,10 @@ export interface BrandEvent {
 /** What the analytics take: the event's fields that are set, then always "extra" and "at". */
 export type BrandEventMap = BrandEvent & Required<Pick<BrandEvent, "extra" | "at">>;
 
-/** Where events leave. Until the analytics install a receiver, none is even built. */
+/** The receiver of all events, which the analytics install. Until then no event is even built. */
 export const BrandEventSink = new HookSlot<(event: BrandEventMap) => void>();
 
-/** Accounts come and go outside of any tab: only this is reported from incognito. */
+/** The only events that are reported in incognito: they concern the account or the app, and no tab. */
 const allowedIncognito: readonly BrandEventType[] = ["login", "register", "logout", "appInstall"];
 
 /**
@@ -74,7 +74,7 @@ export function emitBrandEvent(build: () => BrandEvent, { incognito = false } = 
 
 const address = /[a-z][a-z0-9+.-]*:\/\//i;
 
-/** Addresses of pages never leave: a text that holds one is dropped as a whole. */
+/** Leaves out every text that contains an address: which pages are visited is never reported. */
 function mapOf(event: BrandEvent, incognito: boolean): BrandEventMap {
   const scrub = (text: string | null | undefined) => (text && address.test(text) ? null : text);
   const extra = Object.entries(event.extra ?? {}).filter(
@@ -100,7 +100,7 @@ function mapOf(event: BrandEvent, incognito: boolean): BrandEventMap {
   return Object.fromEntries(set) as unknown as BrandEventMap;
 }
 
-/** Says of a report that it belongs to an incognito tab, whichever tab is in front by now. */
+/** The tab that an event belongs to: it may be in incognito although an ordinary tab is in front by now. */
 interface Reporter {
   readonly incognito?: boolean;
 }
@@ -155,7 +155,7 @@ function webEventType(event: string): BrandEventType {
   return name.includes("play") ? "contentPlay" : "click";
 }
 
-/** Lets each page do something so often in a second at most: report 20 events, for example. */
+/** Limits how often in a second each page may do something, such as report events. */
 export class WebEventRateLimiter {
   readonly #second: () => number;
   readonly #most: number;

@@ -4,8 +4,8 @@ import { BrandEventSink, emitBrandEvent } from "./brand-events.ts";
 /**
  * Reports when a page comes into sight and when it leaves it again, with the time in between.
  *
- * Each stay has exactly one enter and one leave. The change is taken a moment later, since while developing
- * React takes a new component away and puts it back at once.
+ * Each stay has exactly one enter and one leave. Changes count a moment later, since while developing React removes a
+ * new component and puts it back at once.
  */
 export class PageVisit {
   readonly #pageName: string;

@@ -19,7 +19,7 @@ export interface SwitchTheme {
   readonly outlineSelected: Color;
 }
 
-/** Colours in which texts are written, where the skin has its own: `kit.css` makes those of the others. */
+/** The text colours of a skin that has its own; for the other skins `kit.css` derives them. */
 export interface ReadableColors {
   readonly accentText: Color;
   readonly activeText: Color;
@@ -32,7 +32,7 @@ export interface ReadableColors {
 export interface AppTheme {
   readonly skinId: string;
   readonly family: NStyle;
-  /** What a skin brings that isn't one of the three families themselves. */
+  /** The skin's own colours and surfaces; null for the three families themselves. */
   readonly skin: NSkinTokens | null;
   readonly brightness: Brightness;
   readonly colors: ColorScheme;
@@ -135,7 +135,7 @@ function buildFamilyTheme(skinId: string, brightness: Brightness, appearance: NA
   };
 }
 
-/** A step on the way from one theme to another. What has no steps in between changes half way. */
+/** A step on the way from one theme to another. Values without steps in between change half way. */
 export function lerpTheme(from: AppTheme, to: AppTheme, t: number): AppTheme {
   if (t <= 0) return from;
   if (t >= 1) return to;

@@ -25,7 +25,7 @@ export function cssShadows(shadows: readonly BoxShadow[]): string {
     .join(", ");
 }
 
-/** Pairs the shadows up; those that one side has more grow out of the box or shrink into it. */
+/** Mixes the shadows in pairs. Where one side has more, the surplus ones grow out of the box or shrink into it. */
 export function lerpShadows(from: readonly BoxShadow[], to: readonly BoxShadow[], t: number): readonly BoxShadow[] {
   if (from === to) return from;
   return Array.from({ length: Math.max(from.length, to.length) }, (_, i) => {

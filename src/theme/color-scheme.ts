@@ -126,7 +126,7 @@ export function surfaceSetFor(family: NStyle, brightness: Brightness): SurfaceSe
   if (family === "mono") return designed;
   const palette = currentPalette.value;
   const tinted = mapColors(designed, (color) => tintToBrand(palette, color));
-  // These are the brand's own colours, not tinted ones.
+  // For these the brand has colours of its own, which replace the tinted ones.
   if (brightness === "dark") {
     const surface = family === "nebula" ? palette.backgroundDark : tinted.surface;
     return { ...tinted, surface, onSurface: palette.onDark };

@@ -23,7 +23,7 @@ export function cssGradient(gradient: LinearGradient, width: number, height: num
   return `linear-gradient(${round((Math.atan2(dx, -dy) * 180) / Math.PI)}deg, ${stops.join(", ")})`;
 }
 
-/** The same for any box, where the gradient runs straight along one side from edge to edge; else null. */
+/** Like `cssGradient`, but right for every box; null unless the gradient runs straight from one edge to the other. */
 export function cssGradientForAnyBox(gradient: LinearGradient): string | null {
   const { begin, end } = gradient;
   const across = begin[1] === end[1] && Math.abs(begin[0]) === 1 && begin[0] === -end[0];

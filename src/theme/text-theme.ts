@@ -79,7 +79,7 @@ export function textThemeFor(family: NStyle): TextTheme {
   return { ...theme, appBarTitle };
 }
 
-/** Lines keep their height in proportion to the letters. */
+/** A style with some values changed. The height of its lines keeps its proportion to the letters. */
 function changed(from: TextStyle, change: Change): TextStyle {
   const size = change.size ?? from.size;
   return { ...from, ...change, lineHeight: Math.round((from.lineHeight * size * 4) / from.size) / 4 };

@@ -25,7 +25,7 @@ const CHANGE_MS = 200;
  */
 export function ThemeProvider({ theme, children }: { theme: AppTheme; children: ReactNode }) {
   const [shown, setShown] = useState(theme);
-  /** What the variables hold. */
+  /** The theme that the CSS variables have now: on the way to a new one, a step in between. */
   const applied = useRef<AppTheme | null>(null);
 
   // The first theme comes before the layout effects, in which the components below measure themselves.
@@ -66,11 +66,11 @@ export function ThemeProvider({ theme, children }: { theme: AppTheme; children: 
 
 let appliedNames: readonly string[] = [];
 
-/** On the document itself, so that the page's own background and scroll bars follow too. */
+/** Sets the variables on the document itself, so that the page's background and scroll bars follow, too. */
 function applyVariables(theme: AppTheme): void {
   const { style } = document.documentElement;
   const variables = themeVariables(theme);
-  // Some skins have variables of their own.
+  // Some skins have variables of their own, which must go with them.
   for (const name of appliedNames) if (!variables.has(name)) style.removeProperty(name);
   appliedNames = [...variables.keys()];
   for (const [name, value] of variables) style.setProperty(name, value);
@@ -104,7 +104,7 @@ export function ThemedArea(props: { theme: AppTheme | null; className?: string |
   );
 }
 
-/** For what a component opens outside itself: gives it the theme of the area that the component is in. */
+/** Gives menus, sheets and the like the theme of the area that they were opened from: `context` is their opener's. */
 export function ThemeOfPlace({ context, children }: { context: UiContext; children: ReactNode }) {
   const theme = context.read(AreaThemeKey);
   return theme ? <ThemedArea theme={theme}>{children}</ThemedArea> : children;

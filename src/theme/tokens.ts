@@ -116,7 +116,7 @@ export class NTokens extends recordOf<TokenFields>() {
     return new NTokens({ ...this, ...changes });
   }
 
-  /** A step on the way to other tokens. What has no steps in between changes half way. */
+  /** A step on the way to other tokens. Values without steps in between change half way. */
   lerp(other: NTokens | null, t: number): NTokens {
     if (other === null) return this;
     const mix = (a: number, b: number) => a + (b - a) * t;
@@ -152,7 +152,7 @@ export class NTokens extends recordOf<TokenFields>() {
     return this.surfaceStyle === "glass" ? { color: scheme.outlineVariant, width: this.borderWidth } : null;
   }
 
-  /** Pages then leave their own background transparent. */
+  /** Whether a backdrop is drawn behind pages, which then leave their own background transparent. */
   get paintsBackdrop(): boolean {
     return this.backdropStyle !== "plain" || this.backdropGrid.isVisible;
   }

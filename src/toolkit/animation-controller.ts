@@ -2,10 +2,10 @@ import { ChangeNotifier, type ValueListenable } from "./change-notifier.ts";
 import { type Curve, linear } from "./curves.ts";
 import { FrameTicker } from "./frame-ticker.ts";
 
-/** "dismissed" rests at the start, "completed" elsewhere. */
+/** At rest an animation is "dismissed" at 0 and "completed" at any other value. */
 export type AnimationStatus = "dismissed" | "forward" | "reverse" | "completed";
 
-/** The way to a target, known from its beginning. */
+/** A movement to a target: known as a whole when it begins, so that the browser can play it by itself. */
 export interface Movement {
   readonly start: number;
   readonly target: number;
@@ -52,7 +52,7 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
     return this.#value;
   }
 
-  /** Ends a movement and puts the value here. */
+  /** Ends a running movement and sets the value. */
   set value(value: number) {
     this.#end(false);
     this.#rest(value);
@@ -121,7 +121,7 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
     });
   }
 
-  /** Leaves the value where it is. */
+  /** Ends a running movement; the value stays where it is. */
   stop(): void {
     if (!this.#run) return;
     this.#end(false);
@@ -134,7 +134,7 @@ export class AnimationController extends ChangeNotifier implements ValueListenab
     return new Promise((resolve) => {
       this.#run = { step, finish: resolve, movement };
       this.#status = status;
-      // Nothing to wait for, as with a duration of 0: no frame is drawn in between.
+      // A movement that has reached its end already, such as one with a duration of 0, waits for no frame.
       if (step(0)) {
         this.#end(true);
         this.#rest(this.#value);

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import type { Navigator } from "./ui-context.ts";
 
-/** How many steps back are caught before a touch or a key must have renewed them. */
+/** How many steps back are caught before a touch or a key must renew the stock. */
 const STEPS = 12;
 
 /**

@@ -34,7 +34,7 @@ export function installTimerSource(source: TimerSource): void {
   timerSource = source;
 }
 
-/** Raw timers hold no more than this (24 days), and fire at once when they are given more. */
+/** The longest delay that raw timers can take (24 days): given a longer one they fire at once. */
 const LONGEST_MS = 2 ** 31 - 1;
 
 function startTimer(ms: number, repeat: boolean, callback: () => void): Timer {
@@ -76,7 +76,7 @@ export function delay(clock: Clock, ms: number): Promise<void> {
   return new Promise((resolve) => clock.after(ms, resolve));
 }
 
-/** What `work` comes to; when that takes longer, what `late` answers or throws. */
+/** The result of `work`; when that takes longer than `ms`, the result of `late`. Either may throw. */
 export async function within<T, Late>(
   clock: Clock,
   ms: number,

@@ -7,11 +7,14 @@ export interface DateList {
   /** Null while none is chosen. */
   readonly value: number | null;
   readonly values: readonly number[];
-  /** Which of them can be chosen: all, unless it says so. */
+  /** Whether a value can be chosen; without this function all can. */
   readonly isFree?: (value: number) => boolean;
 }
 
-/** A list for each part of a date, in the order in which `language` writes them: however far away, it is soon there. */
+/**
+ * Chooses a date from a list for each of its parts, in the order in which `language` writes them. Unlike in a calendar,
+ * a date long ago is chosen as quickly as one of this month.
+ */
 export function DateLists(props: {
   language: string;
   /** How months are named; in words, unless there is little room. */
@@ -19,7 +22,7 @@ export function DateLists(props: {
   /** Null where a part isn't asked for. */
   lists: Readonly<Record<DatePart, DateList | null>>;
   onChosen: (part: DatePart, value: number) => void;
-  /** What the browser may fill in, as "bday" does. */
+  /** The kind of date that the browser may fill in, such as "bday". */
   autoComplete?: string;
 }) {
   const { language, months = "long", lists, onChosen, autoComplete } = props;

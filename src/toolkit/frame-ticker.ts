@@ -1,7 +1,7 @@
 import type { ValueListenable } from "./change-notifier.ts";
 import { reportError } from "./error-reporter.ts";
 
-/** Asks for one frame and returns the function that takes the wish back. `time` is in milliseconds. */
+/** Asks for one frame and returns the function that cancels the request. `time` is in milliseconds. */
 export type FrameSource = (callback: (time: number) => void) => () => void;
 
 let frameSource: FrameSource = (callback) => {
@@ -23,7 +23,7 @@ let inFrame = false;
 let cancelRequest: (() => void) | null = null;
 
 /**
- * Calls `callback` when the next frame is about to be drawn; the returned function takes it back.
+ * Calls `callback` when the next frame is about to be drawn; the returned function cancels the call.
  *
  * A page that can't be seen draws no frames: what must happen all the same belongs on a timer.
  */
@@ -37,7 +37,10 @@ export function onNextFrame(callback: FrameCallback): () => void {
   };
 }
 
-/** Like `onNextFrame`, but still in this frame when one is being prepared, after everything in it has moved. */
+/**
+ * Calls `paint` after all animations of a frame have moved: of the current frame when one is being prepared, else of
+ * the next one. The returned function cancels the call.
+ */
 export function paintSoon(paint: () => void): () => void {
   paints.add(paint);
   schedule();
@@ -47,7 +50,7 @@ export function paintSoon(paint: () => void): () => void {
   };
 }
 
-/** A frame is asked for exactly while somebody waits for one: at rest the app costs nothing. */
+/** Asks for a frame only while a callback waits for one: at rest the app costs nothing. */
 function schedule(): void {
   if (inFrame) return;
   const wanted = running.size + once.size + paints.size > 0;

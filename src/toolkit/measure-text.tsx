@@ -39,7 +39,7 @@ export function measureText(text: string, style: TextStyle, maxWidth = Number.PO
   return size;
 }
 
-/** A corner of the page of its own: laying it out touches nothing else. */
+/** The element that is measured has a container of its own: laying it out leaves the rest of the page alone. */
 function createProbe(): HTMLElement {
   const frame = document.createElement("div");
   frame.ariaHidden = "true";

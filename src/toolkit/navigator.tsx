@@ -23,9 +23,9 @@ import { useSelected, useValue } from "./use-value.ts";
 export { RouteStack } from "./route-stack.ts";
 
 /**
- * Draws a stack of routes; `home` is what its first one shows.
+ * Draws a stack of routes; `home` is what the first route shows.
  *
- * The outermost one also draws the overlays and answers the system's back button. Every route keeps its
+ * The outermost navigator also draws the overlays and answers the system's back button. Every route keeps its
  * place in the tree for as long as it lives, so pages that are covered lose nothing.
  */
 export function NavigatorView({ stack, home }: { stack?: RouteStack; home: ReactNode }) {
@@ -84,11 +84,11 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   const content = useRef<HTMLDivElement>(null);
   const barrier = useRef<HTMLButtonElement>(null);
   const motion = entry.spec.motion ?? (entry.kind === "page" ? slideIn : fadeIn);
-  // At rest no style stays behind: a transform would become the frame of what is fixed inside.
+  // At rest a route has no transform: it would replace the window as the frame of elements with `position: fixed`.
   useSmoothMotion(content, entry.animation, motion);
   useSmoothMotion(barrier, entry.animation, fadeIn);
   const popup = entry.kind === "popup";
-  // Popups say themselves what they are.
+  // The content of a popup has a role and a name of its own.
   const isPage = !popup && entry !== stack.home;
   useHeadingAsName(content, isPage && current);
   useKeptFocus(content, current, entry === stack.home);
@@ -122,7 +122,7 @@ const RouteView = memo(function RouteView(props: { stack: RouteStack; entry: Rou
   );
 });
 
-/** Drawn once: nothing that happens to the route's place in the stack reaches its content. */
+/** A component of its own, so that a route's content isn't drawn again when other routes come and go. */
 const RouteContent = memo(function RouteContent({ entry, home }: { entry: RouteEntry; home: ReactNode }) {
   return home ?? entry.build();
 });
@@ -138,18 +138,22 @@ function fadeIn(progress: number): MotionStyle {
 
 const DOUBLE_TAP_DISTANCE = 40;
 const DOUBLE_TAP_MS = 500;
-/** Who taps so quickly on and on sees only after a while what opens under the finger, as a web page may want. */
+/**
+ * Pauses up to this length are drumming: tapping one place on and on, as games on web pages want it. Somebody who drums
+ * notices what has opened under the finger only after `SEEN_WHILE_DRUMMING_MS`.
+ */
 const DRUMMING_MS = 350;
 const SEEN_WHILE_DRUMMING_MS = 1500;
-/** When a finger or the mouse came down last, whatever became of it. */
+/** When a finger or the mouse came down last, for a tap or for anything else. */
 let pressedAt = 0;
-/** The last tap, where it was and how long after the press before, and the tap before that. */
+/** The last tap, with the pause between it and the press before, and the tap before that. */
 let newestTap = { x: 0, y: 0, time: 0, pause: 0 };
 let tapBefore = newestTap;
 
 /**
- * Keeps the second tap of two from what the first one has opened, and those that follow without a pause: they mean what
- * was there before. On a slow phone that goes for all until something opens. No tap opens a home.
+ * Keeps taps from a route that were meant for what was there before it opened: the second of two quick taps whose first
+ * has opened the route, those of somebody who drums, and on a slow phone all that came before the route was drawn.
+ * A home isn't opened by a tap, and takes every one.
  */
 function useSecondTaps(isOpenedByTap: boolean) {
   const openedAt = useRef(0);
@@ -157,36 +161,36 @@ function useSecondTaps(isOpenedByTap: boolean) {
     if (isOpenedByTap) openedAt.current = performance.now();
   }, [isOpenedByTap]);
   const onPointerDownCapture = ({ clientX: x, clientY: y, timeStamp: time }: PointerEvent) => {
-    // A route in a pane hears of it after the one that holds the pane.
+    // In a pane, the route that holds the pane has noted the press already.
     if (time === pressedAt) return;
     tapBefore = newestTap;
     newestTap = { x, y, time, pause: time - pressedAt };
     pressedAt = time;
   };
   const onClickCapture = (event: MouseEvent) => {
-    // Those of keys and screen readers come without a pointer.
+    // The clicks of keyboards and screen readers have no pointer type: they always count.
     const { pointerType } = event.nativeEvent as globalThis.PointerEvent;
     const isNear = Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE;
     if (!pointerType || !isNear || openedAt.current < tapBefore.time) return;
     const { time, pause } = newestTap;
-    // The browser counts a finger's taps only up to three, and then anew.
+    // `detail` says little about fingers: the browser counts their taps only up to three, and then anew.
     const isFinger = pointerType === "touch";
     const isSecond = time - tapBefore.time < DOUBLE_TAP_MS && (isFinger || event.detail > 1);
     const isDrumming = isFinger && pause < DRUMMING_MS && time < openedAt.current + SEEN_WHILE_DRUMMING_MS;
     if (time > openedAt.current && !isSecond && !isDrumming) return;
     event.preventDefault();
     event.stopPropagation();
-    // The next one is compared with the tap that has opened this, too.
+    // The next tap, too, is compared with the one that has opened the route.
     newestTap = tapBefore;
   };
-  // Who types there has seen it.
+  // Somebody who types into the route has seen it: from now on every tap counts.
   const onInputCapture = () => {
     openedAt.current = 0;
   };
   return { onPointerDownCapture, onClickCapture, onInputCapture };
 }
 
-/** A page that takes the focus is named by its heading to those who can't see it open. */
+/** Names a page by its heading: screen readers say it when the page opens and takes the focus. */
 function useHeadingAsName(content: RefObject<HTMLElement | null>, applies: boolean): void {
   const id = useId();
   useLayoutEffect(() => {
@@ -199,7 +203,7 @@ function useHeadingAsName(content: RefObject<HTMLElement | null>, applies: boole
 
 /**
  * The current route holds the focus: a new one takes it unless its content has done so already, and a route
- * that becomes current again gives it back to where it was. A home starts without: it may be only a pane.
+ * that becomes current again gives it back to where it was. A home doesn't take it at its start: it may be only a pane.
  */
 function useKeptFocus(content: RefObject<HTMLElement | null>, current: boolean, isHome: boolean): void {
   const kept = useRef<EventTarget | null>(null);
@@ -213,7 +217,7 @@ function useKeptFocus(content: RefObject<HTMLElement | null>, current: boolean, 
     element.addEventListener("focusin", follow);
     element.addEventListener("focusout", follow);
     if (!waits.current && !element.contains(document.activeElement)) {
-      // Chromium leaves hidden what gets the focus before the style that uncovers it has come into force.
+      // Reading the style applies it: Chromium leaves an element hidden that gets the focus before it is uncovered.
       void getComputedStyle(element.parentElement!).contentVisibility;
       const target = kept.current as HTMLElement | null;
       (target?.isConnected ? target : element).focus({ preventScroll: true });

@@ -33,7 +33,7 @@ export class OverlayStack extends ChangeNotifier implements OverlayHost {
 /**
  * Lets presses through except where an overlay sets `pointer-events: auto`.
  *
- * What appears in it is read aloud. Only a layer that was there before does that reliably.
+ * Screen readers read new overlays aloud. They do so reliably only in a layer that was there before the overlay.
  */
 export function OverlayLayer({ stack }: { stack: OverlayStack }) {
   const entries = useSelected(stack, () => stack.entries);

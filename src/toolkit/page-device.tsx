@@ -24,7 +24,7 @@ function refuseDrops(): void {
   for (const type of ["dragover", "drop"] as const) {
     addEventListener(type, (event) => {
       const isText = event.dataTransfer?.types.includes("Files") === false;
-      // Fields take text.
+      // Text may be dropped into fields.
       if (event.defaultPrevented || (isText && event.target instanceof Element && event.target.matches(FIELDS))) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
@@ -46,14 +46,13 @@ function followErrors(): void {
 }
 
 function followLifecycle(): void {
-  // Without the focus a window is still in sight, and what can be seen moves. A hidden page may be ended without
-  // another word.
+  // A window without the focus is still in sight, so its animations go on. A hidden page may be ended without warning.
   const update = () => void (document.hidden ? appLifecycle.pause() : appLifecycle.resume());
   document.addEventListener("visibilitychange", update);
   addEventListener("pagehide", () => void appLifecycle.detach());
   // An ended app doesn't come back to life when the browser has kept its page: it starts anew.
   addEventListener("pageshow", (event) => event.persisted && location.reload());
-  // A page opened behind another window is in front as far as its person is concerned.
+  // The lifecycle starts as "resumed", but a page may open hidden, such as behind another window.
   if (document.hidden) update();
 }
 
@@ -95,13 +94,13 @@ function followFacts(): void {
   update();
 }
 
-/** The keyboard takes its room from the visual viewport only. A pinched page has a smaller one for another reason. */
+/** The keyboard makes only the visual viewport smaller. So does zooming with two fingers, which must not count. */
 function keyboardHeight(): number {
   if (visualViewport?.scale !== 1) return 0;
   return Math.max(Math.round(innerHeight - visualViewport.height), 0);
 }
 
-/** Another screen may have other pixels without any change of size. A query hears only of its own ratio. */
+/** Another screen may have another pixel ratio without a resize. A query hears only when its own ratio ends. */
 function followPixelRatio(update: () => void): void {
   matchMedia(`(resolution: ${devicePixelRatio}dppx)`).addEventListener(
     "change",

@@ -43,7 +43,7 @@ export function Painter(props: {
       painted.current.paint(context, { ...size });
     };
     painted.current.draw = draw;
-    // It reports the first size and every new one before the frame is shown, so no frame is without a drawing.
+    // The observer reports each size, the first one too, before the frame is shown: no frame is without a drawing.
     const observer = new ResizeObserver(([entry]) => {
       size.width = entry!.contentRect.width;
       size.height = entry!.contentRect.height;
@@ -51,7 +51,7 @@ export function Painter(props: {
       canvas.height = Math.round(size.height * devicePixelRatio);
       draw();
     });
-    // This box also changes when the page moves to a screen with other pixels.
+    // This box also changes when the page moves to a screen with another pixel ratio.
     observer.observe(canvas, { box: "device-pixel-content-box" });
     return () => observer.disconnect();
   }, []);

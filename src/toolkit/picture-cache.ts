@@ -39,7 +39,7 @@ export function decodedSize(natural: PictureSize, cover: PictureSize): PictureSi
   return { width: Math.ceil(natural.width * factor), height: Math.ceil(natural.height * factor) };
 }
 
-/** Hears the decoded picture, or null when there is none to be had. */
+/** Gets the decoded picture, or null when it can't be read or decoded. */
 export type PictureListener<P> = (picture: P | null) => void;
 
 interface Entry<P> {
@@ -49,19 +49,19 @@ interface Entry<P> {
   readonly abandoned: AbortController;
   state: "waiting" | "reading" | "decoding" | "ready";
   picture: P | null;
-  /** No longer in the cache: the last holder closes it. */
+  /** Whether it has left the cache: the picture is then closed with its last hold. */
   dropped: boolean;
 }
 
-/** Enough that a few slow servers don't hold up the others. */
+/** How many pictures are read at the same time: enough that a few slow servers don't hold up the others. */
 const READERS = 32;
-/** A picture is decoded whole before it is made smaller, so only few may be at it together. */
+/** A picture is decoded whole before it is made smaller, so only a few are decoded at the same time. */
 const DECODERS = 4;
 
 /**
  * Decoded pictures by source and size, the longest unused dropped first.
  *
- * Whoever holds a picture may draw it until the hold is given back, whatever becomes of the cache.
+ * A held picture can be drawn until its hold is given back, even when the cache drops it in the meantime.
  */
 export class PictureCache<P extends PictureSize & { close(): void }> extends ChangeNotifier {
   readonly #decode: (bytes: Blob, cover: PictureSize | undefined) => Promise<P>;
@@ -119,7 +119,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
   /** Forgets all sizes of a picture whose bytes have changed; those who show it load it again. */
   evict(key: string): void {
     for (const [id, entry] of Array.from(this.#entries)) {
-      // One that hasn't begun yet will read the new bytes anyway.
+      // A picture that waits for its turn will read the new bytes anyway.
       if (entry.source.key === key && entry.state !== "waiting") this.#drop(id, entry);
     }
     this.#evictions.set(key, this.evictionsOf(key) + 1);
@@ -140,7 +140,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     } catch (error) {
       if (signal.aborted) return;
       debugPrint(`picture can't be shown: ${errorText(error)}`);
-      // A failure isn't kept: the next one who wants the picture tries again.
+      // A failure isn't kept: the next hold tries again.
       if (!entry.dropped) this.#drop(id, entry);
     }
     entry.state = "ready";
@@ -171,7 +171,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
   }
 }
 
-/** Also a source that doesn't listen to the signal gives its place back at once. */
+/** Fails at once when `signal` is aborted: a source that ignores the signal must not go on taking a reader's place. */
 function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     signal.addEventListener("abort", () => reject(signal.reason));

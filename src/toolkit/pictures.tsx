@@ -7,7 +7,7 @@ import { useSelected } from "./use-value.ts";
 
 /** Roughly what 30 full screens of a phone take. */
 const CACHE_BYTES = 100 * 1024 * 1024;
-/** More than cameras take. A small file can hold a picture that fills the memory. */
+/** More than cameras take. Larger pictures are refused: a small file can hold one that fills the memory. */
 const MAX_PIXELS = 120_000_000;
 /** From here on pictures are decoded one by one: each is in memory whole before it is made smaller. */
 const LARGE_PIXELS = 16_000_000;
@@ -21,8 +21,8 @@ export type PictureStatus = "loading" | "shown" | "failed";
 /**
  * A picture that takes up no more memory than its place on screen needs.
  *
- * It fills the room that `className` or `style` gives it. `placeholder` stands in its place until it is
- * there and `fallback` when there is none to be had.
+ * It fills the room that `className` or `style` gives it. `placeholder` stands in its place while it loads and
+ * `fallback` when it can't be shown.
  */
 export function Picture(props: {
   source: PictureSource;
@@ -55,8 +55,8 @@ export function Picture(props: {
 }
 
 /**
- * Draws a picture into a canvas of the caller's own. `wasReady` tells that no loading was ever to be seen,
- * so that nothing need fade in.
+ * Draws a picture into a canvas of the caller's own. `wasReady` tells that the picture was there at once, so that it
+ * needs no fading in.
  */
 export function usePicture(
   source: PictureSource,
@@ -96,7 +96,7 @@ export function usePicture(
     };
     const release = pictures.hold(latest.current.source, latest.current.cover, show);
     atOnce = false;
-    // The canvas has its own copy.
+    // The canvas has a copy of the picture by now, so the hold isn't needed.
     if (drawn) release();
     return release;
   }, [key, width, height, evictions]);
@@ -159,7 +159,7 @@ function sizeOf(image: HTMLImageElement): PictureSize {
   return { width: image.naturalWidth, height: image.naturalHeight };
 }
 
-/** A drawing is sharp at every size, and may have none of its own. */
+/** Vector pictures are drawn at the size they are shown at: they may have none of their own. */
 function drawVector(image: HTMLImageElement, cover: PictureSize): ImageBitmap {
   const { width, height } = sizeOf(image);
   const factor = width && height ? Math.max(cover.width / width, cover.height / height) : 0;

@@ -46,7 +46,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     return this.#routes;
   }
 
-  /** All that is on screen or hidden below, those on their way out included. */
+  /** All routes that are drawn, including those that are leaving. */
   get drawn(): readonly RouteEntry[] {
     return this.#drawn;
   }
@@ -60,8 +60,8 @@ export class RouteStack extends ChangeNotifier implements Navigator {
   }
 
   /**
-   * Whether it must be kept from taking anything: it is on its way out, or can be seen below a popup. What a page
-   * covers can't be reached anyway, and barring a whole page costs so much that its transition would jerk.
+   * Whether a route must not take any input: it is leaving, or lies in sight below a popup. What a page covers can't be
+   * reached anyway, and making a whole page inert costs so much that the transition would jerk.
    */
   isBarred(entry: RouteEntry): boolean {
     return !entry.isActive || this.#routes[this.#routes.indexOf(entry) + 1]?.kind === "popup";
@@ -133,7 +133,10 @@ export class RouteStack extends ChangeNotifier implements Navigator {
     return () => this.#observers.delete(observer);
   }
 
-  /** Called by the component that draws the stack. Without one the pages are lost, and nobody waits for them. */
+  /**
+   * Called by the component that draws the stack; the returned function, when it stops. Once no component draws it, all
+   * routes but the first end, so that nobody waits for their results for ever.
+   */
   attachView(): () => void {
     if (this.#views++ === 0 && !this.#wasShown) {
       this.#wasShown = true;
@@ -152,7 +155,7 @@ export class RouteStack extends ChangeNotifier implements Navigator {
 
   #add<R>(spec: RouteSpec<R>, replaced: readonly RouteEntry[]): RouteEntry {
     const entry = new RouteEntry(this, spec as RouteSpec<unknown>);
-    // They stay in sight until the new one covers them.
+    // Replaced routes stay in sight until the new one covers them.
     for (const old of replaced) old.leave(undefined);
     this.#change([...this.#drawn, entry]);
     const entered = () => {
@@ -234,11 +237,11 @@ export class RouteEntry implements Route<unknown> {
   readonly kind: RouteKind;
   readonly fullscreenDialog: boolean;
   readonly spec: RouteSpec<unknown>;
-  /** What `transition` will tell as soon as the whole stack agrees with it. */
+  /** Always the newest state: `transition` follows once all routes are up to date. */
   state: RouteTransition = "entering";
   readonly transition = new ValueNotifier<RouteTransition>("entering");
   readonly covered = new ValueNotifier(false);
-  /** Whether its content moves by itself: that waits until a page above has left, whose movement needs the time. */
+  /** Whether animations run in it. They wait until a page above has left, whose transition would jerk otherwise. */
   readonly lively = new ValueNotifier(true);
   readonly animation: AnimationController;
   readonly popped: Promise<unknown>;

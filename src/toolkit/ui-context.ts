@@ -60,7 +60,7 @@ export interface Route<R = void> {
   readonly transition: ValueListenable<RouteTransition>;
   /** How far it has come in, 0 to 1. A sheet that is dragged sets the value itself. */
   readonly animation: AnimationController;
-  /** Whether a page that has come in wholly hides it. */
+  /** Whether a page above has come in and hides it. */
   readonly covered: ValueListenable<boolean>;
   /** Settles as soon as the route is taken off the stack, with its result or undefined. */
   readonly popped: Promise<R | undefined>;

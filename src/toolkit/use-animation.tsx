@@ -54,7 +54,7 @@ export function useMotion(
   useLayoutEffect(() => value.subscribe(move), [value, move]);
 }
 
-/** Between them it moves in a line, which nobody can tell from a curve. */
+/** Enough of them that the straight movement from one to the next looks like the curve. */
 const KEYFRAMES = 32;
 
 /**
@@ -83,7 +83,7 @@ function play(element: HTMLElement, movement: Movement, elapsed: number, motion:
     motion(start + (target - start) * curve(i / (KEYFRAMES - 1))),
   );
   const playing = element.animate(keyframes as Keyframe[], { duration: durationMs, fill: "both" });
-  // Both clocks begin with the same frame, however long that takes to draw.
+  // The browser's animation starts at the same moment as the controller's, however long the first frame takes.
   playing.startTime = (document.timeline.currentTime as number) - elapsed;
   return playing;
 }

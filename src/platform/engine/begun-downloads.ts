@@ -11,7 +11,7 @@ export interface BegunDownload {
   readonly contentType: string;
   readonly headers: HttpHeaders;
   readonly wifiOnly: boolean;
-  /** Whether it may be stopped now and go on later: what is missing then comes from its address. */
+  /** Whether it may be stopped now and go on later: the missing part is then loaded from its address. */
   readonly canWait: boolean;
   /** Whose cookies it was begun with, as `EngineStorages` names them. */
   readonly storage: string;
@@ -19,9 +19,9 @@ export interface BegunDownload {
 
 export interface BegunProgress {
   readonly received: number;
-  /** Null while nobody knows. */
+  /** Null while it is unknown. */
   readonly total: number | null;
-  /** Whether it has ended, with the whole file or with what had come of it. */
+  /** How the download has ended: with the whole file or with a part of it. Null while it goes on. */
   readonly end: "whole" | "part" | null;
   /** The server's "etag" or "last-modified", which tells whether it still has the same file. */
   readonly validator: string | null;
@@ -30,19 +30,22 @@ export interface BegunProgress {
 /**
  * The downloads that the engine loads until the app's own ones take the file over.
  *
- * The engine keeps what it has, over its own end too, until it has been taken or dropped; only what incognito tabs have
- * begun goes with the run of the app.
+ * The engine keeps each file until it is taken or dropped, even when the engine itself ends in the meantime. Only the
+ * downloads of incognito tabs end with the run of the app.
  */
 export interface BegunDownloads {
   /** Keeps an announced download; null when the engine knows of none. */
   keep(request: DownloadRequest): Promise<BegunDownload | null>;
-  /** Everything that waits to be taken, with what the engine had begun on its own. */
+  /** All downloads that wait to be taken, including those that the engine has begun on its own. */
   list(): Promise<BegunDownload[]>;
-  /** Answers a moment later, or at once when it has ended; null when there is no such download. */
+  /** How far a download is: answers after a moment, or as soon as it has ended. Null when there is no such download. */
   follow(id: string): Promise<BegunProgress | null>;
-  /** Ends it early, and keeps what has come. */
+  /** Ends a download early, and keeps the part that has come. */
   stop(id: string): Promise<void>;
-  /** Moves what has come to a file of the app, and forgets the download. False when there is nothing. */
+  /**
+   * Moves the loaded file, or the part that has come, to a path of the app, and forgets the download. False when there
+   * is none.
+   */
   take(id: string, file: string): Promise<boolean>;
   drop(id: string): Promise<void>;
 }

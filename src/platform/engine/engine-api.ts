@@ -25,7 +25,7 @@ export interface EngineApi {
   isMeteredNetwork(): Promise<boolean>;
   /** An address of the local media gateway for media of this tab's page; null when there can't be one. */
   createMediaUrl(tabId: bigint, url: string, headers: ReadonlyMap<string, string> | null): Promise<string | null>;
-  /** The same for all pages of a storage, as `EngineStorages` names it. */
+  /** Like `createMediaUrl`, for media of any page in a storage, which has its name from `EngineStorages`. */
   createMediaUrlForPartition(
     partition: string,
     url: string,
@@ -33,7 +33,7 @@ export interface EngineApi {
   ): Promise<string | null>;
   revokeMediaUrl(url: string): Promise<boolean>;
   setMediaRangeReports(on: boolean): Promise<void>;
-  /** Looks at the installed extensions again; answers JSON. */
+  /** Looks at the installed extensions again, and answers the list of them as JSON. */
   scanExtensions(): Promise<string>;
   /** Answers JSON: a list with the one installed extension. */
   installExtensionZip(key: string, archive: Uint8Array): Promise<string>;

@@ -59,7 +59,7 @@ export function engineClient<T>(messenger: Messenger, group: EngineGroup, method
 /**
  * The engine's side of a group of events: an object whose methods send them.
  *
- * They never fail: the tab may be closed, or the app's page gone, by the time that an event arrives.
+ * Sending never fails: the tab may be closed, or the app's page gone, by the time that an event arrives.
  */
 export function engineEventSender<T>(
   messenger: Messenger,

@@ -16,7 +16,7 @@ import { bool, bytes, id, integer, none, optional, text } from "./engine-values.
 export interface EngineEvents {
   /** A page wants its own new tab. */
   onNewTabRequested(openerId: bigint, url: string): void;
-  /** A page has called up the open window of another one after a press: that is what the person wants to see. */
+  /** After a press, a page has brought the window of another tab to the front: the person wants to see that tab. */
   onTabCalledUp(tabId: bigint): void;
   onTabCrashed(tabId: bigint): void;
   /** The page has closed itself, as windows for signing in do: its tab has nothing to show any more. */

@@ -10,13 +10,13 @@ import type { RegionSpec } from "./regions.ts";
  */
 export interface EngineStorages {
   /**
-   * Moves the ordinary tabs to a storage: they load their pages again there. It is "" until then. A made-up device that
-   * has it for itself alone can seem to be in a region.
+   * Moves the ordinary tabs to a storage, where they load their pages again. They start in "". With a `region`, sites
+   * see a device there: only for a storage that belongs to a single made-up device.
    */
   use(storage: string, region?: RegionSpec | null): Promise<void>;
-  /** Whether it has ever been in use, and isn't removed. */
+  /** Whether a storage has been in use and hasn't been removed since. */
   has(storage: string): Promise<boolean>;
-  /** Deletes what is stored there, once nobody uses it and its last download has ended. */
+  /** Deletes a storage with all that it holds, once no tab uses it and its last download has ended. */
   remove(storage: string): Promise<void>;
 }
 

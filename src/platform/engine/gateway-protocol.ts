@@ -2,29 +2,29 @@ import { decodeUriText, encodeUriComponent } from "../../formats/uri.ts";
 import { type HttpHeaders, headerOf } from "../http.ts";
 
 /**
- * How downloads talk with the engine's media gateway.
+ * How the app's own requests, such as those of downloads, go through the engine's media gateway.
  *
- * One address stands for a task: a request names what it wants in a header, which may be anything that the task's own
- * playlists name. Unlike a player, who makes such a request hears at once, and exactly, why there is no answer.
+ * All files of a download share one gateway address: each request names in a header the file that it wants, such as one
+ * that the download's playlist lists. Unlike a player, the app is told at once, and exactly, why a file can't be had.
  */
 const TARGET = "x-gateway-target";
 const FAILURE = "x-gateway-failure";
 const REACHED = "x-gateway-reached";
 
-/** Among the headers of a source: the address of the only quality of a stream that its player gets. */
+/** Among the headers of a source: the address of the one quality of a stream that its player is offered. */
 export const WANTED_VARIANT = "x-gateway-variant";
 
 /** What a player's log says when the server of its film has kept silent for too long. */
 export const SILENT_SERVER = "Silent Server";
 
-/** "redirects": there is no end of them; "notWeb": one leads elsewhere; "private": into this network. */
+/** "redirects": there are too many; "notWeb": one leads to no web address; "private": one leads into this network. */
 export type GatewayFailure = "unreachable" | "insecure" | "timeout" | "failed" | "redirects" | "notWeb" | "private";
 
 export function headersForTarget(url: string): HttpHeaders {
   return [[TARGET, encodeUriComponent(url)]];
 }
 
-/** Null in the request of a player. */
+/** The address that a download's request asks for; null in the request of a player. */
 export function targetIn(headers: Readonly<Record<string, string | string[] | undefined>>): string | null {
   const target = headers[TARGET];
   return typeof target === "string" ? decodeUriText(target) : null;
@@ -43,7 +43,7 @@ export function headersForReached(url: string): HttpHeaders {
   return [[REACHED, encodeUriComponent(url)]];
 }
 
-/** Where redirects have led: relative addresses in a playlist count from there. Null when there was none. */
+/** Where redirects have led, which is the base of a playlist's relative addresses. Null when there were none. */
 export function reachedUrlOf(headers: HttpHeaders): string | null {
   return decodeUriText(headerOf(headers, REACHED) ?? "") || null;
 }

@@ -5,7 +5,7 @@ export interface RegionSpec {
   readonly languages: readonly string[];
 }
 
-/** Made-up devices are drawn from them by position: what moves changes those that people have. */
+/** Made-up devices get their region by its position in this list: moving an entry changes devices that people have. */
 export const regions: readonly RegionSpec[] = [
   { tz: "Asia/Shanghai", languages: ["zh-CN", "en"] },
   { tz: "Asia/Shanghai", languages: ["zh-CN"] },
@@ -19,8 +19,8 @@ export const regions: readonly RegionSpec[] = [
 ];
 
 /**
- * Where the device of a person seems to be when it shall look like most others. They still have to read what sites
- * write, so it is a region that speaks their first language.
+ * The region that a device tells sites when it shall look like most others. The person still has to be able to read the
+ * sites, so it is a region that speaks their first language.
  *
  * Page engine and screens ask here, so that the screens name what sites are told.
  */

@@ -1,6 +1,6 @@
-/** How a device that is made up appears to sites. Page engine and screens ask here, so that they say the same. */
+/** What sites are told of a made-up device. Page engine and screens ask here, so that they say the same. */
 
-/** Phones tell the nearest power of two, 8 at the most. */
+/** The memory that sites are told of, in gigabytes: as on real phones the nearest power of two, 8 at the most. */
 export function toldMemory(gigabytes: number): number {
   const lower = 2 ** Math.floor(Math.log2(gigabytes));
   return Math.min(gigabytes > lower * 1.5 ? lower * 2 : lower, 8);
@@ -12,10 +12,11 @@ export interface ScreenSize {
 }
 
 /**
- * The screen of which pages are told in a view of this size. Its width is the real one, by which many lay themselves
- * out. Null where the view is larger than the screen: nobody would believe that, so they see the real one.
+ * The size of the screen that web pages are told in a view of this size. The width is the real one, since many pages
+ * lay themselves out by it. Null where the view is larger than the made-up screen: no site would believe that, so pages
+ * see the real screen.
  *
- * It runs in pages, too, and calls nothing that they could have replaced.
+ * This function also runs in web pages, so it calls nothing that they could have replaced.
  */
 export function toldScreen(view: ScreenSize, screen: ScreenSize): ScreenSize | null {
   const isUpright = view.height >= view.width;

@@ -7,7 +7,7 @@ import type { FilmOrder } from "./film-thread.ts";
 import type { FilmSize } from "./media-calls.ts";
 import type { MediaPlayer } from "./media-player.ts";
 
-/** Larger pictures cost more than they show. */
+/** The largest pictures that are asked for: on a phone's screen nobody sees the difference to larger ones. */
 const MOST_PIXELS = 1920 * 1080;
 
 /** RGBA, row by row. */
@@ -16,10 +16,10 @@ export type FilmPicture = Pick<ImageData, "data" | "width" | "height">;
 /** Shows the pictures of a player in the middle of its parent: as a whole, or so that they cover it. */
 export function FilmCanvas(props: {
   player: MediaPlayer;
-  /** That of the film; nothing is shown until it is known. */
+  /** The size of the film; nothing is shown until it is known. */
   size: FilmSize | null;
   cover: boolean;
-  /** Sees every picture. */
+  /** Gets every picture that is shown. */
   onPicture?: ((picture: FilmPicture) => void) | undefined;
 }) {
   const { player, size, cover, onPicture } = props;
@@ -68,7 +68,7 @@ export function FilmCanvas(props: {
   return <div ref={frame} className={styles.frame} />;
 }
 
-/** Receives and draws a film's pictures: they are large, and the page would draw its own frames late. */
+/** Receives and draws a film's pictures on a thread of its own: they are large and would delay the page's frames. */
 class FilmThread {
   readonly canvas = document.createElement("canvas");
   readonly #thread = new Worker(new URL("./film-thread.ts", import.meta.url), { type: "module" });

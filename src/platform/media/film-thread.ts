@@ -38,7 +38,7 @@ function open(address: string, isWatched: boolean): void {
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
     const pixels = new Uint8ClampedArray(data, PICTURE_HEAD);
     context.putImageData(new ImageData(pixels, width, height), 0, 0);
-    // It has been taken: the next one may come.
+    // The player sends the next picture once it hears that this one was taken.
     opened.send(data.slice(0, 4));
     if (isWatched) self.postMessage({ data: pixels, width, height }, { transfer: [data] });
   };

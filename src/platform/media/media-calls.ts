@@ -14,11 +14,11 @@ export interface PlayerCalls {
   pause(): Promise<void>;
   stop(): Promise<void>;
   seek(position: number): Promise<void>;
-  /** 0 to 100, as loud as people hear it: the half is at 50. */
+  /** 0 to 100, by how loud it sounds: 50 sounds half as loud as 100. */
   setVolume(volume: number): Promise<void>;
   setRate(rate: number): Promise<void>;
   selectTrack(kind: TrackKind, id: string): Promise<void>;
-  /** How long a silent server is waited for. Answers what the library makes of it. */
+  /** Sets how long the player waits for a silent server. Answers the value that the library has taken. */
   setNetworkTimeout(seconds: number): Promise<string>;
 }
 
@@ -47,14 +47,14 @@ export interface PlayerNews {
   readonly position?: number;
   /** 0 while nobody knows it. */
   readonly duration?: number;
-  /** Up to where the film is there. */
+  /** Up to which time the film has been loaded. */
   readonly buffered?: number;
   readonly rate?: number;
-  /** Of the pictures as they should be shown; null for none. */
+  /** The size in which the pictures should be shown; null when there are none. */
   readonly width?: number | null;
   readonly height?: number | null;
   readonly tracks?: readonly LibraryTrack[];
-  /** The text that belongs to the pictures now. */
+  /** The text to show now; "" for none. */
   readonly subtitle?: string;
   /** The film has a sound track, and the machine nothing that plays it. */
   readonly isMute?: boolean;
@@ -64,7 +64,7 @@ export interface PlayerNews {
 
 /** What a player asks of the app. */
 export interface PlayerListener {
-  /** Never answered before the app has heard it. */
+  /** Settles once the app has heard the news. */
   tell(run: number, news: PlayerNews): Promise<void>;
 }
 

@@ -10,8 +10,8 @@ export const LIBRARY_MISSING = "video output: libmpv isn't installed";
 type Setting = "setVolume" | "setRate" | "setNetworkTimeout";
 
 /**
- * One player of the media library, in a process of its own. That starts when it is first needed, and anew when a film
- * has ended it: no call fails for that, since it is told as news.
+ * One player of the media library, in a process of its own. The process starts when it is first needed, and again after
+ * a film has ended it. Calls don't fail when the process ends: the player tells an error as news.
  */
 export class MediaPlayer {
   /** The name under which the pictures can be had; null while there is no process. */
@@ -20,7 +20,7 @@ export class MediaPlayer {
   readonly #hear: (news: PlayerNews) => void;
   #process: Promise<BackgroundWorker> | null = null;
   #run = 0;
-  /** What every new process must know. */
+  /** Every new process is given these values. */
   readonly #settings = new Map<Setting, number>();
   #isDisposed = false;
 
@@ -29,7 +29,7 @@ export class MediaPlayer {
     this.#hear = hear;
   }
 
-  /** All news from now on are about this film, which may be a file's path or an address of this machine. */
+  /** Opens a film by a file's path or an address of this machine. All news from now on are about this film. */
   async open(address: string, start: number): Promise<void> {
     const run = ++this.#run;
     await this.#ask((player) => player.open(run, address, start));
@@ -55,7 +55,7 @@ export class MediaPlayer {
     await this.#ask((player) => player.selectTrack(kind, id));
   }
 
-  /** Answers what the library has to say to it. */
+  /** Answers what the process answers to the setting; null when there is no process. */
   async set(setting: Setting, value: number): Promise<unknown> {
     this.#settings.set(setting, value);
     return this.#ask<unknown>((player) => player[setting](value));

@@ -16,7 +16,7 @@ export interface NSkinRadialGradient {
   readonly stops: readonly number[];
 }
 
-/** Outer shadows, and what the inner ones stand for: a ring and lit edges. */
+/** The shadows outside of a box, and the ring and lit edges that skins write as shadows inside of it. */
 export interface NSkinShadow {
   readonly shadows: readonly BoxShadow[];
   readonly ringColor: Color | null;
@@ -133,7 +133,7 @@ function spreadPlaces(places: (number | null)[]): number[] {
   });
 }
 
-/** The ends lie on a circle around the middle of the box, not in its corners. */
+/** Unlike in CSS, the ends of the gradient lie on a circle around the middle of the box, not in its corners. */
 export function parseLinearGradient(text: string): LinearGradient | null {
   const inside = cssFunctionArgs(text.trim(), "linear-gradient");
   if (inside === null) return null;
@@ -180,7 +180,9 @@ export function parseBoxShadows(text: string): NSkinShadow | null {
   return result;
 }
 
-/** The families of a font list that a brand brings along; none where it names only those of systems. */
+/**
+ * The fonts of a list, without general families such as "serif"; none when it names only fonts of operating systems.
+ */
 export function parseFontStack(text: string): string[] {
   const names = text.split(",").map((name) => name.trim().replace(/["']/g, ""));
   const own = names.filter((name) => !genericFamilies.includes(name));

@@ -29,7 +29,10 @@ import {
 import { type SkinProperties, skinTable } from "./skin-table.ts";
 import { type NSkinBackground, parseCssBackground, solidBackground } from "./svg-background.ts";
 
-/** What panels, menus and the armor's screens draw with, read from a skin's CSS values. */
+/**
+ * What panels, menus and the armor's screens draw with, read from a skin's CSS values. A skin's **wall** is what lies
+ * behind everything, its **blobs** are large coloured lights on the wall.
+ */
 export class NSkinTokens extends recordOf<ReturnType<typeof readSkin>>() {
   /** Bars that lie over the skin's backdrop. */
   get barSurface(): Color {
@@ -102,7 +105,7 @@ function readSkin(properties: SkinProperties, isDark: boolean) {
     isDark,
     blobOpacity,
   );
-  // What texts lie on: the panel over the wall with its lights.
+  // Texts lie on a panel over the wall and its blobs.
   const backdrop = blobs.reduce((below, blob) => compositeOver(faded(blob, blobOpacity), below), base);
   const readingBackground = compositeOver(withOpacity(modal, 0.85), backdrop);
 
@@ -170,7 +173,7 @@ function readGrid(properties: SkinProperties, text: Color): NBackdropGrid {
   return new NBackdropGrid(kind, gap, clamp(numberOr("--bg-grid-w", 1), 0, gap), color);
 }
 
-/** The coloured lights behind a page, kept so weak that they never compete with what stands on it. */
+/** Makes the blobs so weak that they never compete with the content above them. */
 function fitBlobs(blobs: readonly Color[], base: Color, isDark: boolean, opacity: number): readonly Color[] {
   const palette = currentPalette.value;
   const brandColors = [palette.primary, palette.secondary, palette.accent];
@@ -211,7 +214,7 @@ export function contrastRatio(a: Color, b: Color): number {
   return (Math.max(la, lb) + 0.05) / (Math.min(la, lb) + 0.05);
 }
 
-/** The wall's own colour first, then every colour of its layers as it looks on it. */
+/** The wall's own colour, followed by the colours of its layers as they look over that one. */
 export function wallColors(wall: NSkinBackground, isDark: boolean): readonly Color[] {
   const layers = [...wall.radials, ...wall.linears, ...(wall.picture?.gradient ? [wall.picture.gradient] : [])];
   const colors = layers.flatMap((layer) => layer.colors);

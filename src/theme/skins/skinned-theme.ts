@@ -14,7 +14,7 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
   const panel = skin.derivedColor;
   const raised = (share: number) => mixColors(panel, skin.text, share);
   const wall = wallStages(skin);
-  // Most texts stand on a page's tint over the wall, on a card there or on a panel.
+  // Most texts stand on a page's tint over the wall, on a card over that or on a panel.
   const pages = wall.map((below) => compositeOver(skin.barSurface, below));
   const withCards = (stage: readonly Color[]) => [...stage, ...stage.map((below) => compositeOver(skin.glass, below))];
   const surfaces = [...withCards(pages), panel, raised(0.1)];
@@ -45,7 +45,7 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
     onTertiary: onPrimary,
     error: skin.danger,
   };
-  // Large texts are filled with it, too.
+  // This gradient also fills large texts, so it must be readable on the wall.
   const vivid = skin.accentGradient.colors.map((color) =>
     ensureContrast(color, skin.wallBaseColor, isDark, isDark ? 5 : 3),
   );
@@ -97,7 +97,7 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
   };
 }
 
-/** All colours of the wall: where waves lie over it, each of them over what is below. */
+/** All colours that can be seen on the wall, with the shapes of its picture laid over each other. */
 function wallStages({ wall, isDark }: NSkinTokens): readonly Color[] {
   const stages = [...wallColors(wall, isDark)];
   for (const { color } of wall.picture?.paths ?? []) stages.push(...stages.map((below) => compositeOver(color, below)));

@@ -18,7 +18,7 @@ export interface NSkinPicture {
   readonly paths: readonly NSkinPicturePath[];
 }
 
-/** What lies behind everything: either a picture or layers of gradients over at most one colour. */
+/** The wall of a skin: either a picture, or layers of gradients over at most one colour. */
 export interface NSkinBackground {
   readonly color: Color | null;
   readonly radials: readonly NSkinRadialGradient[];

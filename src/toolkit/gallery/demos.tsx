@@ -94,7 +94,7 @@ const vector: PictureSource = {
     ),
 };
 const damaged: PictureSource = { key: "damaged", read: async () => new Blob(["no picture"]) };
-/** Whoever opens the gallery serves it. */
+/** The browser test serves this picture. */
 const huge = pictureAt("huge.jpg");
 
 export function PictureDemo() {
