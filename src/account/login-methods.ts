@@ -1,8 +1,9 @@
+import { listOf } from "../backend/reply.ts";
 import { type JsonMembers, membersOf } from "../formats/json.ts";
 
 export type LoginMethod = "username" | "email" | "phone";
 
-const known: readonly unknown[] = ["username", "email", "phone"] satisfies LoginMethod[];
+const known: readonly LoginMethod[] = ["username", "email", "phone"];
 
 /** The ways to sign in that the server offers here. */
 export class LoginMethods {
@@ -22,12 +23,8 @@ export class LoginMethods {
   static fromJson(json: unknown): LoginMethods | null {
     const members = membersOf(json);
     if (members === null) return null;
-    const methods = listOf(members.methods).filter((method): method is LoginMethod => known.includes(method));
-    const groups = listOf(members.region_groups).filter((group) => typeof group === "string");
+    const methods = listOf(members.methods, (method) => known.find((one) => one === method) ?? null);
+    const groups = listOf(members.region_groups, (group) => (typeof group === "string" ? group : null));
     return new LoginMethods(methods, groups);
   }
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : [];
 }

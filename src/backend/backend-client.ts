@@ -79,12 +79,12 @@ export class BackendClient {
   readonly endpoint: ApiEndpoint;
   /** Null until there is an account manager: requests then carry no token. */
   account: BackendSession | null = null;
-  /** That of the server's texts: the app's own. Until the app knows that, it is the device's. */
+  /** The language that the server's texts should have: the app's. Until the app has set it, the device's. */
   language: () => "zh-CN" | "en" = languageOfDevice;
   readonly #http: HttpClient;
   readonly #clock: Clock;
   readonly #timeoutMs: number;
-  /** What the server's clock shows more than this device's. */
+  /** How far the server's clock is ahead of this device's. */
   #serverOffsetMs = 0;
 
   constructor({ http, endpoint, clock, timeoutMs = 15_000 }: BackendClientOptions) {
@@ -216,13 +216,13 @@ export class BackendClient {
     for (const [name, value] of Object.entries(extra)) set(name, value);
     const { signing } = this.endpoint;
     if (signing) {
-      const seconds = Math.floor((this.#clock.now() + this.#serverOffsetMs) / 1000);
-      for (const [name, value] of signatureHeaders(signing, { method, url, body }, seconds)) set(name, value);
+      const request = { method, url, body };
+      for (const [name, value] of signatureHeaders(signing, request, this.serverNowSeconds)) set(name, value);
     }
     return [...headers.values()];
   }
 
-  /** What stands between the server and this device may have another clock, and errors come from there too. */
+  /** Ignores server errors and replies without JSON: they may come from a proxy, whose clock may be another. */
   #followServerClock({ status, headers }: HttpResponse, start: number): void {
     if (status >= 500 || !headerOf(headers, "content-type")?.includes("json")) return;
     const time = parseHttpDate(headerOf(headers, "date") ?? "");
@@ -243,7 +243,7 @@ function isUnauthorized({ code, httpStatus, errorCode }: ApiException): boolean 
 }
 
 function decodeReply(path: string, { status, reason }: HttpResponse, bytes: Uint8Array): unknown {
-  // Nobody follows it: whoever asked would take the empty answer for a success.
+  // Redirects aren't followed, and the caller would take the empty reply for a success.
   if (status >= 300 && status < 400 && status !== 304) throw new ApiException(status, reason, { httpStatus: status });
   if (status === 204 || bytes.length === 0) {
     if (status < 400) return null;

@@ -6,9 +6,10 @@ import { formatIsoDate } from "../formats/dates.ts";
 import { sha256Hex } from "../formats/hashes.ts";
 import { membersOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
+import { Retry } from "../sync/retry.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
-import type { Clock, Timer } from "../toolkit/clock.ts";
+import type { Clock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 
 /** Something that a member has done and may be rewarded for. */
@@ -27,7 +28,6 @@ export interface MemberEventServices {
 }
 
 const MOST_KEPT = 200;
-const RETRY_MS = [30_000, 120_000, 600_000];
 
 /**
  * Tells the server what members do elsewhere in the app: searches, films, the drive.
@@ -38,7 +38,7 @@ const RETRY_MS = [30_000, 120_000, 600_000];
 export class MemberEventQueue {
   readonly #services: MemberEventServices;
   readonly #file: JsonFileStore;
-  /** Of this installation. */
+  /** The id of this installation. */
   #install = randomHexId().slice(0, 16);
   /** The oldest first, like `#sent`. */
   #queue: readonly MemberEvent[] = [];
@@ -46,13 +46,13 @@ export class MemberEventQueue {
   /** The day of the counters. */
   #date = "";
   #counters = new Map<string, number>();
-  #failures = 0;
-  #retry: Timer | null = null;
+  readonly #retry: Retry;
   #sending: Promise<void> | null = null;
 
   private constructor(path: string, services: MemberEventServices) {
     this.#services = services;
     this.#file = new JsonFileStore(path, services);
+    this.#retry = new Retry(services.clock, () => this.flush());
   }
 
   /** Reads what the last run has left. */
@@ -100,12 +100,12 @@ export class MemberEventQueue {
     await this.sendOnce();
   }
 
-  /** Sends what waits; who calls meanwhile waits for the same. */
+  /** Sends the waiting events. Whoever calls meanwhile waits for the same run. */
   sendOnce(): Promise<void> {
     this.#sending ??= this.#send().finally(() => {
       this.#sending = null;
-      // One may have joined when the last one was done.
-      if (this.#queue.length > 0 && this.#isEnabled && !this.#retry?.active) this.flush();
+      // An event may have been added just after the last one was sent.
+      if (this.#queue.length > 0 && this.#isEnabled && !this.#retry.isWaiting) this.flush();
     });
     return this.#sending.then(() => this.#save());
   }
@@ -119,25 +119,23 @@ export class MemberEventQueue {
   }
 
   async #send(): Promise<void> {
-    this.#retry?.cancel();
     while (this.#queue[0] && this.#isEnabled) {
       const next = this.#queue[0];
       try {
         await this.#services.send(next.event, next.id);
         this.#sent = [...this.#sent, sentKey(next)].slice(-MOST_KEPT);
       } catch (error) {
-        // The session has ended on the way: whoever signs in next has it sent again.
+        // The session has ended meanwhile: the event is sent after the next sign-in.
         if (!this.#isEnabled) break;
         if (!isRefusal(error)) {
-          this.#retry = this.#services.clock.after(RETRY_MS[this.#failures] ?? RETRY_MS.at(-1)!, () => this.flush());
-          this.#failures++;
+          this.#retry.schedule();
           return;
         }
       }
-      // By now it needn't be the first any more.
+      // Not simply the first: a full queue may have dropped the event meanwhile.
       this.#queue = this.#queue.filter((one) => one !== next);
     }
-    this.#failures = 0;
+    this.#retry.reset();
   }
 
   #save(): Promise<void> {
@@ -180,7 +178,7 @@ export function shareEventId(content: string, time: number): string {
   return normaliseEventId(`${sha256Hex(content).slice(0, 16)}_${dayKey(time)}`);
 }
 
-/** Whoever has played something has put the day into its name. */
+/** What is shared gets the day of today in its id; the id of a played film has its day already. */
 function idOfSubject(name: MemberEventName, subject: string, now: number): string {
   return name === "content_shared" ? shareEventId(subject, now) : normaliseEventId(subject);
 }
@@ -193,7 +191,7 @@ function isSame(a: MemberEvent, b: MemberEvent): boolean {
   return a.event === b.event && a.id === b.id;
 }
 
-/** Whether the server will never take it. A 401 speaks of the session, which may only be waiting to be renewed. */
+/** Whether the server will never take the event. A 401 is about the session, which may only need to be renewed. */
 function isRefusal(error: unknown): boolean {
   const status = error instanceof ApiException ? (error.httpStatus ?? 0) : 0;
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status);

@@ -1,4 +1,4 @@
-import { authErrorMessage } from "../account/account-error-texts.ts";
+import { authErrorMessage, networkErrorText } from "../account/account-error-texts.ts";
 import { ApiException, NO_REPLY } from "../backend/api-exception.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
 
@@ -7,7 +7,7 @@ type Text = readonly [string, string, string];
 
 const invalidCode: Text = ["邀请码不正确", "邀請碼不正確", "Invalid invite code"];
 
-/** By the server's word for the error: these count before what the account says of it. */
+/** By the server's word for the error: these count before the account's texts. */
 const byErrorCode: Readonly<Record<string, Text>> = {
   insufficient_points: ["积分不足", "積分不足", "Not enough points"],
   no_attempts: ["本月补签次数用完了", "本月補籤次數用完了", "No make-up check-ins left this month"],
@@ -37,10 +37,9 @@ export function rewardErrorText(texts: NimbrelPagesLocalizations, error: ApiExce
   return authErrorMessage(texts, error);
 }
 
-/** For any failure of an action: what isn't the server's word is the network's fault. */
+/** What to tell members of a failed action. An error that doesn't come from the server counts as one of the network. */
 export function rewardActionErrorText(texts: NimbrelPagesLocalizations, error: unknown): string {
-  if (error instanceof ApiException) return rewardErrorText(texts, error);
-  return texts.pick("网络连接失败, 请检查网络", "網路連線失敗, 請檢查網路", "Network error. Check your connection");
+  return error instanceof ApiException ? rewardErrorText(texts, error) : networkErrorText(texts);
 }
 
 /** For a page or a list that can't be read. */

@@ -15,6 +15,11 @@ export class Retry {
     this.#action = action;
   }
 
+  /** Whether another attempt will follow. */
+  get isWaiting(): boolean {
+    return this.#timer?.active ?? false;
+  }
+
   /** Called after each failure. Answers how many milliseconds the next attempt is away. */
   schedule(): number {
     const delay = DELAYS_MS[Math.min(this.#failures, DELAYS_MS.length - 1)]!;
@@ -24,7 +29,7 @@ export class Retry {
     return delay;
   }
 
-  /** It has worked, or is wanted no longer. */
+  /** Called when the action has worked or is wanted no longer. */
   reset(): void {
     this.#failures = 0;
     this.#timer?.cancel();
@@ -32,7 +37,7 @@ export class Retry {
   }
 }
 
-/** Whether the server has said no: the same request would only hear it again. */
+/** Whether the server has refused a request for good: the same one would be refused again. */
 export function isRefusal(error: unknown): error is ApiException {
   if (!(error instanceof ApiException) || error.code === NO_REPLY || error.code === SESSION_CHANGED) return false;
   const status = error.httpStatus ?? 0;
