@@ -107,17 +107,17 @@ export function authErrorMessage(texts: NimbrelPagesLocalizations, error: ApiExc
   return isServersWord(error) && message !== "" ? message : networkErrorText(texts);
 }
 
-/** Whether the message is meant for people: a reply without one leaves its status or what is wrong with its bytes. */
+/** Whether the message is the server's text for people, not the HTTP status or a remark on a broken reply. */
 function isServersWord({ code, httpStatus, body }: ApiException): boolean {
   return code !== UNEXPECTED_REPLY && (code !== httpStatus || body !== null);
 }
 
-/** For any failure of an action: what isn't the server's word is the network's fault. */
+/** What to tell people of a failed action. An error that doesn't come from the server counts as one of the network. */
 export function actionErrorText(texts: NimbrelPagesLocalizations, error: unknown): string {
   return error instanceof ApiException ? authErrorMessage(texts, error) : networkErrorText(texts);
 }
 
-/** For a page that shows nothing else. */
+/** What a page shows in place of its content when that couldn't be loaded. */
 export function loadErrorText(texts: NimbrelPagesLocalizations, error: unknown): string {
   return error instanceof ApiException
     ? authErrorMessage(texts, error)

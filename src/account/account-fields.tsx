@@ -12,14 +12,14 @@ import { actionErrorText, resendDelayFromError } from "./account-error-texts.ts"
 import styles from "./account-fields.module.css";
 import { AccountForm, type FormErrors } from "./account-form.ts";
 
-/** The component's own form, which it follows. */
+/** A form that belongs to the component, which is drawn again whenever the form changes. */
 export function useAccountForm<Field extends string>(texts: () => Readonly<Record<Field, string>>): AccountForm<Field> {
   return useNotifier(useOwned(() => new AccountForm(texts())));
 }
 
 /**
- * Fields that belong together: a password manager fills them in and offers to keep them. `username` tells it whose
- * password they are about where no field does.
+ * Fields that belong together: a password manager fills them in and offers to keep them. `username` tells the
+ * password manager whose password it is, where no field does.
  */
 export function FieldGroup({ username, children }: { username?: string | undefined; children: ReactNode }) {
   return (
@@ -35,7 +35,7 @@ interface FieldOfForm<Field extends string> {
   readonly name: Field;
 }
 
-/** An `error` takes the place of the field's own. */
+/** An `error` takes the place of the one that the form has for this field. */
 type FieldProps = Omit<ComponentProps<typeof NTextField>, "controller" | "ref">;
 
 export function AccountField<Field extends string>({ form, name, ...field }: FieldOfForm<Field> & FieldProps) {
@@ -45,7 +45,7 @@ export function AccountField<Field extends string>({ form, name, ...field }: Fie
   );
 }
 
-/** Whoever has sent a form goes on with the first field that is wrong. */
+/** Gives the first wrong field the focus whenever the form was refused. */
 function useFocusWhenWrong({ refusals }: { readonly refusals: number }): RefObject<HTMLInputElement | null> {
   const input = useRef<HTMLInputElement>(null);
   const seen = useRef(refusals);
@@ -100,7 +100,7 @@ export function CodeField<Field extends string>(
       const seconds = await request();
       if (seconds === null || !context.mounted) return seconds;
       setWasSent(true);
-      // Not from another field, where somebody is typing already.
+      // Doesn't take the focus from another field, where the person may be typing already.
       if (!(document.activeElement instanceof HTMLInputElement)) input.current?.focus();
       return seconds;
     } catch (error) {
@@ -127,7 +127,7 @@ export function CodeField<Field extends string>(
   );
 }
 
-/** What no single field is to blame for. */
+/** Shows the error that belongs to no single field. */
 export function FormError<Field extends string>({ form }: { form: AccountForm<Field> }) {
   const error = form.errorOf("form");
   return (

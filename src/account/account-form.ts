@@ -4,7 +4,7 @@ import { ChangeNotifier, ValueNotifier } from "../toolkit/change-notifier.ts";
 export type FormErrors<Field extends string> = Partial<Record<Field | "form", string | null>>;
 
 /**
- * What somebody types into a form, what is wrong with it, and whether it is on its way.
+ * What somebody types into a form, what is wrong with it, and whether it is being sent.
  *
  * Editing a field takes away its error and that of the form.
  */
@@ -25,7 +25,7 @@ export class AccountForm<Field extends string> extends ChangeNotifier {
     return this.#busy;
   }
 
-  /** How often it has been found wrong. */
+  /** How often the form has been found wrong. */
   get refusals(): number {
     return this.#refusals;
   }

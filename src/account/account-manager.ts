@@ -61,15 +61,15 @@ const SYNC_WAIT_MS = 8_000;
 /** Everything that people do with their accounts: signing in and out, switching, registering, deleting. */
 export class AccountManager extends AccountSession {
   /**
-   * They end what this device does for an account that signs out. They begin while it is the current one, and get a
-   * token for what they have to tell the server after that.
+   * Called when an account signs out, to end what this device does for it. They start while the account is still the
+   * current one, and get a token for their last requests to the server.
    */
   readonly signOutHooks = new HookList<(token: Promise<string>) => Promise<void>>();
-  /** They delete what this device keeps of an account that is removed from it. */
+  /** Called when an account is removed from this device, to delete what the device keeps of it. */
   readonly removalHooks = new HookList<(accountId: bigint) => Promise<unknown>>();
   /**
-   * Syncs an account's bookmarks, for `waitMs` at most, and answers how many the server hasn't got then. Without a
-   * token it is the current account.
+   * Syncs an account's bookmarks, for `waitMs` at most, and answers how many the server still lacks then. The token is
+   * null for the current account.
    */
   readonly pendingBookmarkHook = new HookSlot<
     (accountId: bigint, token: string | null, waitMs: number) => Promise<number>
@@ -81,7 +81,7 @@ export class AccountManager extends AccountSession {
   #quickRegistration: Promise<QuickAccount> | null = null;
   #nextSignInIsRegistration = false;
   #lastReportedUserId: bigint | null = null;
-  /** The session in which an account was deleted without an answer. */
+  /** The generation of the session in which the request to delete the account got no answer. */
   #deletionRetryGeneration: number | null = null;
 
   constructor(options: AccountManagerOptions) {
@@ -100,7 +100,7 @@ export class AccountManager extends AccountSession {
       this.#newDeviceId ??= randomHexId();
       await this.store.writeDeviceId(this.#newDeviceId);
     } catch {
-      // Until the store works again, this one serves.
+      // Until the store works again, the id lives in memory.
       this.#newDeviceId ??= randomHexId();
     }
     return this.#newDeviceId;
@@ -110,7 +110,7 @@ export class AccountManager extends AccountSession {
     return this.#deviceInfo;
   }
 
-  /** The offer of last time; null when there is none. */
+  /** The sign-in methods that the server offered last time; null when none are stored. */
   async cachedLoginMethods(): Promise<LoginMethods | null> {
     return LoginMethods.fromJson(await this.store.readLoginMethods().catch(() => null));
   }
@@ -141,8 +141,8 @@ export class AccountManager extends AccountSession {
   }
 
   /**
-   * Like the other ways to sign in, answers whether the server has made a new account. Whoever has given up by the time
-   * of its answer isn't signed in, and that fails as when somebody else was faster.
+   * Answers whether the server has made a new account, like the other ways to sign in. If `isWanted` says no when the
+   * server's answer comes, nobody is signed in and the call fails, as when the session has changed meanwhile.
    */
   async signInWithPassword(target: string, password: string, isWanted = always): Promise<boolean> {
     const fields = { channel: classifySignInTarget(target), target, password };
@@ -215,8 +215,8 @@ export class AccountManager extends AccountSession {
   }
 
   /**
-   * Makes the account of a sign-in's reply the current one; the previous one is kept signed in. `generation` is that in
-   * which the person wanted to sign in.
+   * Makes the account of a sign-in's reply the current one; the previous one is kept signed in. `generation` is that of
+   * the session in which the person asked to sign in.
    */
   async adoptAuthReply(reply: JsonMembers, generation: number, isWanted = always): Promise<boolean> {
     const tokens = parseTokenReply(reply);
@@ -342,8 +342,8 @@ export class AccountManager extends AccountSession {
   /**
    * Deletes the signed-in account on the server, then what this device has of it.
    *
-   * When an answer got lost and the next attempt in the same session finds the session dead, the first one has
-   * done it.
+   * When an answer got lost and the next attempt in the same session finds the session dead, the first attempt has
+   * deleted the account.
    */
   async deleteAccount(proof: ReauthProof): Promise<void> {
     const accountId = this.tokens?.userId ?? 0n;

@@ -73,7 +73,7 @@ export class AccountProfileApi {
     return this.#requestCode(purpose, target, true);
   }
 
-  /** The person has typed this address a moment ago: there is nothing to hide. */
+  /** The ticket has the whole address: the person has typed it a moment ago, so there is nothing to hide. */
   async requestResetCode(target: string): Promise<CodeTicket> {
     return { ...(await this.#requestCode("reset", target, false)), target };
   }
@@ -88,7 +88,7 @@ export class AccountProfileApi {
     };
   }
 
-  /** Replaces an address of the same kind. `code` went to the new one. */
+  /** Links an address, in place of a linked one of the same kind. `code` was sent to the new address. */
   async linkIdentity(code: string, proof: ReauthProof, target: string): Promise<AccountSecurityProfile> {
     const body = { channel: codeChannelFor(target), target, code, reauth: reauthJson(proof) };
     return securityProfileOf(await this.#client.post("/api/v1/account/identities", { body }));

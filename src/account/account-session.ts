@@ -19,7 +19,7 @@ export interface AccountSessionOptions {
 
 /** An access token that is valid no longer than this is replaced before it is used. */
 const SHORTEST_LIFE_S = 60;
-/** After a failed refresh requests go on with the old token for so long. */
+/** After a failed refresh, requests use the old token for this long before the next attempt. */
 const REFRESH_PAUSE_MS = 60_000;
 const RECOVERY_PAUSE_MS = 30_000;
 
@@ -36,7 +36,7 @@ export class AccountSession implements BackendSession {
   readonly currentUser = new ValueNotifier<AccountUser | null>(null);
   /** The accounts that are a tap away; never the current one. */
   readonly savedAccounts = new ValueNotifier<readonly SavedAccount[]>([]);
-  /** Why a session has ended that nobody wanted to end. At the start that may come before anybody listens. */
+  /** Why a session has ended that the person didn't end. An early error waits for the first listener. */
   readonly authErrors = new BroadcastStream<ApiException>({ onFirstListener: () => this.#tellUnheard() });
   readonly client: BackendClient;
   protected readonly store: SecureAccountStore;
@@ -51,7 +51,7 @@ export class AccountSession implements BackendSession {
   protected switching = false;
   readonly #changes = new JobLimit(1);
   #storageUnreadable = false;
-  /** The accounts that have left this device since the start: what the store may still say of them is older. */
+  /** The accounts signed out or removed since the start: a store that opens late must not bring them back. */
   readonly #left = new Set<bigint>();
   #lastResumeCheckAt: number | null = null;
   #resumeCheckRunning: Promise<void> | null = null;
@@ -146,7 +146,7 @@ export class AccountSession implements BackendSession {
     this.#generation++;
     this.currentUser.value = null;
     await this.inTurn(async () => {
-      // Otherwise somebody has signed in by now, and their tokens are stored.
+      // If there are tokens, somebody has signed in by now, and the stored ones are theirs.
       if (!this.#tokens) await this.#writeOrKeep(() => this.store.deleteTokens());
     });
   }
@@ -159,7 +159,7 @@ export class AccountSession implements BackendSession {
       const user = parseAccountUser(expectObject(await this.client.get("/api/v1/account/me")));
       if (this.#tokens?.userId === userId && user.id === userId) this.#publishUser(user);
     } catch (error) {
-      // What is known of them stays.
+      // The profile known so far stays.
       if (!(error instanceof ApiException)) throw error;
     }
   }
@@ -213,8 +213,10 @@ export class AccountSession implements BackendSession {
 
   /**
    * Makes another account the current one, unless somebody has signed in or out since the `generation` in which it was
-   * asked for: nobody waits for it any more. `mustBeStored` says whether it may fail: tokens that have replaced others
-   * may not get lost, those of a new sign-in may.
+   * asked for: nobody waits for it any more.
+   *
+   * With `mustBeStored` it fails when the tokens can't be stored, and the person can sign in again. Without it they
+   * then live in memory: after a refresh the old tokens are dead, so the new ones may not get lost.
    */
   protected async replaceSession(
     tokens: SessionTokens,
@@ -253,7 +255,7 @@ export class AccountSession implements BackendSession {
     if (error) this.authErrors.add(error);
   }
 
-  /** Changes of the store and of what it must agree with run one after the other. */
+  /** Runs changes of the store, and of the state in memory that must agree with it, one after the other. */
   protected inTurn<T>(change: () => Promise<T>): Promise<T> {
     return this.#changes.run(change);
   }
@@ -265,7 +267,7 @@ export class AccountSession implements BackendSession {
   #publishUser(user: AccountUser): void {
     if (isSameUser(this.currentUser.value, user)) return;
     this.currentUser.value = user;
-    // A start without a network shows them as they were.
+    // A start without a network shows the stored user.
     const written = this.inTurn(async () => {
       if (this.#tokens?.userId === user.id) await this.store.writeUser(user);
     });
@@ -364,7 +366,7 @@ export class AccountSession implements BackendSession {
 
   /**
    * Stores who is signed in and who is saved. The new current account first joins the saved ones: whenever the
-   * app ends in between, nobody is lost.
+   * app ends in between, no account is lost.
    */
   async #writeSession(current: SavedAccount | null, accounts: readonly SavedAccount[]): Promise<void> {
     await this.store.writeSavedAccounts(current ? [...accounts, current] : accounts);

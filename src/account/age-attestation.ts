@@ -20,7 +20,7 @@ export interface AgeAttestationReply {
 export function parseBirthday(text: unknown): string | null {
   if (typeof text !== "string" || !/^\d{4}-\d\d-\d\d$/.test(text) || text < "1901") return null;
   const time = Date.parse(`${text}T00:00:00Z`);
-  // Where a month is shorter, the day rolls over.
+  // February 30 is read as March 2: such days don't come out as they went in.
   return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text) ? text : null;
 }
 

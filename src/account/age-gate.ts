@@ -47,7 +47,7 @@ const VALID_MS = 90 * DAY_MS;
  * back what somebody has taken back.
  */
 export class AgeGate extends ChangeNotifier {
-  /** That of the app. */
+  /** The gate of the whole app. */
   static readonly instance = new AgeGate(systemClock);
 
   readonly clock: Clock;
@@ -124,7 +124,7 @@ export class AgeGate extends ChangeNotifier {
     this.notify();
   }
 
-  /** Keeps apart what belongs to which account. Another one has to be reconciled before anything is sent to it. */
+  /** Follows who is signed in. After a change, nothing is sent until the new account has been reconciled. */
   followAccount(user: ValueListenable<AccountUser | null>): () => void {
     const update = () => {
       const id = user.value?.id ?? 0n;
@@ -184,7 +184,7 @@ export class AgeGate extends ChangeNotifier {
   }
 
   async #change(birthday: string | null, attestation: AgeAttestation | null): Promise<void> {
-    // Noted first: the app may end at any moment.
+    // The withdrawal is noted before the state changes: the app may end at any moment.
     if (attestation !== null) await this.#noteWithdrawal(false);
     else if (this.#attestation !== null) await this.#noteWithdrawal(true);
     await this.#save(birthday, attestation);
@@ -200,7 +200,7 @@ export class AgeGate extends ChangeNotifier {
     await this.#table?.setSetting("adult_gate", JSON.stringify(value));
   }
 
-  /** Whether the signed-in account still has to hear of one. */
+  /** Remembers whether the server still has to hear of a withdrawal by the signed-in account. */
   async #noteWithdrawal(isUnsent: boolean): Promise<void> {
     const id = this.#accountId;
     if (id === 0n || isUnsent === this.#unsentWithdrawals.has(id)) return;
@@ -214,7 +214,10 @@ export class AgeGate extends ChangeNotifier {
     if (this.#api === api && this.#attestation === null) await this.#noteWithdrawal(false);
   }
 
-  /** One at a time, or the server would keep whichever arrives last. Its refusals and a lost network end it quietly. */
+  /**
+   * Runs one exchange with the server at a time, or the server would keep whichever request arrives last. Refusals
+   * and a lost network end an exchange quietly.
+   */
   #exchange(api: AgeProfileApi, work: () => Promise<void>): Promise<void> {
     return this.#exchanges.run(async () => {
       if (this.#api !== api) return;

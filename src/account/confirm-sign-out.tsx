@@ -9,7 +9,7 @@ import pages from "./account-pages.module.css";
 import { accountText } from "./account-texts.ts";
 import { CredentialList } from "./credential-row.tsx";
 
-/** Asks whether to sign out. Whoever could never come back sees now what leads there. */
+/** Asks whether to sign out. Shows the name and password if they are the only way back to the account. */
 export function confirmSignOut(context: UiContext, manager: AccountManager): Promise<boolean> {
   const texts = pagesLocalizationsOf(context);
   return showConfirmDialog(context, texts.pick("确定退出登录?", "確定退出登入?", "Sign out?"), {
@@ -18,7 +18,7 @@ export function confirmSignOut(context: UiContext, manager: AccountManager): Pro
   });
 }
 
-/** It is read while the question is there already: a second press on the way to it would ask again. */
+/** Reads the password after the dialog has opened: while one waits for a dialog, a second press opens another. */
 function WayBack({ manager }: { manager: AccountManager }) {
   const context = useUiContext();
   const [account, setAccount] = useState<Credentials | null>(null);

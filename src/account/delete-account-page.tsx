@@ -31,7 +31,7 @@ export function DeleteAccountPage({ verifierTarget }: { verifierTarget: string |
   const form = useAccountForm(() => ({ proof: "" }));
   const [step, setStep] = useState<1 | 2>(1);
   const [acknowledged, setAcknowledged] = useState(false);
-  /** Null while they are being counted. */
+  /** How many bookmarks aren't synced yet; null while they are being counted. */
   const [unsynced, setUnsynced] = useState<number | null>(null);
   const { busy } = form;
 

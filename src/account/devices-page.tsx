@@ -36,7 +36,7 @@ export function DevicesPage({ api }: { api: AccountProfileApi }) {
   const load = useLoad(() => api.listDevices());
   const signOutOthers = texts.pick("退出所有其他设备", "退出所有其他裝置", "Sign out all other devices");
 
-  /** Shows the list anew when the server has done it. */
+  /** Has the server do the work, then loads the list again. */
   async function change(work: () => Promise<void>, done?: string) {
     try {
       await work();

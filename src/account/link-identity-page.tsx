@@ -60,7 +60,7 @@ export function LinkIdentityPage(props: {
       if (hasErrorCode(error, "invalid_credentials")) return { proof: accountText(texts, "currentPasswordWrong") };
       if (hasErrorCode(error, "invalid_code", "too_many_attempts")) return { code: text };
     } else if (hasErrorCode(error, "invalid_code")) {
-      // The server doesn't say which of the two.
+      // The server doesn't say which of the two codes is wrong.
       return {
         form: texts.pick(
           "有一个验证码错误或已过期。请检查发送到新地址的验证码和身份验证码。",

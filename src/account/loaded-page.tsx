@@ -15,7 +15,7 @@ export function LoadedPage<T>(props: {
   title: string;
   load: Load<T>;
   errorText?: typeof loadErrorText;
-  /** Pulled down, it is read anew. */
+  /** Whether pulling the page down loads it again. */
   refreshable?: boolean;
   children: (value: T) => ReactNode;
 }) {

@@ -1,7 +1,7 @@
 import { SessionTokens } from "../backend/session-tokens.ts";
 import { type JsonMembers, membersOf } from "../formats/json.ts";
 
-/** An account that is kept signed in on this device beside the current one. The texts are those it had then. */
+/** An account that is kept signed in on this device beside the current one. Its texts are from when it was current. */
 export class SavedAccount {
   readonly tokens: SessionTokens;
   readonly username: string;

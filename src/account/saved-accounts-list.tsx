@@ -16,7 +16,7 @@ import { CredentialList } from "./credential-row.tsx";
 import { QuietButton } from "./quiet-button.tsx";
 import type { SavedAccount } from "./saved-account.ts";
 
-/** The accounts that are a tap away. */
+/** The other accounts of this device: a tap makes one the current account. */
 export function SavedAccountsList(props: {
   confirmBeforeSwitch: boolean;
   enabled?: boolean;
@@ -36,7 +36,7 @@ export function SavedAccountsList(props: {
     const name = savedAccountName(texts, account);
     const question = texts.pick(`切换到 ${name}?`, `切換到 ${name}?`, `Switch to ${name}?`);
     if (confirmBeforeSwitch && !(await showConfirmDialog(context, question))) return;
-    // With the account, the page around the list may change.
+    // Switching the account may replace the page around the list.
     const toasts = toastPresenterOf(context);
     setBusy(true);
     try {

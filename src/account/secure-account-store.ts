@@ -28,7 +28,7 @@ export class SecureAccountStore {
     return this.#store.write("auth_tokens_v2", stringifyJson(tokens.toJson()));
   }
 
-  /** With them goes what was kept of their user. */
+  /** Deletes the stored user along with the tokens. */
   async deleteTokens(): Promise<void> {
     await this.#store.remove("auth_tokens_v2");
     await this.#store.remove("current_user_v1");

@@ -3,7 +3,8 @@ import { onNextFrame } from "../toolkit/frame-ticker.ts";
 import type { Navigator } from "../toolkit/ui-context.ts";
 
 /**
- * Lets a person sign in who isn't yet, and takes them back to where they were; whether somebody is signed in then.
+ * Lets a person sign in, unless they are already, and takes them back to where they were. Answers whether somebody is
+ * signed in then.
  *
  * `openAccount` shows the account and settles when it is closed. What greets a new member or tells them their
  * password stays until they have closed it.
@@ -21,7 +22,7 @@ export async function signInAndReturn(
     stopFollowing();
     if (navigator.routes.includes(anchor)) navigator.popUntil((route) => route === anchor);
   };
-  // A frame later: one sheet may follow another.
+  // Looks a frame later: when a sheet has closed, the next one may be about to open.
   const followers = [currentUser, navigator].map((source) => source.subscribe(() => onNextFrame(goBack)));
   const stopFollowing = () => {
     for (const stop of followers.splice(0)) stop();

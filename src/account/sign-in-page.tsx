@@ -41,7 +41,7 @@ export function SignInPage({ onNewAccount }: { onNewAccount: () => void }) {
   const form = useAccountForm(() => ({ target: "", password: "", code: "" }));
   return (
     <div className={`${pages.page} ${styles.page}`}>
-      {/* What went wrong is told by a lynx, too. */}
+      {/* The error has a lynx of its own. */}
       {(methods || !error) && <SignInLynx />}
       {methods ? (
         <SignInForm methods={methods} form={form} onNewAccount={onNewAccount} />
@@ -80,7 +80,7 @@ export function SignInPage({ onNewAccount }: { onNewAccount: () => void }) {
   );
 }
 
-/** The offer of last time until the present one is there. */
+/** The ways to sign in: those that the server offered last time, until it has answered. */
 function useLoginMethods() {
   const context = useUiContext();
   const manager = useAccountManager();
@@ -124,7 +124,7 @@ function SignInForm(props: {
   const idle = !busy && !quickBusy;
   const explain = (error: unknown) => ({ form: actionErrorText(texts, error) });
 
-  /** Null when it isn't one. */
+  /** The typed name or address; null when it isn't valid, and then the field says so. */
   function checkedTarget(): string | null {
     const target = form.fields.target.value.trim();
     const isValid = usernameMode ? isValidUsername(target) : isValidEmailOrPhone(target);

@@ -9,11 +9,11 @@ interface LoadState<T> {
 }
 
 export interface Load<T> extends LoadState<T> {
-  /** Begins anew, as if nothing had been there. */
+  /** Loads from the start: the page shows that it is loading instead of the old value. */
   reload(): void;
-  /** Reads it again behind what is shown, which stays when that fails. Settles when it is over; never fails. */
+  /** Loads again while the old value is shown, which stays if loading fails. The promise itself never fails. */
   refresh(): Promise<void>;
-  /** Shows at once what the next answer will say. */
+  /** Changes the shown value at once, without waiting for the server. */
   change(changed: (value: T) => T): void;
 }
 
@@ -51,7 +51,7 @@ export function useLoad<T>(load: () => Promise<T>): Load<T> {
   return { ...state, reload, refresh, change };
 }
 
-/** Reads anew what the server has written when the app's language changes: that may come with the account. */
+/** Loads again when the app's language changes: the server's texts are in it. Signing in may change it, too. */
 export function useOtherLanguage(refresh: () => Promise<void>): void {
   const { language } = useUiContext().read(appLocale);
   const last = useRef(language);

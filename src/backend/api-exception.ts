@@ -50,9 +50,9 @@ export function isRefreshTokenRejected({ code, errorCode }: ApiException): boole
   return errorCode === "invalid_refresh_token" || [40104, 40105, 40106, 40107].includes(code);
 }
 
-/** Whether nobody has dealt with the request: the same one may get through later. */
+/** Whether the server seems to be away: the same request may get through later. */
 export function isOutOfReach(error: unknown): boolean {
-  // The last three come from those who stand before a server that is away.
+  // 502 to 504 come from a gateway whose server is away.
   return error instanceof ApiException && [NO_REPLY, 502, 503, 504].includes(error.code);
 }
 

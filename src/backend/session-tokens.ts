@@ -23,7 +23,7 @@ export class SessionTokens {
     this.refreshExpire = fields.refreshExpire;
   }
 
-  /** Whether nothing but signing in again helps. */
+  /** Whether the refresh token has run out: only signing in again helps then. */
   isDead(nowSeconds: number): boolean {
     return this.refreshExpire > 0 && this.refreshExpire < nowSeconds;
   }

@@ -4,7 +4,7 @@ import { decodeUtf8 } from "../formats/utf8.ts";
 import type { Platform } from "../platform/platform.ts";
 import { type FeedCacheEntry, parseFeedCacheEntry } from "./feed-cache-entry.ts";
 
-/** The endings of its pictures, the best one first. */
+/** The file types of its pictures, the preferred one first. */
 const PICTURE_TYPES = ["jpg", "webp", "png"];
 
 /** A first page of the feed that ships with the brand, pictures included: for the first start, without a network. */

@@ -75,7 +75,7 @@ export class ChannelFeedController extends ChangeNotifier {
     this.onDispose(() => this.#retryTimer?.cancel());
     this.onDispose(options.adultAllowed.subscribe(() => this.#leaveForbiddenChannel()));
     const { onlineNotifier, networkSwitches } = options.network;
-    // The person may be looking at what an earlier time has left.
+    // After a failure the person may be looking at old titles: tried again as soon as there is hope.
     const tryAgain = () => {
       if (this.#failed && onlineNotifier.value && appForeground.value) void this.retry();
     };
@@ -174,7 +174,7 @@ export class ChannelFeedController extends ChangeNotifier {
     this.selectChannel(this.#channels.findIndex((channel) => channel.id === id));
   }
 
-  /** Those of a channel that may not be the selected one; none when they can't be had. */
+  /** The first titles of a channel, which needn't be the selected one; none when they can't be loaded. */
   async firstTitlesOf({ id, firstPage }: FeedChannel): Promise<readonly FeedItem[]> {
     try {
       return (firstPage ?? (await this.#limited(this.#client.channelPage(id, null, this.#language)))).items;
@@ -230,7 +230,7 @@ export class ChannelFeedController extends ChangeNotifier {
     await this.loadMore();
   }
 
-  /** What a person does about a failure; afterwards it is tried again by itself as often as at first. */
+  /** Called when a person wants another try after a failure. If it fails as well, the automatic ones begin anew. */
   async retry(): Promise<void> {
     this.#resetRetries();
     this.#emptyOrFailed = this.#failed = false;
@@ -358,7 +358,7 @@ export class ChannelFeedController extends ChangeNotifier {
       this.#itemIds.clear();
       this.#showingCached = false;
       this.#firstPages.set(channel.id, page);
-      // No tab begins with it unasked.
+      // Not stored for adults: a new tab would begin with these titles unasked.
       if (!channel.adult) void this.#options.cache?.save(this.#language, this.#channels, channel.id, page);
     }
     const isNew = ({ id }: FeedItem) => !this.#itemIds.has(id) && this.#itemIds.add(id);
@@ -383,7 +383,7 @@ export class ChannelFeedController extends ChangeNotifier {
   }
 
   #retryLater(action: () => Promise<void>): void {
-    // Once all are used up, the next failure that a person asks for has as many again.
+    // Once all retries are used up, a load that a person starts later has as many again.
     if (!this.#scheduleRetry(action)) this.#retryAttempts = 0;
   }
 

@@ -4,7 +4,7 @@ import type { FeedClient } from "./feed-client.ts";
 import type { FeedAction, FeedItem } from "./feed-item.ts";
 import type { FeedEpisode } from "./feed-page.ts";
 
-/** The picker shows so many at once, and the service sends as many with each page. */
+/** How many episodes the picker shows at once, and the service sends with each page. */
 export const EPISODES_PER_PAGE = 30;
 const MAX_PAGES = 200;
 
@@ -65,16 +65,16 @@ export class EpisodeList extends ChangeNotifier {
   get shownPage(): number {
     return this.#shownPage;
   }
-  /** Those that were started since the list was made. */
+  /** The episodes that were started since the list was made. */
   get openedIds(): ReadonlySet<string> {
     return this.#openedIds;
   }
-  /** How many the title has, as far as anybody knows. */
+  /** How many episodes the title has, as far as that is known. */
   get total(): number {
     return Math.max(this.item.episodesTotal ?? 0, this.#episodes.length);
   }
 
-  /** The one that was chosen or played last, else the first that is there. */
+  /** The episode that was chosen or played last, else the first one. */
   get currentEpisode(): FeedEpisode | null {
     return this.#episodes[this.#currentIndex] ?? this.#episodes[0] ?? null;
   }
@@ -139,7 +139,7 @@ export class EpisodeList extends ChangeNotifier {
   /** Loads pages until there are `count` episodes or no more. Whoever asks meanwhile waits for the same load. */
   loadUntil(count: number): Promise<void> {
     this.#wanted = Math.max(this.#wanted, count);
-    // It begins a moment later: who hears of it and asks for more joins it.
+    // The load begins a moment later: whoever is told of it and asks for more joins it.
     this.#run ??= Promise.resolve().then(() => this.#loadWanted());
     return this.#run;
   }
@@ -168,7 +168,7 @@ export class EpisodeList extends ChangeNotifier {
 
   /**
    * What to play: of a series the given episode, perhaps by its number, or the one that is next for this person. It
-   * becomes the current one. Null when nobody can say what belongs to it.
+   * becomes the current one. Null when neither the service nor the title says where it is.
    */
   async resolvePlayback(episode: FeedEpisode | number | null = null): Promise<FeedAction | null> {
     const { client, language, incognito } = this.#options;
@@ -215,7 +215,7 @@ export class EpisodeList extends ChangeNotifier {
     return find() ?? null;
   }
 
-  /** Without an episode that of the one that is next for this person, as far as anybody knows. */
+  /** The number of an episode; without one, that of the episode which is probably next for this person. */
   #numberOf(episode: FeedEpisode | number | null): number {
     if (typeof episode === "number") return episode;
     return (episode ?? this.upNext)?.number ?? this.#lastWatched ?? 1;

@@ -5,7 +5,7 @@ import { FeedItem } from "./feed-item.ts";
 import type { FeedPage } from "./feed-page.ts";
 import { readFeedList } from "./feed-values.ts";
 
-/** With what the feed can begin before its service has answered. */
+/** A first page with which the feed can begin before its service has answered. */
 export interface FeedCacheEntry {
   readonly savedAt: number;
   readonly channels: readonly FeedChannel[];
@@ -23,7 +23,7 @@ export function parseFeedCacheEntry(json: unknown): FeedCacheEntry | null {
   const items = readFeedList(fields.items, FeedItem.fromJson);
   const { channel: channelId, next_cursor: cursor } = fields;
   if (channels.length === 0 || items.length === 0 || typeof channelId !== "string") return null;
-  // Whoever opens a tab may not be alone.
+  // Never for adults: whoever opens a new tab may not be alone.
   if (channels.some(({ id, adult }) => id === channelId && adult)) return null;
   const nextCursor = typeof cursor === "string" ? cursor || null : null;
   return { savedAt, channels, channelId, page: { items, nextCursor } };

@@ -28,9 +28,9 @@ export class FeedCache {
   readonly #options: FeedCacheOptions;
   readonly #store: JsonFileStore;
   #document: Promise<Map<string, unknown>> | null = null;
-  /** The same, once it is there. */
+  /** The document once it has been read. */
   #entries: Map<string, unknown> | null = null;
-  /** What was read last, so that each new tab needn't read it again. */
+  /** The entry that was parsed last, so that new tabs needn't parse it again. */
   #last: { readonly json: unknown; readonly entry: FeedCacheEntry | null } | null = null;
   #saves: Promise<void> = Promise.resolve();
 
@@ -55,7 +55,7 @@ export class FeedCache {
     return this.peek(language);
   }
 
-  /** What is in memory; null as well while the file is being read. */
+  /** The entry in memory; null as well while the file is being read. */
   peek(language: string): FeedCacheEntry | null {
     const json = this.#entries?.get(language);
     if (!this.#last || this.#last.json !== json) this.#last = { json, entry: parseFeedCacheEntry(json) };

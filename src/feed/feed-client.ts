@@ -52,7 +52,7 @@ export class FeedClient {
     return channelsOf(await this.getJson("channels", languageQuery(language)));
   }
 
-  /** Those for adults; none when they can't be had. */
+  /** The channels for adults; none when they can't be loaded. */
   async adultChannels(language: string): Promise<readonly FeedChannel[]> {
     try {
       const channels = channelsOf(await this.getJson("adult-channels", languageQuery(language)));
@@ -140,7 +140,7 @@ export class FeedClient {
     return Object.entries(platform === null ? headers : { ...headers, "X-Client-Platform": platform });
   }
 
-  /** Tells the service of it soon, together with what else happens until then. */
+  /** Tells the service of an event, in one request with all others of the next two seconds. */
   report(event: FeedEvent): void {
     this.#events.push(event);
     this.#eventTimer ??= this.#options.clock.after(EVENT_DELAY_MS, () => this.flushEvents());

@@ -9,7 +9,7 @@ export type FeedCollection = "favorite" | "later";
 
 /** The titles that a person has kept: their favourites, and what they want to watch later. The newest come first. */
 export class FeedCollections extends ChangeNotifier {
-  /** Those of this process. */
+  /** The kept titles of the whole app. */
   static readonly shared = new FeedCollections();
 
   readonly #lists: Readonly<Record<FeedCollection, StoredValue<readonly FeedItem[]>>> = {

@@ -48,7 +48,7 @@ export class FeedImageLoader {
     const load = this.#loads.get(key) ?? this.#startLoad(image.urlText, key, snapshot);
     load.consumers++;
     const { promise, resolve, reject } = Promise.withResolvers<Uint8Array | null>();
-    // Who asks ahead doesn't wait for it.
+    // Whoever only asks ahead doesn't await the bytes, and hears of no failure.
     promise.catch(() => {});
     let isWaiting = true;
     const settle = (finish: () => void) => {
@@ -74,7 +74,7 @@ export class FeedImageLoader {
     const load: SharedImageLoad = { bytes: promise, consumers: 0, abort: null };
     this.#loads.set(key, load);
     promise.catch(() => {});
-    // A microtask later: by then the first one who waits has been counted.
+    // A microtask later: by then the first consumer has been counted.
     void Promise.resolve()
       .then(() => this.#fetch(load, address, key, snapshot))
       .finally(() => {

@@ -19,7 +19,7 @@ export class FeedImage extends recordOf<{
   }
 }
 
-/** Wide pictures: what has no size can't be chosen by it. */
+/** Wide pictures in several sizes. They are chosen by size, so those without one are left out. */
 export function parseFeedImageList(json: unknown): readonly FeedImage[] {
   return readFeedList(json, FeedImage.fromJson).filter(({ width, height }) => (width ?? 0) >= 1 && (height ?? 0) >= 1);
 }

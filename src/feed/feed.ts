@@ -24,8 +24,8 @@ export interface Feed {
   /** Whether the person may see what is for adults. */
   readonly adultAllowed: ValueListenable<boolean>;
   /**
-   * The titles of a channel list of its own, not started yet. One with a preferred channel leaves nothing for the next
-   * start: that begins with what the home page has shown.
+   * A new controller of channels and titles, not started yet. One with a preferred channel stores nothing for the next
+   * start, which begins with what the home page has shown.
    */
   openChannels(language: string, preferredChannel?: string | null): ChannelFeedController;
   picture(image: FeedImage | null): PictureSource | null;
@@ -61,7 +61,7 @@ export function startFeed(options: FeedOptions): Feed | null {
   const snapshot = feedSnapshot && new BrandFeedSnapshot(platform, feedSnapshot);
   const images = cache?.images ?? new FeedImageLoader(netWorker);
   logFailure(client.prefetchStart(language), "feed prefetch: ");
-  // By the time the first page is drawn, it has its titles.
+  // Reads the stored titles now, so that the first home page is drawn with them.
   void cache?.document;
   const save = async () => {
     client.flushEvents();

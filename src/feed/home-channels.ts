@@ -18,7 +18,7 @@ interface ChannelChoice {
  * the person has arranged theirs again; those that they have left out stay away.
  */
 export class HomeChannels extends ChangeNotifier {
-  /** That of this process. */
+  /** The choice for all home pages. */
   static readonly shared = new HomeChannels();
 
   readonly #choice = new StoredValue<ChannelChoice>({

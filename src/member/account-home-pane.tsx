@@ -56,7 +56,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
     logFailure(AgeGate.instance.reconcileWithServer(services.member), "age gate: ");
   }, [manager, services]);
 
-  /** Whoever comes back from a page may have changed there what stands here. */
+  /** Opens a page and refreshes this one afterwards: what it shows may have been changed there. */
   async function openEntry(open: () => Promise<unknown>) {
     await open();
     if (context.mounted) await refresh();
@@ -64,7 +64,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   const openPage = (name: string, page: ReactNode) =>
     openEntry(() => pushPage(context, accountPage(name, page, "requiresLogin")));
   const openProfile = () => openEntry(() => openProfilePage(context));
-  // What the welfare centre offers is paid for with points.
+  // The welfare centre needs no check of its own: there is none without points.
   const hasMemberEntries = hasMemberHub() || hasPoints() || isSectionOn("invite");
   const openMessages = () => openPage("member/messages", <MessagesPage api={services.member} />);
   const openPoints = () => openPage("member/points", <PointsRecordsPage services={services} />);
@@ -192,7 +192,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   );
 }
 
-/** Its first line has its place from the beginning: what stands below doesn't move when it comes. */
+/** Has its room before the level is known, so that nothing below moves when it appears. */
 function Tier({ level }: { level: MemberLevel | null }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);

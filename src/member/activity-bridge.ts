@@ -40,7 +40,7 @@ export interface ActivityServices {
 }
 
 export interface ActivityCall extends Pick<PageCall, "origin" | "payload"> {
-  /** Takes the calling page away. */
+  /** Closes the calling page. */
   close(): Promise<unknown>;
 }
 
@@ -102,7 +102,7 @@ export class ActivityBridge {
     const isRetry = method === "redeem" && args[2] === true;
     if (this.#running >= MAX_RUNNING || this.gate.isTooSoon(call))
       return errorReply(request, new BridgeCallError("rate_limited", "too many calls"), isRetry);
-    // Whoever is signing in may take as long as they like.
+    // A sign-in may take as long as the person likes, so it doesn't count as running.
     const takesPlace = method !== "login";
     if (takesPlace) this.#running++;
     try {
@@ -183,12 +183,12 @@ export class ActivityBridge {
     if (user === null) return { ...welfarePageJson(await api.publicWelfare(), null), ...(await rules) };
     const [items, { points }] = await Promise.all([api.welfare(), api.summary()]);
     exchange?.rememberPrices(user, items);
-    // Whoever wants something then hears that the records can't be read.
+    // Unreadable records don't hide the offers: the person hears of them when exchanging something.
     const pendingKeys = (await exchange?.pendingKeys(user).catch(() => null)) ?? new Map<string, string>();
     return { ...welfarePageJson(items, { points, pendingKeys }), ...(await rules) };
   }
 
-  /** The pages do without them as well. */
+  /** The rules in the server's words; none after a failure, since the pages work without them. */
   #rules(): Promise<{ rules?: JsonMembers }> {
     return this.#services.api.publicRules().then(
       (rules) => ({ rules }),
@@ -216,14 +216,14 @@ function themeJson({ dark, reducedMotion, brandName, locale, skin }: HostThemeIn
   return { theme: dark ? "dark" : "light", reducedMotion, deviceTier: "standard", brandName, locale, skin };
 }
 
-/** Null for what can't be answered. */
+/** Null without a valid id: nobody could tell what an answer belongs to. */
 function parseRequest(call: PageCall): Request | null {
   const { id, method, args } = membersOf(argumentOf(call)) ?? {};
   if (typeof id !== "string" || !/^[\w-]{8,64}$/.test(id)) return null;
   return { id, method: typeof method === "string" ? method : "", args: Array.isArray(args) ? args : [] };
 }
 
-/** Whoever waits for the answer finds it by the id, if that stands near the beginning. */
+/** Refuses a call that is too long to be parsed; null when its id doesn't stand near the beginning. */
 function tooLargeReply(payload: string): string | null {
   const id = /\\?"id\\?"\s*:\s*\\?"([\w-]{8,64})\\?"/.exec(payload.slice(0, 256))?.[1];
   return id ? stringifyJson({ id, ok: false, code: "invalid_args", message: "request too large" }) : null;

@@ -23,7 +23,7 @@ export class BridgeCallError extends Error {
   }
 }
 
-/** The server's words that the activity pages understand. */
+/** The server's error codes that the activity pages understand. */
 const passedCodes: ReadonlySet<string> = new Set([
   "unauthenticated",
   "paused",

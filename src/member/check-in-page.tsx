@@ -35,7 +35,7 @@ export function CheckinTasksPage({ api }: { api: MemberApi }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what it calls is the same at all times.
   useEffect(() => appLifecycle.onResume(() => void load.refresh()), []);
 
-  /** Shows at once what has changed, and then what the server makes of it. */
+  /** Books a reward and shows it at once, then loads what the server knows. */
   async function book(
     what: string,
     send: (key: string) => Promise<ClaimResult>,

@@ -39,7 +39,7 @@ export class MemberInbox extends ChangeNotifier {
     this.#select(ids);
   }
 
-  /** The dot goes at once. When the server doesn't hear of it, the next list brings it back. */
+  /** The unread dot goes at once. If the server isn't reached, the next list brings it back. */
   async markRead({ id, read }: MemberMessage): Promise<void> {
     if (read) return;
     this.#showRead((message) => message.id === id);

@@ -19,8 +19,8 @@ export interface MemberPageCall extends PageCall {
 }
 
 /**
- * Answers the calls of the AI search page: whether somebody is of age, and that they are. It may also tell that they have
- * asked something. What it may not do gets no answer.
+ * Answers the calls of the AI search page. The page may ask whether the person is of age, hand over their word that
+ * they are, and tell that they have asked it something. Other calls get no answer.
  */
 export class MemberPageBridge {
   readonly gate: PageBridge;
@@ -35,7 +35,7 @@ export class MemberPageBridge {
   /** Whether the call was taken. */
   handle(call: MemberPageCall): boolean {
     const { method, origin, incognito } = call;
-    // Nobody without an origin may tell how old somebody is.
+    // A page without an origin may neither ask nor tell how old somebody is.
     const label = this.gate.labelOf(origin);
     if (incognito || origin === null || label === null || !this.gate.takes(call)) return false;
     const request = membersOf(argumentOf(call));
@@ -77,8 +77,8 @@ export function handleBridgeEvent(event: string): void {
 }
 
 /**
- * The reply arrives as an event, and only in pages of that origin. The tab may show another one by then, which may have
- * changed everything that a script can call: no function is asked whether it is the right one.
+ * The reply arrives as an event, and only in pages of that origin. The tab may show another page by then, which may
+ * have replaced every function of the browser: so the origin is checked without calling one.
  */
 export function buildHostMemberReplyScript(origin: string, reply: string): string {
   const event = `new CustomEvent("hostmemberreply",{detail:${JSON.stringify(reply)}})`;

@@ -183,7 +183,7 @@ export function parseMemberHubState(json: JsonMembers): MemberHubState {
   return hubStateOf(json, membersOf(json.sign) ?? {}, membersOf(json.tasks) ?? {});
 }
 
-/** The same from the three objects that it is made of: people who aren't signed in get them one by one. */
+/** Like `parseMemberHubState`, from three replies: people who aren't signed in get the parts one by one. */
 export function hubStateOf(level: JsonMembers, calendar: JsonMembers, tasks: JsonMembers): MemberHubState {
   return {
     level: parseMemberLevel(level),

@@ -17,7 +17,7 @@ export interface MemberSnapshot {
   readonly welfare: readonly WelfareItem[];
 }
 
-/** Null when a part of it can't be had. */
+/** Null when a part of it couldn't be loaded. */
 export async function loadMemberSnapshot(api: MemberApi, signedIn: boolean): Promise<MemberSnapshot | null> {
   try {
     const [{ level, calendar }, welfare] = await Promise.all([
@@ -58,7 +58,7 @@ export function memberCompanion(
       if (home) cancel = onNextFrame(() => (cancel = onNextFrame(read)));
     }
 
-    /** While the page leaves, its movement needs the time. */
+    /** Refreshes when a closed page has left the screen: until then its animation needs the time. */
     function refreshAfter({ transition }: Route<unknown>) {
       cancel();
       const look = () => transition.value === "gone" && refresh();

@@ -31,7 +31,7 @@ export function messagesTitle(texts: NimbrelPagesLocalizations): string {
   return texts.pick("消息", "訊息", "Messages");
 }
 
-/** What has happened to the member. */
+/** The member's messages: read, marked as read and deleted here. */
 export function MessagesPage({ api }: { api: MemberApi }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
@@ -45,7 +45,7 @@ export function MessagesPage({ api }: { api: MemberApi }) {
     : messagesTitle(texts);
   const deleteLabel = texts.pick("删除", "刪除", "Delete");
 
-  /** Says what the server has against it. */
+  /** Does the work, and shows why the server has refused it. */
   async function change(work: () => Promise<void>) {
     try {
       await work();

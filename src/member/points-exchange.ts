@@ -8,11 +8,11 @@ import type { ActivityRedeemRecords, RedeemAttempt, RedeemRecords } from "./rede
 
 export interface ExchangeRequest {
   readonly itemId: string;
-  /** Chosen by the page, for this one wish of a person. */
+  /** The idempotency key that the page has chosen for this exchange. */
   readonly key: string;
-  /** The page has sent it before. */
+  /** Whether the page has sent this request before. */
   readonly retry: boolean;
-  /** What the person has been shown. */
+  /** The price that the person has been shown. */
   readonly price: unknown;
 }
 
@@ -24,8 +24,8 @@ const FILE_MS = 5_000;
 /**
  * Exchanges points, each time once, whatever breaks off on the way.
  *
- * An attempt is written down before it is sent, and stays open until the page has told the person its outcome. One that
- * is open keeps the same thing from being exchanged anew; asked for again, it is settled with what the server knows.
+ * An attempt is written down before it is sent, and stays open until the page has told the person its outcome. While it
+ * is open, the same item can't be exchanged anew. When the page sends it again, the server says what became of it.
  *
  * Everything that uses the records runs one after the other, the exchange itself included. `user` is always whoever was
  * signed in when the call came.
@@ -39,7 +39,7 @@ export class PointsExchange {
   readonly #operations = new JobLimit(1);
   /** A write that took too long and may still arrive. */
   #lateSave: Promise<unknown> = Promise.resolve();
-  /** What the signed-in person was last shown. */
+  /** The offers that were last shown, and to whom. */
   #prices: { readonly user: string; readonly items: readonly WelfareItem[] } | null = null;
 
   constructor(options: {
@@ -47,7 +47,7 @@ export class PointsExchange {
     readonly records: ActivityRedeemRecords;
     readonly clock: Clock;
     readonly currentUser: () => string | null;
-    /** The member has something new. */
+    /** Called when an exchange has given the member something. */
     readonly onExchanged: () => void;
   }) {
     this.#api = options.api;
@@ -61,7 +61,7 @@ export class PointsExchange {
     this.#prices = { user, items };
   }
 
-  /** The keys of the open attempts by what they are for. */
+  /** The keys of the open attempts, by item. */
   pendingKeys(user: string): Promise<ReadonlyMap<string, string>> {
     return this.#inTurn(async () => pendingKeysOf((await this.#load()).get(user)));
   }
@@ -73,7 +73,7 @@ export class PointsExchange {
     return keys.get(itemId) ?? null;
   }
 
-  /** The person knows what became of it. */
+  /** Closes an attempt: the person knows its outcome. */
   acknowledge(user: string, key: string): Promise<void> {
     return this.#inTurn(async () => {
       const records = await this.#load().catch(() => null);
@@ -187,7 +187,7 @@ export class PointsExchange {
     if (this.#currentUser() !== user) throw new BridgeCallError("server_error", "the account changed", "doubtful");
   }
 
-  /** When that can't be written, the attempt stays open and is asked for again. */
+  /** Marks an attempt as done. If that can't be written, it stays open, and the page asks for it again. */
   async #close(records: RedeemRecords, user: string, key: string, attempt: RedeemAttempt): Promise<void> {
     records.get(user)!.set(key, { ...attempt, done: true });
     await this.#save(records).catch(() => {});

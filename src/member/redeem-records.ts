@@ -3,13 +3,13 @@ import type { Files } from "../platform/files.ts";
 
 /** An exchange of points that was sent, or was about to be. */
 export interface RedeemAttempt {
-  /** What it is for. */
+  /** The id of the item. */
   readonly item: string;
-  /** Of the price that the person has agreed to. */
+  /** The version of the price that the person has agreed to. */
   readonly version: number;
   /** When it was last sent. */
   readonly at: number;
-  /** Nobody asks for its outcome any more. */
+  /** Whether the outcome is settled and the person knows it. */
   readonly done: boolean;
 }
 

@@ -13,7 +13,7 @@ export class IdempotencyKeyHolder {
     return this.#key;
   }
 
-  /** Drops the key, unless the failure leaves open what has become of it: then the next try must bring the same one. */
+  /** Drops the key, unless the server may have booked it despite the error: then the next try needs the same key. */
   settle(error: unknown = null): void {
     const isOpen = error !== null && !(error instanceof ApiException && !outcomeUnknown(error));
     if (!isOpen) this.#key = null;
@@ -25,7 +25,7 @@ export class RewardBookings {
   readonly isBusy = new ValueNotifier(false);
   readonly #keys = new Map<string, IdempotencyKeyHolder>();
 
-  /** `what` names it among all that can be booked. Null while something else is on its way: nothing was sent then. */
+  /** `what` names the reward. Null while another one is being booked: nothing was sent then. */
   async book<T>(what: string, send: (key: string) => Promise<T>): Promise<T | null> {
     if (this.isBusy.value) return null;
     this.isBusy.value = true;

@@ -50,7 +50,7 @@ export function rewardLook({ kind }: MemberReward): RewardLook {
   return Object.hasOwn(looks, kind) ? looks[kind]! : { icon: glyphs.gift, hue: "pink", note: null };
 }
 
-/** How long one has to check in for something more. */
+/** How many check-ins a milestone takes, in words. */
 export function milestoneName(
   texts: NimbrelPagesLocalizations,
   milestone: { days: number; fullMonth: boolean },

@@ -16,13 +16,13 @@ import type { MemberSnapshot } from "./member-snapshot.ts";
 import { PointsExchange } from "./points-exchange.ts";
 import { ActivityRedeemRecords } from "./redeem-records.ts";
 
-/** What lives as long as the app for a member's points. */
+/** The services for a member's points, which live as long as the app. */
 export interface Member extends ActivityServices {
   /** For the member's own pages. */
   readonly services: MemberServices;
-  /** The signed-in member has something new. */
+  /** Tells when an exchange has given the signed-in member something. */
   readonly entitlementChanges: EventStream<void>;
-  /** What the home page shows of it; null until it is known. */
+  /** What the home page shows of the member's points; null until it is known. */
   readonly snapshot: ValueNotifier<MemberSnapshot | null>;
   /** Null where the app has no files of its own. */
   readonly events: Promise<MemberEventQueue | null>;
@@ -75,7 +75,7 @@ export function startMember(options: {
   return { ...common, exchange, events };
 }
 
-/** By what the app's own pages and records know an account; null while nobody is signed in. */
+/** The id by which the app's own pages and records know an account; null while nobody is signed in. */
 export function userKeyOf({ currentUser }: Pick<AccountManager, "currentUser">): string | null {
   return currentUser.value && String(currentUser.value.id);
 }

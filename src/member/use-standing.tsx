@@ -6,16 +6,16 @@ import type { MemberLevel } from "./member-records.ts";
 
 interface Standing {
   readonly level: MemberLevel | null;
-  /** How many messages. */
+  /** How many messages are unread. */
   readonly unread: number | null;
 }
 
 const unknown: Standing = { level: null, unread: null };
 
-/** What was last shown, and to whom: it stands there at once when they come again. */
+/** What was last shown, and to whom: the same person sees it at once when they come again. */
 let last = { user: 0n, standing: unknown };
 
-/** How a member stands. What can't be read keeps its last value. */
+/** A member's level and unread messages. What can't be read keeps its last value. */
 export function useStanding(api: MemberApi, { id }: AccountUser): Standing & { refresh(): Promise<void> } {
   const [standing, setStanding] = useState(() => (last.user === id ? last.standing : unknown));
   const run = useRef(0);

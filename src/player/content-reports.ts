@@ -27,7 +27,7 @@ export class ContentReports {
   readonly #clock: Clock;
   #hasStarted = false;
   #lastStatus: PlayerStatus | null = null;
-  /** It was begun in incognito, and stays there. */
+  /** Whether the playback was begun in incognito: then nothing that follows is reported either. */
   #wasSuppressed = false;
 
   constructor(content: () => PlayedContent, clock: Clock) {

@@ -13,10 +13,10 @@ const NETWORK_TIMEOUT_MS = 8_000;
 const WATCH_MS = 2_000;
 /** How many looks in a row without any progress mean that there will be none. */
 const STALL_TICKS = 3;
-/** Whoever has waited so long in vain needn't wait again soon. */
+/** When a person leaves after waiting this long in vain, there are no previews for a while. */
 const PATIENCE_MS = 5_000;
 
-/** Who shows a preview hears how it goes. */
+/** What the screen that shows a preview hears of it. */
 export interface PreviewListener {
   readonly onStarted: () => void;
   readonly onCompleted: () => void;
@@ -147,7 +147,7 @@ export class HeroPreviewSession extends ChangeNotifier {
     else if (status === "ended" || (status === "idle" && this.#hasStarted)) this.#finish({ markTried: true });
   }
 
-  /** The app is back. What shows the clip has paused it, since nobody could see it. */
+  /** Goes on when the app is back in sight: while it wasn't, the surface that shows the clip has paused it. */
   #goOn(): void {
     if (this.#isDone || !this.#controller?.isPaused) return;
     this.#createdAt = this.#clock.elapsed();
@@ -164,7 +164,7 @@ export class HeroPreviewSession extends ChangeNotifier {
       return;
     }
     if (++this.#stallTicks < STALL_TICKS) return;
-    // It has ended without a word.
+    // The clip stands at its end, though the player hasn't said that it has ended.
     if (duration > 0 && duration - position <= 1000) this.#complete();
     else {
       debugPrint("hero preview: no progress for 6s, dropped");
@@ -187,7 +187,7 @@ export class HeroPreviewSession extends ChangeNotifier {
     if (!this.disposed) this.#options.listener.onStopped(how);
   }
 
-  /** Something else wants to play. */
+  /** Ends the preview because something else is to play. */
   #makeWay(): Promise<void> {
     const released = this.#release();
     const wasDone = this.#isDone;

@@ -24,7 +24,7 @@ function HeroPreview({ url, muted, cover = true, ...listener }: HeroPreviewProps
         url,
         muted,
         listener,
-        // Nothing of an incognito tab comes here.
+        // Incognito tabs show no previews, so these get the ordinary cookies.
         resolve: (clip) => engine.createMediaUrlForPartition(engine.storageOf(false), clip),
         revoke: (address) => engine.api.revokeMediaUrl(address),
       });

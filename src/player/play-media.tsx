@@ -24,7 +24,7 @@ const PATIENCE_MS = 8_000;
 
 type SourceFields = Omit<ConstructorParameters<typeof PlaybackSource>[0], "uri">;
 
-/** Plays a source until its person goes back. What plays by itself elsewhere gives way. */
+/** Plays a source until the person goes back. Previews that play by themselves end first. */
 export async function openPlayer(
   context: UiContext,
   source: PlaybackSource,
@@ -41,8 +41,8 @@ interface PlayerOptions {
 }
 
 /**
- * Plays what the media gateway serves under `address`; false when there is nothing or nobody left to play it for. What
- * was overtaken counts as played: nothing else is to be done about it.
+ * Plays what the media gateway serves under `address`; false when there is no address or the screen has closed. A
+ * request that a later tap has overtaken counts as played, so that the caller doesn't try another way.
  */
 async function playFromGateway(
   context: UiContext,
@@ -73,30 +73,30 @@ async function addressOrNull(creating: Promise<string | null>): Promise<string |
 
 /** What a web page plays, or a file of the cloud drive. */
 export interface PageMedia {
-  /** Whose cookies the server gets. */
+  /** The tab whose cookies the server gets. */
   readonly tab: BrowserTab;
   readonly url: string;
   readonly title: string;
   readonly kind?: "video" | "audio";
   readonly headers?: ReadonlyMap<string, string> | null;
-  /** Lists it among what was watched. */
+  /** The id under which the watch history lists it; without one it isn't listed. */
   readonly showId?: string | null;
-  /** The same each time, when the address isn't: many have a signature that is renewed. */
+  /** Names the film or song where its address changes: many addresses have a signature that is renewed. */
   readonly stableKey?: string;
-  /** The tap that it plays for, when more than this had to be waited for. */
+  /** The tap that has asked for it, where the caller had to wait for something before. */
   readonly request?: PlayRequest;
 }
 
-/** Whether it was played; settles when its person has gone back. */
+/** Answers whether it was played, once the person has gone back. */
 export async function playPageMediaInApp(context: UiContext, media: PageMedia): Promise<boolean> {
   const { tab, url, title, kind = "video", headers = null, showId = null, stableKey = url } = media;
   const { request = new PlayRequest() } = media;
   const address = await addressOrNull(EngineHost.instance.api.createMediaUrl(tab.id, url, headers));
-  // The gateway's address is a new one each time.
+  // The progress is kept under `stableKey`, since the gateway's address is a new one each time.
   return playFromGateway(context, address, { title, kind, showId, stableKey }, { request });
 }
 
-/** Plays a short clip as a whole. It belongs to nothing that was watched. */
+/** Plays a short clip on the whole screen. The watch history doesn't list it. */
 export async function playClip(context: UiContext, url: string, title: string): Promise<void> {
   const request = new PlayRequest();
   const engine = EngineHost.instance;
@@ -104,7 +104,7 @@ export async function playClip(context: UiContext, url: string, title: string): 
   await playFromGateway(context, address, { title, stableKey: url }, { request });
 }
 
-/** Who wants to play a title of the feed. */
+/** Where and for whom a title of the feed is played. */
 export interface TitlePlayback {
   readonly context: UiContext;
   readonly incognito: boolean;

@@ -1,6 +1,6 @@
 /**
- * What a person has tapped to have it played. It can take seconds until that begins; of several that are on their way
- * only the one that was tapped last plays, whichever comes first.
+ * A tap that asks for something to be played. It can take seconds until that begins: of several requests on their way
+ * only the one that was tapped last plays, whichever is ready first.
  */
 export class PlayRequest {
   static #last: PlayRequest | null = null;
@@ -13,7 +13,7 @@ export class PlayRequest {
     return PlayRequest.#last !== this;
   }
 
-  /** It was tapped once more. */
+  /** Makes this the last request: it was tapped once more. */
   renew(): void {
     PlayRequest.#last = this;
   }

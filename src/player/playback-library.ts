@@ -13,7 +13,7 @@ export function ensurePlaybackLibraryReady(): BackgroundWorkers {
   return connect().processes;
 }
 
-/** Somebody has asked for a film: by the time that its address is known, its player has started. */
+/** Starts a player ahead, when somebody has asked for a film: it is ready by the time that the address is known. */
 export function preparePlayer(): void {
   connect()
     .reserve.prepare()

@@ -23,7 +23,7 @@ export class PlaybackStallGuard {
   #retries = 0;
   #isRetrying = false;
   #isOffline = false;
-  /** Since the playback was well the last time. */
+  /** Whether the network was gone since the playback last went well. */
   #wentOffline = false;
   #isDisposed = false;
   #lastGoodPosition = 0;
@@ -51,7 +51,7 @@ export class PlaybackStallGuard {
     else this.#reset();
   }
 
-  /** Another source begins. */
+  /** Called when another source begins. */
   startAnew(): void {
     this.#lastGoodPosition = 0;
     this.#reset();

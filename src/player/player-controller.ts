@@ -16,7 +16,7 @@ const FASTEST = 3;
 
 export type MediaTrack = LibraryTrack;
 
-/** The playback was given up while something was asked of it. Whoever may come too late takes no notice. */
+/** The player was disposed before or during a call. Callers that may come too late ignore this error. */
 export class PlayerDisposedError extends Error {
   override readonly name = "PlayerDisposedError";
 
@@ -54,7 +54,7 @@ export class PlayerController {
   #isTimeoutApplied = false;
   #openedAt = 0;
   #tracks: readonly MediaTrack[] = [];
-  /** Those that the library hasn't heard of: until then it tells of places that have been left. */
+  /** How many seeks are on their way to the library: until they arrive, it tells positions that have been left. */
   #seeks = 0;
   #address = "";
   #isDisposed = false;
@@ -153,7 +153,7 @@ export class PlayerController {
     await this.videoOutput.set("setRate", Math.min(Math.max(rate, SLOWEST), FASTEST));
   }
 
-  /** Those for the sound first. */
+  /** All tracks, those for the sound first. */
   tracks(): readonly MediaTrack[] {
     this.#ensureNotDisposed();
     const ofKind = (kind: MediaTrack["kind"]) => this.#tracks.filter((track) => track.kind === kind);
@@ -163,7 +163,7 @@ export class PlayerController {
   async selectTrack({ kind, id }: MediaTrack): Promise<void> {
     this.#ensureNotDisposed();
     const isThere = this.#tracks.some((track) => track.kind === kind && track.id === id);
-    // The library would switch that kind off.
+    // For an unknown id the library would switch all tracks of that kind off.
     if (!isThere) throw new Error(`there is no ${kind} track ${id}`);
     await this.videoOutput.selectTrack(kind, id);
   }
@@ -208,7 +208,7 @@ export class PlayerController {
     }
   }
 
-  /** The first one stands until the next source is opened: those behind it only follow from it. */
+  /** Keeps the first error until the next source is opened: later ones only follow from it. */
   #reportError(message: string): void {
     const { opened, error } = this.#state;
     if (!opened || error) return;
@@ -216,7 +216,7 @@ export class PlayerController {
     if (failed !== null && !message.includes(this.#address)) return;
     let kind = classifyPlayerError(message);
     const waited = this.#clock.elapsed() - this.#openedAt;
-    // Of a server that said nothing the library only knows that it couldn't be opened.
+    // For a server that never answers, the library only says that the address couldn't be opened.
     const wasSilent = /^http/i.test(failed ?? "") && waited >= this.#networkTimeoutMs - 1000;
     if (kind === "sourceGone" && wasSilent) kind = "network";
     debugPrint(`player error: ${kind}: ${redactUrlQueries(message)}`);

@@ -47,7 +47,7 @@ export function PlayerGestures({ view }: { view: PlayerViewState }) {
     hasDragged.current = current.drag !== null;
     if (current.drag === "seek") view.endSeek();
   };
-  // Not when the finger is lifted: its click would then meet the control that has just appeared there.
+  // On the click, not when the finger is lifted: the click would then hit the control that has just appeared there.
   const tap = ({ clientX: x, clientY: y, timeStamp: at }: MouseEvent) => {
     if (hasDragged.current) return;
     const last = lastTap.current;

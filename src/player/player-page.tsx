@@ -43,7 +43,7 @@ function PlayerPage({ source, episodes }: { source: PlaybackSource; episodes: Pl
         online: EngineHost.instance.onlineNotifier,
         screen,
         clock: systemClock,
-        // Leaving full screen is all that the page would ask for before it goes.
+        // `pop` doesn't ask the page whether it may close: it would only want to leave full screen, which it has.
         close: () => context.route?.isCurrent && context.navigator.pop(),
       }),
   );

@@ -15,7 +15,7 @@ const RATES = [0.5, 0.75, 1, 1.25, 1.5, 2, 3] as const;
 /** Stands for no subtitles among the ids of tracks. */
 const NO_SUBTITLES = "";
 
-/** The controls wait until it has closed. */
+/** Opens a sheet beside or below the film. The controls stay until it has closed. */
 async function openSheet(context: UiContext, view: PlayerViewState, title: string, build: PopupBuilder<void>) {
   const { width, height } = deviceFacts.value;
   view.holdControls();

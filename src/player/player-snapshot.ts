@@ -10,7 +10,7 @@ interface PlayerSnapshotFields {
   readonly position: number;
   /** 0 while nobody knows it. */
   readonly duration: number;
-  /** Up to where the film is there. */
+  /** Up to where the film is loaded. */
   readonly buffered: number;
   readonly videoSize: FilmSize | null;
   readonly rate: number;

@@ -20,7 +20,7 @@ export const SEEK_STEP_MS = 10_000;
 const VOLUME_STEP = 0.1;
 /** What a drag over the whole width of the screen seeks. */
 const DRAG_RANGE_MS = 180_000;
-/** Less isn't worth a word. */
+/** A film that goes on from an earlier place than this does so without a notice. */
 const RESUME_MS = 5_000;
 
 /** The episodes around what is played. */
@@ -67,7 +67,7 @@ export class PlayerViewState extends ChangeNotifier {
   #hideTimer: Timer | null = null;
   #locked = false;
   #fullScreen = false;
-  /** Turning the device has brought it to full screen, and takes it back. */
+  /** Whether turning the device has brought the film to full screen: turning it back ends that. */
   #isTurned = false;
   #isResumeDecided = false;
   #resume: { readonly position: number; readonly timer: Timer } | null = null;
@@ -76,11 +76,11 @@ export class PlayerViewState extends ChangeNotifier {
   #dragPreview: number | null = null;
   #notice: { readonly kind: PlayerNotice; readonly timer: Timer } | null = null;
   #isSwitching = false;
-  /** The next episode couldn't be had. */
+  /** Whether the next episode couldn't be played. */
   #isStranded = false;
-  /** What was opened last is given up: only news of another attempt count. */
+  /** Whether the last attempt to open the source was given up: its late news of loading are ignored. */
   #ignoresLoading = false;
-  /** What was begun in private stays there, also when its tab or space closes before the player does. */
+  /** Whether the film was begun in private. It stays so when its tab or private space closes before the player does. */
   #isPrivate = false;
 
   constructor(parts: PlayerViewParts) {
@@ -126,7 +126,7 @@ export class PlayerViewState extends ChangeNotifier {
     this.restartControlsTimer();
   }
 
-  /** The film is left where it is. */
+  /** Keeps how far the film was watched, and closes the player. */
   override dispose(): void {
     if (this.disposed) return;
     logFailure(this.#progress.flush(), "watch progress not stored: ");
@@ -163,12 +163,12 @@ export class PlayerViewState extends ChangeNotifier {
     return this.#fullScreen;
   }
 
-  /** Where the playback has gone on, while that is worth a word. */
+  /** Where the film has gone on from, as long as the notice of that is shown. */
   get resumedFrom(): number | null {
     return this.#resume?.position ?? null;
   }
 
-  /** Where a seek would lead that is still on its way. */
+  /** The place that a finger is choosing right now; null when none is. */
   get dragPreview(): number | null {
     return this.#dragPreview;
   }
@@ -307,7 +307,7 @@ export class PlayerViewState extends ChangeNotifier {
   }
 
   togglePlay(): void {
-    // What was paused while it was loading still looks like that.
+    // A film that was paused while it was loading still has the status of loading.
     const isPaused = !this.#snapshot.isActive || this.controller.isPaused;
     this.#run(isPaused ? this.controller.play() : this.controller.pause());
     this.revealControls();
@@ -364,7 +364,7 @@ export class PlayerViewState extends ChangeNotifier {
     else if (!this.#locked) this.#showControls(true);
   }
 
-  /** They stay until the timer is started again. */
+  /** Keeps the controls until the timer is started again. */
   holdControls(): void {
     this.#hideTimer?.cancel();
   }
@@ -393,7 +393,7 @@ export class PlayerViewState extends ChangeNotifier {
   /** Shows where a seek would lead; null for one that was given up. */
   previewSeek(position: number | null): void {
     this.#dragPreview = position;
-    // The bar shows where one comes from.
+    // The seek bar among the controls marks where the film is now.
     this.revealControls();
     if (position !== null) this.holdControls();
     this.notify();
@@ -439,7 +439,7 @@ export class PlayerViewState extends ChangeNotifier {
     Escape: () => this.setFullScreen(false),
   };
 
-  /** Nothing more comes for now. */
+  /** Shows an error: all attempts to go on have failed. */
   onStalledOut(lastGoodPosition: number): void {
     if (this.disposed) return;
     this.#ignoresLoading = true;
@@ -480,7 +480,7 @@ export class PlayerViewState extends ChangeNotifier {
       this.notify();
     });
     this.#resume = { position, timer };
-    // A small film has no room for both.
+    // A small film has no room for both the notice and the controls.
     if (this.isInline && !this.#locked) this.#showControls(false);
   }
 

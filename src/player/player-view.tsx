@@ -51,7 +51,7 @@ export function PlayerView({ view }: { view: PlayerViewState }) {
   useLayoutEffect(() => takeLostFocus(page.current!));
   const onKeyDown = (event: KeyboardEvent) => {
     view.revealControls();
-    // Who has gone to a button with the keyboard presses it so.
+    // Space and Enter press a button that has the focus.
     const isForButton = (event.key === " " || event.key === "Enter") && event.target !== event.currentTarget;
     if (isForButton || event.ctrlKey || event.altKey || event.metaKey) return;
     if (view.onKey(event.key, event.repeat)) event.preventDefault();
@@ -93,7 +93,7 @@ export function PlayerView({ view }: { view: PlayerViewState }) {
   );
 }
 
-/** What had the focus may have gone with the controls, and no key would reach the film. */
+/** Gives the page the focus if it has gone with the hidden controls: otherwise no key would reach the film. */
 function takeLostFocus(page: HTMLElement): void {
   const { activeElement } = document;
   const isLost = activeElement === document.body || (page.contains(activeElement) && activeElement!.closest("[inert]"));
@@ -134,7 +134,7 @@ function useWindowFullScreen(view: PlayerViewState): void {
   }, [view]);
 }
 
-/** Below this films are as good as black: many begin so. */
+/** A picture darker than this counts as black: many films begin with one. */
 const DARK = 24;
 
 /** The colour at the lower edge of a film's first picture that shows something. */

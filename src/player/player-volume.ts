@@ -26,7 +26,7 @@ export class PlayerVolume {
     return this.#badge?.active ?? false;
   }
 
-  /** Nothing at all mutes it: what it was before comes back with the sound. */
+  /** 0 mutes the player, and keeps the level that comes back with the sound. */
   setLevel(level: number): void {
     this.#muted = level <= 0;
     if (!this.#muted) this.#level = Math.min(level, 1);

@@ -8,7 +8,7 @@ type Release = () => Promise<void>;
 
 /** Keeps previews to one at a time, and off for a while when they don't work. */
 export class PreviewSessions {
-  /** Those of this app. */
+  /** The previews of the whole app. */
   static readonly shared = new PreviewSessions(systemClock);
 
   readonly #clock: Clock;
@@ -50,7 +50,7 @@ export class PreviewSessions {
     this.#pending.clear();
   }
 
-  /** One has failed: no more for 5 minutes, and none until the restart on a device that can't show them. */
+  /** Called when a preview has failed: none for 5 minutes, or until the restart on a device that can't show them. */
   pause({ deviceUnable = false } = {}): void {
     if (deviceUnable) {
       this.#offUntil = Number.POSITIVE_INFINITY;

@@ -35,7 +35,7 @@ export interface WatchListHost {
   onOpen(item: FeedItem, progress: WatchProgress): unknown;
 }
 
-/** What one of the two lists has of its own. */
+/** In what the two lists, the history and what is being watched, differ. */
 interface WatchList {
   readonly name: string;
   entries(store: WatchProgressStore): readonly WatchProgress[];

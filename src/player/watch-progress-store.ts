@@ -33,7 +33,7 @@ const nothing: ContinueWatchingEntry = { progress: [], item: null };
 
 /** How far the person has watched what they have played, and the titles that belong to it. */
 export class WatchProgressStore extends ChangeNotifier {
-  /** That of this process. */
+  /** The progress of the whole app. */
   static readonly instance = new WatchProgressStore();
 
   readonly #clock: Clock;
@@ -64,7 +64,7 @@ export class WatchProgressStore extends ChangeNotifier {
     } catch (error) {
       if (!(error instanceof SyntaxError)) throw error;
     }
-    // Not before: a save would take the place of what couldn't be read.
+    // Only now: a save would otherwise replace entries that couldn't be read.
     this.#table = table;
     if (this.#progress.size > 0) this.#scheduleSave();
     for (const [key, entry] of this.#progress) progress.set(key, entry);
@@ -73,7 +73,7 @@ export class WatchProgressStore extends ChangeNotifier {
     this.notify();
   }
 
-  /** Keeps how far a source has been played: now, or then where another device did it. Times are in milliseconds. */
+  /** Keeps how far a source has been played, now or on another device at `updatedAt`. Times are in milliseconds. */
   record(source: WatchedSource, duration: number, position: number, updatedAt = Math.floor(this.#clock.now())): void {
     const { progressKey: key, showId = null, episode = null, title = null } = source;
     const finished =
@@ -144,7 +144,7 @@ export class WatchProgressStore extends ChangeNotifier {
     // Whoever comes back to a title may watch it now.
     this.#items.delete(id);
     this.#items.set(id, new FeedItem({ id, kind, title, image, banner, episodesTotal, adult }));
-    // The lists need those of all that was watched: without its mark, a title for adults would turn up there.
+    // Watched titles are all kept: without its mark, one for adults would turn up in the lists.
     const watched = new Set([...this.#progress.values()].map(({ showId }) => showId));
     const unwatched = [...this.#items.keys()].filter((one) => !watched.has(one));
     for (const oldest of unwatched.slice(0, -MAX_UNWATCHED_ITEMS)) this.#items.delete(oldest);
@@ -212,7 +212,7 @@ export class WatchProgressStore extends ChangeNotifier {
     if (!table) return;
     const progress = stringifyJson([...this.#progress.values()].map((entry) => entry.toJson()));
     const items = stringifyJson([...this.#items.values()].map((item) => item.toJson()));
-    // Both at once: an app that ends doesn't hear of the first one any more.
+    // Both at once: an app that ends while it waits for the first wouldn't write the second.
     await Promise.all([table.setSetting(PROGRESS_SETTING, progress), table.setSetting(ITEMS_SETTING, items)]);
   }
 
@@ -222,7 +222,7 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#scheduleSave();
   }
 
-  /** Whoever takes something away may close the app right after. */
+  /** Saves soon after something was removed: the person may close the app right after. */
   #takenAway(): void {
     this.#changed();
     // One write is enough for all that goes together.

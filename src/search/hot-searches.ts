@@ -20,7 +20,7 @@ export interface HotSearchItem {
   readonly tag: string | null;
 }
 
-/** That many are asked for and kept. */
+/** How many searches of a list are asked for and kept. */
 export const MAX_HOT_SEARCHES = 10;
 const LONGEST_TITLE = 40;
 const TIMEOUT_MS = 5_000;
@@ -38,15 +38,15 @@ export interface HotSearchOptions {
 
 interface Known {
   readonly items: readonly HotSearchItem[];
-  /** Until then nobody asks again. */
+  /** Before this time the source isn't asked again. */
   readonly freshUntil: number;
 }
 
 /**
  * What many people search, for each search engine and language.
  *
- * A list is asked for when the last one has run out. Until the answer is there, and when there is none, the old
- * one stands; the file has it for the next start.
+ * A list is fetched again once its lifetime is over. Until the source answers, and when it doesn't, the old list
+ * stays in use. A file keeps the lists for the next start.
  */
 export class HotSearchService {
   readonly #url: string;
@@ -82,12 +82,12 @@ export class HotSearchService {
     return request;
   }
 
-  /** What is in memory, however old; null when nothing is. */
+  /** The list in memory, however old; null when there is none. */
   peek(engineId: string, locale: string): readonly HotSearchItem[] | null {
     return this.#known.get(keyOf(engineId, locale))?.items ?? null;
   }
 
-  /** The same, once the last run's lists are there. */
+  /** Like `peek`, but waits until the lists of the last run have been read from the file. */
   async peekAfterDiskLoad(engineId: string, locale: string): Promise<readonly HotSearchItem[] | null> {
     await this.#reading;
     return this.peek(engineId, locale);

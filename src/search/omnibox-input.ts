@@ -7,12 +7,12 @@ import { encodeFormComponent } from "../formats/uri.ts";
 const schemePrefixPattern = /^[a-zA-Z][a-zA-Z0-9+.-]*:\/\//;
 const specialSchemePattern = /^(about|data|mailto|tel):/i;
 export const hostPattern = /^(localhost|[\w-]+(\.[\w-]+)+|\d{1,3}(\.\d{1,3}){3})(:\d+)?(\/.*)?$/;
-/** These rarely have a certificate. */
+/** Hosts that are opened with http: devices in the local network rarely have a certificate. */
 const localHostPattern = /^(localhost|127\.|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
 
 /**
- * What a line typed into the address bar opens: the address itself or a search for it. Null when there is
- * nothing to open: without an engine that goes for every search.
+ * What a line typed into the address bar opens: the address itself or a search for it. Null for a search when
+ * there is no engine.
  */
 export function resolveOmniboxInput(typed: string, engine: SearchEngine | null): string | null {
   const text = typed.trim();
@@ -43,15 +43,15 @@ export function looksLikeAddress(typed: string): boolean {
 
 const addressSigns = [
   /:\/\//,
-  // Who comes to a site, what is wanted there, and what the site is given along.
+  // A user's name before a host, a path or query after a host, and a parameter.
   /\S@/,
   /(\.\p{L}[\p{L}\p{N}-]*|\.\d+\.\d+|localhost)(:\d+)?[/?#]\S/u,
   /[?&#;][^\s?&#;=]+=/,
 ];
 
 /**
- * Whether there is an address among these words, also one that is searched for because of how it was typed. Some let in
- * whoever has them: only the search engine may get such a text.
+ * Whether a search text contains an address, such as one that was typed with a blank in it. Some addresses work like
+ * a password (invitations, links that sign somebody in), so only the search engine may get such a text.
  */
 export function holdsAddress(text: string): boolean {
   return addressSigns.some((sign) => sign.test(text));

@@ -12,7 +12,7 @@ export type HomeSearchMode = "web" | "ai";
 
 /** The last searches from the home page. Those from the address bar aren't among them. */
 export class RecentSearchStore extends ChangeNotifier {
-  /** That of this process. */
+  /** The searches of the whole app. */
   static readonly instance = new RecentSearchStore();
 
   readonly #items = new StoredValue<readonly string[]>({
@@ -33,7 +33,7 @@ export class RecentSearchStore extends ChangeNotifier {
     return this.#items.value;
   }
 
-  /** Adds what was stored behind what has been searched since the start. */
+  /** Reads the stored searches and puts them behind those made since the start. */
   load(table: SettingsTable): Promise<void> {
     return this.#items.load(table);
   }
@@ -44,13 +44,13 @@ export class RecentSearchStore extends ChangeNotifier {
     logFailure(this.#items.replace(lastOf([text, ...this.items])), "recent searches not stored: ");
   }
 
-  /** Whoever clears the history means these as well. */
+  /** Clearing the browsing history clears these searches as well. */
   clear(): Promise<void> {
     return this.#items.replace([]);
   }
 }
 
-/** Comes first with every search from the home page: what happens in incognito leaves no trace. */
+/** Rewards and remembers a search from the home page, unless it was made in incognito. */
 export function recordSearchSubmission(mode: HomeSearchMode, incognito: boolean, query: string | null = null): void {
   if (incognito) return;
   recordMemberEvent(mode === "ai" ? "ai_asked" : "search_submitted");

@@ -7,7 +7,7 @@ import { onNextFrame } from "../toolkit/frame-ticker.ts";
 import styles from "./reordering.module.css";
 
 const SETTLE_MS = 160;
-/** A row that is dragged so near to the end of what can be seen scrolls it, by so many pixels a frame. */
+/** A row dragged this near to the upper or lower edge scrolls the list, by SCROLL_STEP pixels a frame. */
 const EDGE = 72;
 const SCROLL_STEP = 10;
 
@@ -16,7 +16,7 @@ interface Place {
   readonly height: number;
 }
 
-/** A row on its way: `offset` pixels from its place, where it would fall at `to`. */
+/** The row that is dragged: `offset` pixels away from its place. Let go now, it would land at `to`. */
 interface Drag {
   readonly from: number;
   readonly to: number;
@@ -113,7 +113,7 @@ export function useReordering(count: number, onMoved: (from: number, to: number)
           event.preventDefault();
           const button = event.currentTarget;
           flushSync(() => onMoved(index, to));
-          // It has moved in the document, which costs the focus.
+          // The button has moved in the document, which takes the focus from it.
           button.focus();
         }}
       >
@@ -129,7 +129,7 @@ class Pointer {
   readonly #scroller: Element;
   readonly #startTop: number;
   y: number;
-  /** Whether it is being watched for the edges. */
+  /** Whether each frame checks if the pointer is near an edge. */
   scrolls = false;
 
   constructor({ clientY, currentTarget }: PointerEvent<HTMLElement>) {
@@ -142,12 +142,12 @@ class Pointer {
     this.#startY = this.y = clientY;
   }
 
-  /** How far it has come over the list. */
+  /** How far the pointer has moved over the list, scrolling included. */
   get offset(): number {
     return this.y - this.#startY + this.#scroller.scrollTop - this.#startTop;
   }
 
-  /** Scrolls on while it is near an edge; false when there is nothing to scroll. */
+  /** Scrolls one step if the pointer is near an edge. False when the list didn't move. */
   scrollAtEdge(): boolean {
     const { top, bottom } = this.#scroller.getBoundingClientRect();
     const before = this.#scroller.scrollTop;
@@ -157,7 +157,7 @@ class Pointer {
   }
 }
 
-/** Where a row falls that has been dragged so far: beyond every other that it covers by half. */
+/** Where the dragged row lands: beyond every other row that it covers by half. */
 function placeAt({ places, from }: Drag, offset: number): number {
   const top = places[from]!.top + offset;
   const bottom = top + places[from]!.height;

@@ -9,7 +9,7 @@ import { useTheme } from "../kit/use-theme.tsx";
 import styles from "./search-suggestion-list.module.css";
 import { countSuggestionItems, type SuggestionItem, type SuggestionSection } from "./suggestion-section.ts";
 
-/** The id of a row's element, by which the field names it to people who can't see it. */
+/** The id of a row's element, by which the field tells screen readers which row is selected. */
 export function suggestionRowId(index: number): string {
   return `search-suggestion-${index}`;
 }

@@ -3,11 +3,11 @@ import type { PictureSource } from "../toolkit/picture-cache.ts";
 
 /** One row of the panel below a search box. */
 export interface SuggestionItem {
-  /** No other row of the panel has it. */
+  /** Unique in the panel. */
   readonly id: string;
   readonly text: string;
   readonly onTap: () => unknown;
-  /** What stands out in the text. */
+  /** What was typed: it is shown in bold where the text contains it. */
   readonly highlight?: string;
   readonly subtitle?: string;
   readonly image?: PictureSource | null;

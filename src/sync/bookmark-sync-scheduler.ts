@@ -37,7 +37,7 @@ export class BookmarkSyncScheduler {
     follow();
   }
 
-  /** Settles when everything that has changed until now was tried. It never fails. */
+  /** Syncs the bookmarks. Settles when all changes made until now were tried, and never fails. */
   requestSync(): Promise<void> {
     if (this.#isRunning) this.#isAskedAgain = true;
     else {
@@ -54,7 +54,7 @@ export class BookmarkSyncScheduler {
   }
 
   /**
-   * Gives an account the chance to sync, for `waitMs` at most, and answers how many bookmarks the server hasn't got
+   * Gives an account the chance to sync, for `waitMs` at most, and answers how many bookmarks the server still lacks
    * then. An account that isn't the signed-in one needs its token.
    */
   async syncAndWait(accountId: bigint, token: string | null = null, waitMs = WAIT_MS): Promise<number> {
@@ -77,7 +77,7 @@ export class BookmarkSyncScheduler {
     if (id !== 0n) void this.#welcome(id);
   }
 
-  /** Whoever signs in takes along what was bookmarked before. */
+  /** Gives the account the bookmarks that were made while nobody was signed in, then syncs. */
   async #welcome(id: bigint): Promise<void> {
     try {
       await this.#database.adoptAnonymousBookmarks(id);

@@ -36,7 +36,7 @@ export class BookmarkSyncService {
   readonly #stopped = new Set<bigint>();
   /** The accounts that have as many bookmarks as the server allows. */
   readonly #full = new Set<bigint>();
-  /** Rows that the server has refused, in the state in which it has: `refusalKey`. */
+  /** Rows that the server has refused, by `refusalKey`: an edited row is sent again. */
   readonly #refused = new Set<string>();
 
   constructor(accounts: Pick<AccountManager, "client" | "currentUser">, database: AppDatabase) {
@@ -89,8 +89,8 @@ export class BookmarkSyncService {
       try {
         page = await this.#fetchChanges(job, cursor);
       } catch (error) {
-        // The server no longer knows the place, after a loss of its data perhaps. But one that knows none at all
-        // would keep the two going round for ever.
+        // The server no longer knows the cursor, perhaps after it has lost data: begin again without one. Only once,
+        // since a server that refuses every cursor would be asked for ever.
         if (!hasErrorCode(error, "bad_request") || cursor === "" || hasStartedAnew) throw error;
         hasStartedAnew = true;
         cursor = "";
@@ -113,7 +113,7 @@ export class BookmarkSyncService {
 
   /**
    * In steps: a large page at once would keep settings and suggestions waiting for the database. Only the last step
-   * moves the cursor on. After a failure the page comes again, and what was stored of it does nothing.
+   * moves the cursor on. After a failure the server sends the page again; storing a change twice does no harm.
    */
   async #store(job: Job, { changes, cursor }: ChangesPage, lastCursor: string): Promise<void> {
     let end = 0;
@@ -206,7 +206,7 @@ function authorisation({ token }: Job) {
   return token === null ? {} : { auth: false, headers: { Authorization: `Bearer ${token}` } };
 }
 
-/** An edited row is worth another try. */
+/** Changes with each edit, since the server may take the row then. */
 function refusalKey({ id, localRev }: Bookmark): string {
   return `${id}:${localRev}`;
 }

@@ -16,7 +16,7 @@ export interface ChangesPage {
 
 const MAX_URL_BYTES = 8192;
 
-/** One damaged change spoils its page: were it left out, it would never come again. */
+/** Fails if a single change is damaged: were it left out, the server would never send it again. */
 export function readChangesPage(reply: unknown): ChangesPage {
   const { cursor, items, has_more } = expectObject(reply);
   if (typeof cursor !== "string" || !Array.isArray(items)) throw unexpectedReply("unexpected changes");

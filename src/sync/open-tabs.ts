@@ -36,7 +36,7 @@ export function followOpenTabs(
     onChanged([{ id: "main", title: "", tabs: pages }]);
   }
 
-  /** The tabs tell only which of them there are, and each tab what it shows. */
+  /** `tabs` tells only which tabs there are. What a tab shows, the tab itself tells. */
   function follow(tab: BrowserTab) {
     followed.add(tab);
     let { url, title } = tab.state.value;

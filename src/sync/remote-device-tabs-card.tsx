@@ -17,7 +17,7 @@ import { formatReportAge } from "./report-age.ts";
 import type { SyncedDevice, SyncedTab } from "./synced-device.ts";
 
 const FIRST_TABS = 5;
-/** A press shows all the others of anybody's device, but not of one that has made them up. */
+/** How many more tabs a press shows: all of a real device, but not the endless list of a fake one. */
 const MORE_TABS = 500;
 
 const platforms: Readonly<Record<string, string>> = {

@@ -20,8 +20,8 @@ const MAX_CONFLICTS = 2;
 /**
  * Takes a few settings from device to device with the account.
  *
- * The server gives each value a version, and refuses one that was made without knowing the latest. Then a setting that
- * can be merged is, and of the others the one that is pushed last wins.
+ * The server gives each value a version, and refuses a new value from a device that doesn't know the latest version.
+ * Then both values are merged where the setting can be merged; otherwise the one that is pushed last wins.
  */
 export class SettingsSyncService implements SettingsSync {
   readonly #accounts: AccountManager;
@@ -31,7 +31,7 @@ export class SettingsSyncService implements SettingsSync {
   readonly #keys = new Map<string, SettingsSyncKey>();
   /** The latest versions that are known of the signed-in account's values. */
   readonly #versions = new Map<string, bigint>();
-  /** What was changed here and isn't on the server yet. The numbers tell whether it has changed once more. */
+  /** The settings changed here that the server lacks. A number grows with each change: a push sees if one came late. */
   readonly #changes = new Map<string, number>();
   #accountId: bigint | null;
   #pushTimer: Timer | null = null;
@@ -118,10 +118,10 @@ export class SettingsSyncService implements SettingsSync {
   async #takeOver({ key: name, value, version }: JsonMembers): Promise<void> {
     const key = this.#keys.get(name as string);
     if (!key || value == null || typeof version !== "bigint") return;
-    // An answer may come after that to a push which was sent later.
+    // This answer may be older than the one to a push, which was sent later but has arrived first.
     if (version < (this.#versions.get(key.name) ?? 0n)) return;
     const isChanged = this.#changes.has(key.name);
-    // Without a version the push meets a conflict, and that brings both sides together.
+    // The new version isn't noted: so the push meets a conflict, in which both values are merged.
     if (isChanged && key.merge) return;
     this.#versions.set(key.name, version);
     if (!isChanged) await key.write(value);
@@ -170,7 +170,7 @@ export class SettingsSyncService implements SettingsSync {
     }
   }
 
-  /** The app may end before the server has them: the account's older values must not come back then. */
+  /** Notes which changes the server lacks: if the app ends now, the account's older values must not replace them. */
   #storeUnsent(): void {
     const names = JSON.stringify([...this.#changes.keys()]);
     logFailure(this.#table.setSetting(UNSENT_SETTING, names), "settings sync: ");

@@ -45,7 +45,7 @@ export function syncCompanion({ bookmarks, tabs }: Sync, lifecycle: AppLifecycle
     if (tabs) {
       releases.push(
         followOpenTabs(page.tabs, clock, (windows) => tabs.updateLocalTabs(windows)),
-        // The app needn't wait for the answer before it rests.
+        // Not awaited: the app may pause before the server has answered.
         lifecycle.onPause(() => void tabs.reportNow()),
       );
     }

@@ -27,7 +27,7 @@ export class TabSyncService implements TabSync {
   readonly #accounts: AccountManager;
   readonly #clock: Clock;
   readonly #retry: Retry;
-  /** It begins switched on: switching it off then makes sure that the server has no report of an earlier run. */
+  /** True at first: so switching it off at the start has the server delete the report of an earlier run. */
   #enabled = true;
   #accountId: bigint | null;
   /** Null until they are known. */
@@ -38,10 +38,10 @@ export class TabSyncService implements TabSync {
   #reportTimer: Timer | null = null;
   #reporting: Promise<void> | null = null;
   #lastVersion = 0n;
-  /** The newest list that was asked for: an answer that is older than a removal still has that device. */
+  /** Counts the requests for the list, and removals: an answer from before a removal still has that device. */
   #lastFetch = 0;
   #etag: string | null = null;
-  /** Whether the server may have a report that it is to forget. */
+  /** Whether the server may have a report of this device that it should delete. */
   #mustWithdraw = false;
 
   constructor(accounts: AccountManager, clock: Clock) {
@@ -52,13 +52,13 @@ export class TabSyncService implements TabSync {
     accounts.currentUser.subscribe(() => this.#onUserChanged());
   }
 
-  /** Takes what is open here now; private tabs have no place in it. */
+  /** Takes the tabs that are open here now, without private ones. */
   updateLocalTabs(windows: readonly SyncedWindow[]): void {
     this.#windows = windows;
     this.#reportSoon();
   }
 
-  /** Sends what hasn't been told yet, if it may be told. It never fails. */
+  /** Sends a report if the tabs have changed and may be told. It never fails. */
   async reportNow(): Promise<void> {
     this.#reportTimer?.cancel();
     this.#newsSince = null;
@@ -192,7 +192,7 @@ export class TabSyncService implements TabSync {
     if (typeof own?.version === "bigint" && own.version > this.#lastVersion) this.#lastVersion = own.version;
   }
 
-  /** After a failure the next fetch, sign-in or start tries again. */
+  /** Has the server delete this device's report, if needed. After a failure, the next fetch, sign-in or start does. */
   async #withdraw(): Promise<void> {
     const accountId = this.#accountId;
     const isWanted = () => this.#mustWithdraw && accountId !== null && accountId === this.#accountId;

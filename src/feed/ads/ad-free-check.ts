@@ -5,7 +5,7 @@ import { debugPrint } from "../../toolkit/error-reporter.ts";
 
 /**
  * Follows whether the signed-in member is entitled to see no ads. Until the server has said so, they see them. It is
- * asked when somebody signs in, and again when they have exchanged points: that may have been what they wanted.
+ * asked when somebody signs in, and again when they have exchanged points, perhaps for exactly that.
  */
 export class AdFreeCheck {
   readonly #currentUser: ValueListenable<AccountUser | null>;

@@ -35,9 +35,9 @@ export interface PartnerAdMeta {
   readonly adType: string;
 }
 
-/** The partner's words on the last ads, for those who report on them. */
+/** What the partner has said of the latest ads, for the reports on them. */
 export class AdInfoRegistry {
-  /** That of this process. */
+  /** The registry of the whole app. */
   static readonly shared = new AdInfoRegistry();
 
   readonly #known = new Map<string, PartnerAdMeta>();

@@ -39,7 +39,7 @@ export class PlacementManager {
   readonly #closedSlots = new Set<PlacementSlot>();
   readonly #shownToday = new Map<PlacementSlot, number>();
   #dayStamp = "";
-  /** Who is told of what happens to an ad. */
+  /** The source of each ad, which is told when the ad is shown, clicked or closed. */
   readonly #owners = new Map<string, PlacementSource>();
 
   constructor(options: PlacementOptions) {
@@ -47,7 +47,7 @@ export class PlacementManager {
     this.config = options.config;
   }
 
-  /** None where there shall be none. It never fails. */
+  /** Ads for a slot; none where none are allowed. It never fails. */
   async load(slot: PlacementSlot, count = 1): Promise<readonly PlacementItem[]> {
     const entry = this.#entryOf(slot);
     if (entry === null) return [];
@@ -72,7 +72,7 @@ export class PlacementManager {
     return entry === null || this.#options.isAdFree() ? [] : items.slice(0, Math.max(this.#leftToday(slot, entry), 0));
   }
 
-  /** Null without one. */
+  /** The ad's picture; null without one. */
   pictureOf({ imageUrl }: PlacementItem): PictureSource | null {
     return this.#options.feed?.picture(FeedImage.fromJson({ url: imageUrl })) ?? null;
   }

@@ -10,7 +10,7 @@ import { PlacementManager } from "./placement-manager.ts";
 
 let manager: PlacementManager | null = null;
 
-/** That of this process; null until the app has started. */
+/** The manager of the whole app; null until the app has started. */
 export function placementManager(): PlacementManager | null {
   return manager;
 }

@@ -36,7 +36,7 @@ export class ActivityCenter {
   readonly welfare: Answer<Welfare>;
   /** Null for people who aren't signed in, undefined while it isn't known. */
   readonly balance = new ValueNotifier<number | null | undefined>(undefined);
-  /** What has just come in, and what it has cost. */
+  /** The rewards and costs that were booked a moment ago. */
   readonly changes = new ValueNotifier<readonly MemberReward[]>([]);
   readonly client: BridgeClient;
   readonly #storage: KeyStorage;
@@ -92,7 +92,7 @@ export class ActivityCenter {
       if (!(error instanceof BridgeError)) throw error;
       if (error.isDoubtful) return this.#findAttempt(offer, key);
       if (error.code === "price_changed") return this.#findOffer(offer, key);
-      // They were spent elsewhere.
+      // The points were spent elsewhere, so the shown balance is wrong.
       if (error.code === "insufficient_points") this.#count(null);
       return { kind: "notCharged", key, code: error.code };
     }
@@ -100,7 +100,7 @@ export class ActivityCenter {
 
   /** The person knows what became of the attempt. Answers whether the list could be read anew. */
   async acknowledge(key: string): Promise<boolean> {
-    // Should the app not hear of it now, it does with the next list.
+    // If the app can't be told now, it is with the next list.
     this.#storage.setItem(toldName(key), "");
     await this.#close(key);
     return this.welfare.load();
@@ -194,7 +194,7 @@ export class ActivityCenter {
   }
 }
 
-/** What the app was last heard to say about something. */
+/** The app's latest answer to a question that the pages ask again and again. */
 export class Answer<T> extends ChangeNotifier {
   #value: T | null = null;
   #hasFailed = false;
@@ -236,12 +236,12 @@ export class Answer<T> extends ChangeNotifier {
     return !this.#hasFailed;
   }
 
-  /** Something was booked: answers to what was asked before don't know of it. */
+  /** Called when something was booked: answers to earlier questions don't know of it, and no longer count. */
   outdate(): void {
     this.#heard = this.#asked + 1;
   }
 
-  /** Shows at once what the next answer will say. */
+  /** Changes the shown value at once, without waiting for the next answer. */
   change(changed: (value: T) => T): void {
     if (this.#value) this.#value = changed(this.#value);
     this.notify();
@@ -252,13 +252,13 @@ function toldName(key: string): string {
   return `told ${key}`;
 }
 
-/** The same hub when it was signed before. */
+/** The hub with that day signed; the same object when it was signed before. */
 function withSigned(hub: Hub, day: number): Hub {
   const { signed } = hub.sign;
   return signed.includes(day) ? hub : { ...hub, sign: { ...hub.sign, signed: [...signed, day] } };
 }
 
-/** The same hub when it was claimed before. */
+/** The hub with that task claimed; the same object when it was claimed before. */
 function withClaimed(hub: Hub, id: string): Hub {
   const { daily, grow, new: first } = hub.tasks;
   const isOpen = (task: Task) => task.id === id && task.state !== "claimed";

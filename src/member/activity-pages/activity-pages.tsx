@@ -46,7 +46,7 @@ function ActivityPage({ look, center }: { look: ValueNotifier<AppLook | null>; c
   return (
     <ThemeProvider theme={themeFor(NAppearance.ofBrand(BrandPack.current), shown.skin)}>
       <Provide of={appLocale} value={localeForLanguageTag(normalizeLanguageTag(shown.locale) ?? "en")}>
-        {/* Inside of these the navigator leaves the browser's history alone: here it is the tab's. */}
+        {/* Surrounded, the navigator leaves the browser's history alone: here it belongs to the tab. */}
         <Surround navigator={stack} rootNavigator={stack} overlays={overlays}>
           <NavigatorView
             stack={stack}
@@ -59,7 +59,7 @@ function ActivityPage({ look, center }: { look: ValueNotifier<AppLook | null>; c
   );
 }
 
-/** What a page can know of its own. */
+/** The look of a page that can't ask the app for its look. */
 function lookOfDevice(): AppLook {
   const { brightness, locales, reducedMotion } = deviceFacts.value;
   return {

@@ -3,7 +3,7 @@ import { NActionButton } from "../../kit/content/controls/action-button.tsx";
 import type { PressAction } from "../../kit/press.tsx";
 import styles from "./answer-sheet.module.css";
 
-/** The press that asked may have been a double one. */
+/** For this long new buttons ignore presses: the one that brought them may have been a double press. */
 const PAUSE_MS = 400;
 
 interface SheetButton {

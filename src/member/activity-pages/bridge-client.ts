@@ -6,7 +6,7 @@ import type { BridgeMethods } from "./bridge-methods.ts";
 export class BridgeError extends Error {
   override readonly name = "BridgeError";
   readonly code: string;
-  /** Whether it was done all the same can't be told. */
+  /** Whether the app may have done it all the same. */
   readonly isDoubtful: boolean;
 
   constructor(code: string, message: string, isDoubtful: boolean) {

@@ -38,7 +38,7 @@ function ExchangeSheet(
   const balance = useValue(center.balance) ?? null;
   const [{ offer, outcome }, setState] = useState(() => stateOf(props.offer, props.outcome));
   useEffect(() => {
-    // What has been read is closed. Everything else is offered in the list.
+    // The person reads a final outcome right now, so the attempt is closed. An open one is offered again in the list.
     if (outcome?.kind === "done" || outcome?.kind === "notCharged") void center.acknowledge(outcome.key);
     else if (outcome) void center.welfare.load();
   }, [center, outcome]);
@@ -46,7 +46,7 @@ function ExchangeSheet(
   async function exchange(openKey: string | null) {
     const next = await center.exchange(offer, openKey);
     if (context.route!.isCurrent) setState(stateOf(offer, next));
-    // Nobody is there to read it.
+    // The sheet was closed meanwhile: the list tells the outcome.
     else await center.welfare.load();
   }
   const price = pointsText(texts, offer.cost);
@@ -82,7 +82,7 @@ function ExchangeSheet(
   }
   switch (outcome.kind) {
     case "done": {
-      // It may not be known yet, and whoever has signed out meanwhile has none.
+      // The balance may not be known yet, and whoever has signed out meanwhile has none.
       const left = balance === null ? "" : texts.pick(`, 还有 ${balance}`, `, 還有 ${balance}`, `, ${balance} left`);
       return (
         <AnswerSheet
@@ -168,7 +168,7 @@ function ExchangeSheet(
   }
 }
 
-/** What has changed meanwhile is asked about anew. */
+/** When the offer has changed, the sheet asks again, with the new offer. */
 function stateOf(offer: WelfareOffer, outcome: ExchangeOutcome | null) {
   return outcome?.kind === "changed" ? { offer: outcome.offer, outcome: null } : { offer, outcome };
 }

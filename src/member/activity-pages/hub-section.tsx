@@ -25,7 +25,7 @@ export function HubSection({ center, open }: ActivityParts) {
   const { activityCheckin, activityTasks } = FeatureFlags;
   const { daily, grow, new: first } = hub.tasks;
   const begins = <TaskList center={center} title={texts.pick("刚开始", "剛開始", "To begin with")} tasks={first} />;
-  // Done, it makes room for what comes back every day.
+  // Once these tasks are done, they stand below those that come back every day.
   const hasBegun = first.every(({ state }) => state === "claimed");
   return (
     <>

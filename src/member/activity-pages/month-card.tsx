@@ -19,7 +19,7 @@ export function MonthCard({ center, hub }: { center: ActivityCenter; hub: Hub })
   const texts = pagesLocalizationsOf(context);
   const { sign, loggedIn } = hub;
   const [fresh, setFresh] = useState<readonly number[]>([]);
-  // The next visit finds them among the others.
+  // At the next visit they are days like the others.
   useEffect(() => onSeenAgain(() => setFresh([])), []);
   const freshen = (day: number) => setFresh((days) => [...days, day]);
 
@@ -109,7 +109,7 @@ function Weekdays({ month: { year, month, firstWeekday } }: { month: Month }) {
   );
 }
 
-/** They count the days of the month, not days in a row. */
+/** What there is for several check-ins. They count within the month, not in a row. */
 function Milestones({ month: { milestones, signed, daysInMonth } }: { month: Month }) {
   const texts = pagesLocalizationsOf(useUiContext());
   return (

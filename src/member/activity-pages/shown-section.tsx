@@ -68,7 +68,7 @@ export function ShownSection({ center, address }: { center: ActivityCenter; addr
   );
 }
 
-/** What is known stays in sight whatever comes of the next question. */
+/** Shows the content once an answer is there. It stays, whether later questions succeed or not. */
 function Loaded(props: { answer: ActivityCenter["hub"] | ActivityCenter["welfare"]; children: ReactNode }) {
   const { answer, children } = props;
   const { value, hasFailed } = useNotifier(answer);

@@ -47,7 +47,7 @@ function TaskRow({ center, task }: { center: ActivityCenter; task: Task }) {
   const { id, title, desc, reward, feature, state, progress } = task;
   const [icon, hue] = Object.hasOwn(looks, feature) ? looks[feature]! : [glyphs.star, "pink" as const];
   const isClaimed = state === "claimed";
-  // How far it has come says nothing where one step is all.
+  // Progress says nothing where a task has only one step.
   const steps = progress && progress.total > 1 && state === "todo" ? progress : null;
   const showsReward = !isClaimed && reward.kind !== "none";
   return (
