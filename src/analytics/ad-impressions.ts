@@ -5,7 +5,7 @@ import { adIdsOf } from "./validate-event.ts";
 
 const MAX_KNOWN = 10_000;
 
-/** An event to go on with, and what to remember once it is on its way. */
+/** An event without the ads that were reported before, and the ads to remember once it has been taken. */
 export interface AdDedupeResult {
   readonly event: LibraryEvent;
   readonly adIds: readonly string[];

@@ -57,7 +57,7 @@ export class AnalyticsBridge {
     });
   }
 
-  /** What somebody has searched for goes with their history. */
+  /** Deletes the events that hold searches. Called when the person clears the history. */
   async forgetSearches(): Promise<void> {
     this.#pending = this.#pending.filter(({ name }) => !searchEvents.has(name));
     await this.#sdk.forget(searchEvents);

@@ -105,8 +105,8 @@ export class AnalyticsSdk implements EventSink {
   /**
    * Begins to take events; false when the device can't be told from others: then nothing is reported.
    *
-   * They are written down from the first moment, and leave only when the configuration is there or took too long.
-   * Somebody who looks in while its server hangs would otherwise never have been there.
+   * Events are stored from the first moment, but sent only when the configuration is there or took too long. Otherwise
+   * a short visit while its server hangs would never be reported.
    */
   async start(account: AnalyticsAccount, settings: AnalyticsSettings): Promise<boolean> {
     const { clock, lifecycle } = this.#options;
@@ -119,7 +119,7 @@ export class AnalyticsSdk implements EventSink {
     identity.deviceFingerprint = await guardedCollect(clock, "", () => this.#device.readPersistedFingerprint());
     this.#sessions.startNewSession();
     this.#lifecycle.attach();
-    // What has just been reported would be lost with the app.
+    // Otherwise the events of the last seconds would be lost with the app.
     lifecycle.onPause(() => this.#store.flush());
     lifecycle.onDetach(() => this.#store.flush());
     await this.#runtime.start();
@@ -171,7 +171,7 @@ export class AnalyticsSdk implements EventSink {
     }
   }
 
-  /** Lets events leave: those that are wanted, to the servers that take them. */
+  /** Begins to send events: those that the configuration wants, to the fastest of its servers. */
   async #applyRemoteConfig(config: RemoteConfig | null, account: AnalyticsAccount): Promise<void> {
     const { platform, clock } = this.#options;
     const { files, http } = platform;
@@ -186,7 +186,7 @@ export class AnalyticsSdk implements EventSink {
     await (config && config.domains.length > 0 ? domains.runSpeedTest(config.domains) : domains.runCachedSpeedTest());
   }
 
-  /** Tells of the device, and that the app has started. */
+  /** Reports the device, and that the app has started. */
   async #reportStart(startedAt: number): Promise<void> {
     const { clock } = this.#options;
     const { identity } = this;

@@ -3,13 +3,13 @@ import type { EventJson, EventObserver } from "./library-event.ts";
 
 const IDLE_LIMIT_MS = 30 * 60_000;
 
-/** What happens without anybody doing something. */
+/** Events that come without the person doing anything. */
 const idleEvents = new Set(["sdk_init", "network_state_change", "app_session_summary", "navigation", "page_lifecycle"]);
 const activeLifecycleKeys = new Set(["cold_start", "web_load", "warm_start", "foreground"]);
 
 /**
- * Says to which session an event belongs. One ends only when nothing has happened, or the app was out of sight, for
- * more than half an hour, and that is noticed by whoever asks next.
+ * Says to which session an event belongs. A session is over when nothing has happened, or the app was out of sight, for
+ * more than half an hour. No timer watches that: whoever asks for the id next begins the new session.
  */
 export class AnalyticsSessionManager implements EventObserver {
   /** Called in the middle of the change, while the old session is still the current one. */
@@ -26,7 +26,7 @@ export class AnalyticsSessionManager implements EventObserver {
     this.#clock = clock;
   }
 
-  /** "" while none has begun. Reading it begins none. */
+  /** The current session; "" before the first one. Unlike `currentSessionId`, this never begins a session. */
   get id(): string {
     return this.#id;
   }
@@ -35,7 +35,7 @@ export class AnalyticsSessionManager implements EventObserver {
     return this.#startedAt;
   }
 
-  /** How long the running one has lasted, in ms. */
+  /** How long the current session has lasted. */
   get sessionDurationMs(): number {
     return this.#id === "" ? 0 : Math.max(this.#clock.now() - this.#startedAt, 0);
   }

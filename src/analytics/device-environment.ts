@@ -62,7 +62,7 @@ const reported: readonly Field[] = [
   ...fields(text("unknown"), "build_hardware", "build_product", "build_fingerprint"),
 ];
 
-/** Those that the native side may know better than the library. */
+/** Fields that the native side may know better than the library. */
 const seeded = [
   "timezone",
   "package_name",

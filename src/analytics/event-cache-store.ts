@@ -12,11 +12,11 @@ const MAX_RESTORED = 2_000;
 const READ_TOGETHER = 200;
 
 /**
- * Keeps the events on disk until the server has them: one a line, and the ids of those that it has taken in a file
- * beside, which from time to time are taken out.
+ * Keeps events on disk until the server has them, one a line. The ids of those that it has taken are noted in a second
+ * file, and their lines are removed from time to time.
  *
- * Whatever is appended is sent to the host at once, which writes it even when the app has gone by then. So appending
- * never waits for a turn, and a file that is written anew gets what has been on its way meanwhile.
+ * Appended lines go to the host at once, which writes them even when the app has ended by then. So appending never
+ * waits for other work on the file: whoever rewrites that adds the lines that were on their way meanwhile.
  */
 export class EventCacheStore {
   readonly #files: Files;
@@ -25,11 +25,11 @@ export class EventCacheStore {
   readonly #tombstones: string;
   #pending: QueuedEvent[] = [];
   #flushTimer: Timer | null = null;
-  /** A line that was cut off, now or in an earlier run, costs only itself. */
+  /** The file may end in half a line. The next write then begins with a line break, so that only the half is lost. */
   #mayBeTorn = true;
-  /** Events on their way to the disk. */
+  /** The texts that are on their way to the disk. */
   readonly #underway = new Set<string>();
-  /** What a file that is read at this moment may lack; null while none is to be written anew. */
+  /** While the file is rewritten: the lines that it may have lacked when it was read. Null at all other times. */
   #meanwhile: string[] | null = null;
   #flushed: Promise<unknown> = Promise.resolve();
   readonly #jobs = new JobLimit(1);
@@ -99,7 +99,7 @@ export class EventCacheStore {
         const [text, sent] = await Promise.all([this.#files.readText(this.#cache), this.#readTombstones()]);
         const events = new Map<string, QueuedEvent>();
         for (const [i, line] of linesOf(text).slice(-MAX_RESTORED).entries()) {
-          // Somebody may be about to use the app that has just started.
+          // Pauses: the app has just started, and somebody may be using it already.
           if (i % READ_TOGETHER === READ_TOGETHER - 1) await delay(this.#clock, 0);
           const event = readQueuedEvent(line);
           if (event && !sent.has(event.id) && isEnabled(event.name)) events.set(event.id, event);
@@ -151,7 +151,7 @@ function linesOf(text: string | null): string[] {
   return (text ?? "").split("\n").filter((line) => line.trim() !== "");
 }
 
-/** One that stands before the payload; reading thousands of whole events would be felt. */
+/** Reads a field that stands before the payload. Parsing thousands of whole lines would take too long. */
 function fieldOf(line: string, key: "event" | "event_id"): string {
   const start = line.indexOf(`"${key}":"`) + key.length + 4;
   return line.slice(start, line.indexOf('"', start));

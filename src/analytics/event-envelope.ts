@@ -26,7 +26,7 @@ const signatureExemptEvents = new Set([
   "drama_purchase",
 ]);
 
-/** What only the library itself may say. */
+/** Fields of the payload that only the library itself may set. */
 const reservedPayloadKeys = new Set([
   "sdk_type",
   "client_type",

@@ -28,7 +28,7 @@ export interface EventReporterOptions {
 }
 
 /**
- * Brings events to the server, in batches and in their order, and each until the server has said that it has it.
+ * Sends events to the server, in batches and in their order, and again until the server has confirmed them.
  *
  * The queue holds what is still to be sent; the store has the same on disk.
  */
@@ -37,7 +37,7 @@ export class EventReporter {
   reportUrl: string | null = null;
   readonly #options: EventReporterOptions;
   #queue: QueuedEvent[] = [];
-  /** By id: when an event was taken. Old ones are dropped together, or each event would step over their places. */
+  /** When each event was taken, by its id. Old ones are dropped now and then: doing it each time would take long. */
   #recentIds = new Map<string, number>();
   #recentSince = 0;
   #running: Promise<void> = Promise.resolve();
@@ -45,7 +45,7 @@ export class EventReporter {
   #batchSize = BATCH;
   #retries = 0;
   #retryTimer: Timer | null = null;
-  /** The last request went out for nothing. Each one may cost, so only the retry timer sends the next. */
+  /** The last request was sent and failed. Requests cost data, so only the retry timer sends the next one. */
   #mustWait = false;
 
   constructor(options: EventReporterOptions) {
@@ -76,7 +76,7 @@ export class EventReporter {
     this.#recentIds.set(event.id, now);
     this.#queue.push(event);
     for (const observer of observers) observer.observeEvent(json);
-    // It is made when a session ends, and nobody could make it again.
+    // At once: the session that it sums up has ended, so nobody could make it again.
     if (event.name === "app_session_summary") void store.appendSync(event);
     else store.append(event);
     this.#uploadWhenMany();
@@ -182,7 +182,7 @@ export class EventReporter {
       body,
       headTimeoutMs: ANSWER_LIMIT_MS,
     });
-    // What it says beside its status is nothing to the app, and an open answer would keep its connection.
+    // Only the status counts, and an answer that is left open would keep its connection.
     response.close();
     return response.status;
   }

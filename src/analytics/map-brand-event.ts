@@ -50,7 +50,7 @@ export type LibraryEventRequest =
 
 const logout: LibraryEventRequest = { name: "@logout" };
 
-/** Where one is and comes from, and what has been played. */
+/** What must be remembered between events: the current page and the one before, and what has been played. */
 export class AnalyticsPageContext {
   current: PageIdentity = { key: "", name: "" };
   previous: PageIdentity = this.current;
@@ -77,7 +77,7 @@ export function mapBrandEvent(event: BrandEvent, context: AnalyticsPageContext):
   return mappers[event.type]?.(event, extra, context) ?? null;
 }
 
-/** Accounts come and go outside of any tab. */
+/** These are also reported in incognito: an account belongs to no tab. */
 const accountEvents: readonly BrandEventType[] = ["login", "register", "logout", "appInstall"];
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -282,7 +282,7 @@ function normalizedContentType(value: unknown): string {
   return contentKinds.get(textOf(value).trim().toLowerCase()) ?? "";
 }
 
-/** "" for what could tell where somebody has been. */
+/** A text that may be reported; "" in place of an address, which would tell where the person has been. */
 function scrubbedText(value: unknown): string {
   const text = textOf(value);
   return looksLikeAddress(text.trim()) ? "" : text;

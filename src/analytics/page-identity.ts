@@ -43,7 +43,7 @@ const identities = new Map<string, PageIdentity>(
   ).map(([page, key, name]) => [page, { key, name }]),
 );
 
-/** Of a page's own name or of an address, which itself never leaves. */
+/** How a page is reported, given its name in the app or its address. The address itself is never reported. */
 export function pageIdentityOf(page: string): PageIdentity {
   if (page.includes("://") || page.startsWith("www.")) return webPage;
   const known = identities.get(page);

@@ -55,7 +55,7 @@ export class PageStayTracker implements EventObserver {
     this.counts.visitedPages.add(pageKey);
   }
 
-  /** Nothing happens when another page has covered it meanwhile. */
+  /** Ends the stay on a page, unless another page has covered it and ended it before. */
   leavePage(enteredAt: number, leftAt: number, pageKey: string): void {
     this.counts.visitedPages.add(pageKey);
     if (this.#open?.pageKey === pageKey && this.#open.enteredAt === enteredAt) this.#close(leftAt);

@@ -8,7 +8,7 @@ export interface QueuedEvent {
   readonly id: string;
   readonly name: string;
   readonly text: string;
-  /** Of its text. */
+  /** The length of `text` in UTF-8. */
   readonly bytes: number;
   readonly isSigned: boolean;
 }

@@ -9,11 +9,11 @@ import type { EventJson } from "./library-event.ts";
 
 /** What the operator decides about reports. */
 export interface RemoteConfig {
-  /** Servers that take them. */
+  /** Servers that take reports. */
   readonly domains: readonly string[];
-  /** Events that are wanted; null when it doesn't say. */
+  /** The events that the operator wants; null when the configuration doesn't say. */
   readonly events: readonly string[] | null;
-  /** What signs them; null when it names none. */
+  /** The key that signs events; null when the configuration names none. */
   readonly signature: { readonly key: string; readonly version: string | null } | null;
 }
 
@@ -49,7 +49,7 @@ function firstTextOf(fields: EventJson, names: readonly string[]): string | null
   return texts.map((text) => text.trim()).find((text) => text !== "") ?? null;
 }
 
-/** Lets the configuration hold, and the last list of wanted events while it has none of its own. */
+/** Applies the configuration. When that has no list of wanted events, the last one that was stored counts. */
 export class RemoteConfigKeeper {
   readonly #files: Files;
   readonly #clock: Clock;
@@ -82,7 +82,7 @@ export class RemoteConfigKeeper {
         if (Array.isArray(known)) filter.enable(textsOf(known));
       }
     } catch {
-      // What could be read or stored by now holds.
+      // What has been applied by now stays so.
     }
   }
 }

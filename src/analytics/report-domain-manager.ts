@@ -32,13 +32,13 @@ export class ReportDomainManager {
     this.#cache = fileInDir(options.directory, "vexel_domains_cache.json");
   }
 
-  /** Goes on with those of an earlier run. */
+  /** Chooses among the servers that an earlier run has stored. */
   async runCachedSpeedTest(): Promise<void> {
     try {
       const text = await this.#options.files.readText(this.#cache);
       await this.runSpeedTest(textsOf(JSON.parse(text ?? "[]")));
     } catch {
-      // The server's own list comes later.
+      // Nothing is sent then, until a later start gets the configuration.
     }
   }
 
@@ -73,7 +73,7 @@ export class ReportDomainManager {
   }
 }
 
-/** Those of the day: whoever knows the salt can set them up. */
+/** The fallback servers of a day. Their names follow from the date and a salt: whoever knows that can set them up. */
 export function fallbackDomains({ salt, label, domain }: FallbackDomains, now: number): readonly string[] {
   const day = formatIsoDate(now, "date");
   return Array.from({ length: FALLBACKS }, (_, i) => {

@@ -24,7 +24,7 @@ export interface RuntimeOptions {
   readonly sink: EventSink;
 }
 
-/** Another network than before. */
+/** Reports that the device uses another network than before. */
 export class NetworkStateChange extends LibraryEvent {
   constructor(
     identity: EnvelopeIdentity,
@@ -119,7 +119,7 @@ export class RuntimeObservations {
     if (!network.onlineNotifier.value) return ["none"];
     const kinds = await connectionKinds();
     if (kinds) return kinds;
-    // Where nobody can tell, what costs something is a phone's network.
+    // Where nobody can tell the kind, a metered network counts as a phone's.
     return [(await network.isMeteredNetwork()) ? "mobile" : "other"];
   }
 
@@ -148,7 +148,7 @@ function pickConnectivity(kinds: readonly string[]): string {
   return ["wifi", "ethernet", "mobile", "none"].find((kind) => kinds.includes(kind)) ?? kinds[0] ?? "none";
 }
 
-/** Nobody measures how fast a mobile network is. */
+/** A mobile network is reported as the slowest kind, since nobody measures how fast it is. */
 function networkTypeOf(kind: string): string {
   return kind === "mobile" ? "cellular_2g" : normalizeNetworkType(kind);
 }

@@ -8,7 +8,7 @@ const WINDOW_MS = 5_000;
 const PAUSE_MS = 60_000;
 const MAX_WINDOWS = 6;
 
-/** Looks now and then, while somebody reads, whether the device moves: a few seconds in each session. */
+/** Finds out whether the device moves while somebody reads: it reads the sensors for a few seconds now and then. */
 export class SessionSummaryCollector implements EventObserver {
   readonly #device: DeviceFacilities;
   readonly #clock: Clock;
@@ -52,7 +52,7 @@ export class SessionSummaryCollector implements EventObserver {
     }
   }
 
-  /** -1 where nobody could look. */
+  /** What the sensors have told in this session; `active` is -1 when none could be read. */
   sensorSignature(brightness: number): readonly [signature: string, active: number] {
     if (this.#unavailable || this.#windows === 0) return ["", -1];
     return sensorSignature(this.#statistics, { id: this.#sessionId, windows: this.#windows, brightness });

@@ -21,7 +21,7 @@ export function runTestAnalytics(platform: TestPlatform, cloud: CloudPlace) {
   const clock = new FakeClock();
   const lifecycle = new AppLifecycle();
   const online = new ValueNotifier(true);
-  /** Hands over a sensor's reading. */
+  /** By sensor: the function that takes its readings. */
   const sensors = new Map<string, (strength: number) => void>();
   const device: DeviceFacilities = {
     processorCount: 8,

@@ -6,8 +6,8 @@ import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import type { AppParts } from "./start-up.ts";
 
 /**
- * All that tells where somebody has been, and goes with the history when they clear it. Whatever remembers pages,
- * searches or films joins this list: the app promises it.
+ * Deletes everything else that tells where the person has been whenever they clear the history. Whatever remembers
+ * pages, searches or films joins this list: the app promises it.
  */
 export function forgetWithHistory(
   { armor, database, home, platform, sniffer, analytics }: AppParts,

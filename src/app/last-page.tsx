@@ -25,7 +25,7 @@ export function LastPage(props: {
   );
 }
 
-/** That in which the app has spoken until now. */
+/** The language in which the app has spoken until now. */
 export function lastLanguage(): UiLanguage {
   return normalizeLanguageTag(document.documentElement.lang) ?? "en";
 }

@@ -20,7 +20,7 @@ export function memberSections({ pageHosts, member }: AppParts): readonly AppSec
   const isOnItsWay = () => !pageHosts.localPagesReady.isComplete;
   async function open(page: BrowserPageLink, { part }: SectionRequest): Promise<undefined> {
     const context = contextOfNow(page);
-    // Right after the start it is still on its way into the page engine.
+    // Right after the start the page engine may still be loading the page.
     if (activityHubUrl.value === null) await pageHosts.waitFor(pageHosts.localPagesReady);
     if (!context.mounted) return;
     if (activityHubUrl.value !== null) {
@@ -40,7 +40,7 @@ export function memberSections({ pageHosts, member }: AppParts): readonly AppSec
     },
     open,
   };
-  // A menu that is opened right after the start has it as well: it doesn't change while it is open.
+  // Offered right after the start, too, when nobody knows yet: a menu doesn't change while it is open.
   const isOffered = () =>
     (activityHubUrl.value !== null || isOnItsWay()) && BrandPack.current.isFeatureEnabled(FeatureFlags.activityCenter);
   return [

@@ -3,7 +3,7 @@ import styles from "./slide-pager.module.css";
 
 /** A finger that has moved less is pressing, one that moves up or down first is scrolling. */
 const SLOP = 10;
-/** Of the width: from here on the next slide comes by itself. */
+/** A swipe over more than this part of the width turns to the next slide. */
 const TURN = 0.2;
 
 interface Swipe {

@@ -212,7 +212,7 @@ export async function startUp(
   };
 }
 
-/** That in which the app's servers write for it now. */
+/** The language in which the servers are asked to answer. */
 function languageOf({ effectiveLanguage }: SettingsStore): "zh-CN" | "en" {
   const locale = resolveLocale(effectiveLanguage && localeForLanguageTag(effectiveLanguage), deviceFacts.value.locales);
   return apiLanguageCode(locale.language);

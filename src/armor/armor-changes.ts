@@ -4,7 +4,7 @@ import { type ArmorChangeKind, armorChangeKinds } from "./armor-vocabulary.ts";
 
 export const MOST_CHANGES = 30;
 
-/** Something that has happened to an identity: `a` is what was there before, `b` what is there now. */
+/** A change of an identity. `a` is its old name or seed, `b` the new one. */
 export interface ArmorChange {
   readonly kind: ArmorChangeKind;
   readonly at: number;

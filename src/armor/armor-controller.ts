@@ -33,21 +33,21 @@ export interface ArmorParts {
   readonly watcher: FingerprintWatcher;
   readonly clock: Clock;
   readonly foreground: ValueListenable<boolean>;
-  /** In which web pages are shown. */
+  /** The size of the area that shows web pages. */
   readonly view: ValueListenable<ScreenSize>;
   readonly device: ValueListenable<Pick<DeviceFacts, "locales" | "width" | "height">>;
 }
 
-/** What a person has chosen, as it holds for a while. */
+/** All that a person has chosen at one time. */
 interface Choices {
   readonly settings: ArmorSettings;
-  /** The sites that were allowed, or restored, in incognito tabs. */
+  /** By site: whether it was allowed (true) or protected again (false) in incognito tabs. */
   readonly incognito: ReadonlyMap<string, boolean>;
 }
 
-/** In it sites find the screen of a computer: it's larger than that of any phone. */
+/** What sites see in tabs that ask for desktop pages: larger than the screen of any identity, which is a phone's. */
 const desktopView: ScreenSize = { width: 1920, height: 1080 };
-/** Within this time all reads have been told of. */
+/** The engine reports each read within this time. */
 const TOLD_MS = 2000;
 
 /**
@@ -68,7 +68,7 @@ export class ArmorController extends ChangeNotifier {
   readonly #view: ArmorParts["view"];
   readonly #device: ArmorParts["device"];
   #choices: Choices;
-  /** What held before, for reads that are told of only now. */
+  /** Choices that were replaced a moment ago: some reads that happened under them are yet to be reported. */
   readonly #earlier: (Choices & { readonly until: number })[] = [];
   /** What sites have read in incognito tabs: never stored, and part of no other number. */
   #incognitoStats: ArmorDailyStats;
@@ -99,18 +99,18 @@ export class ArmorController extends ChangeNotifier {
     this.#scheduleDayTimer();
   }
 
-  /** As they are now: the same object until something changes. */
+  /** The present settings: the same object until one of them changes. */
   get settings(): ArmorSettings {
     return this.#choices.settings;
   }
 
-  /** Whom the armor protects. */
+  /** What made-up devices must suit: the languages and the screen of the person whom the armor protects. */
   get person(): Person {
     const { locales, width, height } = this.#device.value;
     return { languages: locales, width: Math.min(width, height) };
   }
 
-  /** In which web pages are shown. */
+  /** The size of the area that shows web pages. */
   get view(): ScreenSize {
     return this.#view.value;
   }
@@ -127,7 +127,7 @@ export class ArmorController extends ChangeNotifier {
     return this.settings.identityById(id);
   }
 
-  /** Nothing can be changed then; reads are still counted. */
+  /** Whether the settings can't be changed. Reads are still counted. */
   get isArmorReadOnly(): boolean {
     return this.#settings.readOnly;
   }
@@ -159,12 +159,12 @@ export class ArmorController extends ChangeNotifier {
     return [...allowedBy(this.#choices, incognito)].sort();
   }
 
-  /** What a site has read today: in ordinary tabs, or since there are incognito ones in those. */
+  /** What a site has read today in ordinary tabs or, with `incognito`, in the incognito tabs that are open. */
   readsForSite(host: string, incognito = false): ReadonlyMap<FpItem, number> {
     return (incognito ? this.#incognitoStats : this.stats).readsForSite(host);
   }
 
-  /** Decides for the pages of such a tab. */
+  /** Decides how reads are handled in tabs of this kind. */
   resolver(tab: TabKind = {}): ArmorModeResolver {
     return this.#resolverFor(tab, this.#choices);
   }
@@ -267,7 +267,7 @@ export class ArmorController extends ChangeNotifier {
     this.#tellOfReads();
   }
 
-  /** The reads of one report are told of together: a flood of them mustn't draw thousands of times. */
+  /** Notifies once for all reads of a report: a flood of them mustn't redraw the screens thousands of times. */
   #tellOfReads(): void {
     if (this.#hasNewReads) return;
     this.#hasNewReads = true;

@@ -18,18 +18,18 @@ export interface LiveFeedEntry {
 
 export class ArmorItemCounter {
   reads = 0;
-  /** Those that weren't passed. */
+  /** How many of the reads didn't get the real value. */
   processed = 0;
   readonly sites = new Set<string>();
   /** The allowed sites that have read the real value. */
   readonly allowSites = new Set<string>();
 }
 
-/** What sites have read today. Each look at it begins a new day when there is one. */
+/** What sites have read today. Whoever asks for a number after midnight gets those of the new day. */
 export class ArmorDailyStats {
   readonly #now: () => number;
   #day: string;
-  /** Within which nobody has to ask for the day again. */
+  /** The start and the end of the day that was last computed: within it there is no need to compute it again. */
   #checked = { from: 0, until: 0 };
   #items = newCounters();
   #sites = new Set<string>();
@@ -37,7 +37,7 @@ export class ArmorDailyStats {
   #feed: LiveFeedEntry[] = [];
   #siteReads = new Map<string, Map<FpItem, number>>();
   #processed = 0;
-  /** Sites that were cleared still count. */
+  /** How many sites `clearSites` has forgotten: they still count. */
   #sitesCleared = 0;
   #allowSitesCleared = 0;
 
@@ -121,7 +121,7 @@ export class ArmorDailyStats {
     return this.#sitesCleared + this.#siteReads.size;
   }
 
-  /** How many of them are among the allowed ones. Those that were cleared count as they were: nobody knows their names. */
+  /** How many of these sites are allowed. Forgotten ones count as they did when they were cleared. */
   countAllowed(allowed: ReadonlySet<string>): number {
     this.#rollOver();
     const known = [...this.#siteReads.keys()].filter((host) => allowed.has(host));

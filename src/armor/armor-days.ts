@@ -10,7 +10,7 @@ export function parseDayKey(key: string): number | null {
   return /^\d{4}-\d\d-\d\d$/.test(key) ? parseIsoDate(key) : null;
 }
 
-/** The last `count` days up to the key's own, which comes first. */
+/** The day of `key` and those before it, `count` in all, the newest first. */
 export function recentDayKeys(key: string, count: number): string[] {
   const start = parseDayKey(key);
   return start === null ? [] : Array.from({ length: count }, (_, before) => armorDayKey(dayAfter(start, -before)));
@@ -21,7 +21,7 @@ export function delayToNextDay(now: number): number {
   return dayAfter(now, 1) + 1000 - now;
 }
 
-/** Days aren't all equally long. */
+/** Midnight, so many days later. Days with a clock change are longer or shorter than others. */
 export function dayAfter(time: number, days: number): number {
   const date = new Date(time);
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).getTime();

@@ -51,7 +51,7 @@ export class ArmorIdentity extends recordOf<{
   /** Shown for fixed identities; the built-in ones are called by their kind. */
   readonly name: string;
   readonly kind: FpIdentityKind;
-  /** From which the noise follows. Fixed identities have one. */
+  /** Decides the noise and, for a made-up device, its traits. Only fixed identities have one. */
   readonly seed: string | null;
   /** The real device has none. */
   readonly values: IdentityValues | null;
@@ -84,7 +84,7 @@ export const defaultIdentityValues = new IdentityValues({
   languages: ["zh-CN", "en"],
 });
 
-/** In use until another one is chosen. */
+/** The identity in use until a person chooses another one. */
 export const autoIdentity = new ArmorIdentity({
   id: "auto",
   name: "auto",
@@ -94,7 +94,7 @@ export const autoIdentity = new ArmorIdentity({
   values: defaultIdentityValues,
 });
 
-/** With it nothing is hidden. */
+/** Shows sites the real device. */
 export const realIdentity = new ArmorIdentity({
   id: "real",
   name: "real",

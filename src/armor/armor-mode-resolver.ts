@@ -3,7 +3,7 @@ import type { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { type ArmorLevel, type FpItem, type FpMode, fpItems } from "./armor-vocabulary.ts";
 import { androidProfile, type ItemModes } from "./platform-profiles.ts";
 
-/** Under which the armor knows a site: "WWW.Example.com." and "example.com" are the same to a person. May be "". */
+/** The name by which the armor knows a site: "WWW.Example.com." and "example.com" are one. May be "". */
 export function armorHostKey(host: string): string {
   return host
     .trim()
@@ -22,7 +22,7 @@ export class ArmorModeResolver {
   readonly #allowedHosts: () => ReadonlySet<string>;
   readonly #view: ScreenSize | null;
 
-  /** `view` is what shows the pages; null for a decision that holds for all of them. */
+  /** `view` is the size of the area that shows the pages; null for a decision that holds for every size. */
   constructor(allowedHosts: () => ReadonlySet<string>, view: ScreenSize | null = null) {
     this.#allowedHosts = allowedHosts;
     this.#view = view;
@@ -35,7 +35,7 @@ export class ArmorModeResolver {
   modeFor(item: FpItem, identity: ArmorIdentity, level: ArmorLevel, host: string | null = null): FpMode {
     if (this.isHostAllowed(host) || level === "off" || identity.kind === "real") return "pass";
     if (!this.profile.items.has(item)) return "pass";
-    // Who makes a device up wants all of it to be seen.
+    // A person who has made up a device wants sites to see all its traits.
     const mode = this.profile.modesForLevel(identity.kind === "fixed" ? "strict" : level)[item];
     return mode === "unify" && this.unifiedValueFor(item, identity.values) === null ? "pass" : mode;
   }

@@ -23,7 +23,7 @@ const MOST_BACKUPS = 999;
 export class ArmorSettingsStore extends ChangeNotifier {
   readonly settings: ArmorSettings;
   readonly #file: JsonFileStore;
-  /** As which browser the identities appear. */
+  /** The version of the browser that all identities show. */
   readonly engineMajorVersion: number;
   readonly readOnly: boolean;
   #snapshot: ArmorSettings | null = null;
@@ -36,7 +36,7 @@ export class ArmorSettingsStore extends ChangeNotifier {
     this.readOnly = readOnly || settings.newerSchema;
   }
 
-  /** As they are now: the same object until something changes. */
+  /** The present settings: the same object until one of them changes. */
   get snapshot(): ArmorSettings {
     this.#snapshot ??= this.settings.frozenCopy();
     return this.#snapshot;
@@ -59,7 +59,7 @@ export class ArmorSettingsStore extends ChangeNotifier {
 
   save(): void {
     this.#snapshot = null;
-    // Rare, and nothing to lose: a busy app may end before it could say a last word.
+    // At once: settings change rarely, and the app may end before a delayed write.
     if (!this.readOnly) void this.#file.flush(() => this.settings.toJson());
     this.notify();
   }
@@ -104,7 +104,7 @@ async function readText(path: string, { files }: ArmorFileOptions): Promise<stri
   return text;
 }
 
-/** What is no JSON becomes a text, which is no document either. */
+/** Text that isn't JSON is answered as it is: the reader of the settings takes any text for a broken document. */
 function parse(text: string): unknown {
   try {
     return JSON.parse(text) ?? text;

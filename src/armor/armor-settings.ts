@@ -6,20 +6,20 @@ import { consistencyFindings } from "./identity-consistency.ts";
 import { valuesFromSeed } from "./identity-generator.ts";
 import { IdentityFormatError, parseIdentityValues } from "./parse-identity-values.ts";
 
-/** For what an identity is in use: everything, so far. */
+/** The only purpose so far for which an identity is chosen: all web pages. */
 const PROFILE = "profile";
 
 /**
  * What a person has chosen of the armor.
  *
- * Each change answers whether there was one; a frozen copy refuses them all.
+ * Each method that changes something answers whether it did; a frozen copy refuses all changes.
  */
 export class ArmorSettings {
   #level: ArmorLevel = "standard";
   readonly frozen: boolean;
   /** Written by a later version of the app: it is used as far as it is understood, and stays as it is. */
   readonly newerSchema: boolean;
-  /** Something was dropped or made anew while it was read. */
+  /** Parts of the stored document were unusable, and have been dropped or made anew. */
   readonly repaired: boolean;
   #identities: readonly ArmorIdentity[] = [autoIdentity, realIdentity];
   /** The id of the identity in use for each purpose; the automatic one is never named. */
@@ -38,7 +38,7 @@ export class ArmorSettings {
     this.#allow = new Set(allow);
   }
 
-  /** Takes what can be used of a stored document; null is none yet. */
+  /** Takes what can be used of the stored document; null when there is none yet. */
   static fromJson(json: unknown): ArmorSettings {
     const document = membersOf(json) ?? {};
     let repaired = json !== null && membersOf(json) === null;
@@ -154,7 +154,7 @@ export class ArmorSettings {
     return !this.frozen && this.#allow.delete(armorHostKey(host));
   }
 
-  /** Its id must be free. */
+  /** Refused when another identity has the same id. */
   appendIdentity(identity: ArmorIdentity): boolean {
     if (this.frozen || this.identityById(identity.id)) return false;
     this.#identities = [...this.#identities, identity];
@@ -168,7 +168,7 @@ export class ArmorSettings {
     return true;
   }
 
-  /** The device stays what it is, unless its traits don't fit together: then it becomes another one. */
+  /** Changes the noise. The traits stay, unless they don't fit together: then they are made anew, too. */
   reseedIdentity(id: string, seed: string): boolean {
     const old = this.identityById(id);
     if (this.frozen || old?.kind !== "fixed" || seed === "" || seed === old.seed) return false;
@@ -179,7 +179,7 @@ export class ArmorSettings {
   }
 }
 
-/** Infinity when it can't be read: nobody knows what such a document means. */
+/** The version of a document's format. Infinity when it can't be read: the document is then treated as a later one. */
 function schemaOf({ schema = 1 }: { readonly schema?: unknown }): number {
   const isNumber = typeof schema === "number" || (typeof schema === "string" && schema.trim() !== "");
   const number = isNumber ? Number(schema) : Number.NaN;

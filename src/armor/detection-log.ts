@@ -28,7 +28,7 @@ export interface SiteReadSummary {
 /** Which sites have read what, day by day, for a week. */
 export class DetectionLog {
   readonly #days = new Map<string, Map<string, DetectionLogEntry>>();
-  /** The day for which older ones were dropped. */
+  /** The newest day at whose first read the old days were dropped. */
   #prunedFor = "";
 
   static fromJson(json: unknown, today: string): DetectionLog {
@@ -69,7 +69,7 @@ export class DetectionLog {
     if (entry.last === null || time > entry.last) entry.last = time;
   }
 
-  /** Whether any day was dropped, be it too old or yet to come. */
+  /** Drops days that are too old or in the future, and answers whether there were any. */
   keepLastDays(today: string): boolean {
     const kept = recentDayKeys(today, DAYS_KEPT);
     const dropped = kept.length === 0 ? [] : [...this.#days.keys()].filter((day) => !kept.includes(day));

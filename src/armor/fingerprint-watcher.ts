@@ -11,9 +11,9 @@ import type { ArmorSettings } from "./armor-settings.ts";
 import type { FpItem } from "./armor-vocabulary.ts";
 import { buildIdentityDocument } from "./identity-document.ts";
 
-/** What of a tab matters to its sites. An ordinary one is neither. */
+/** What the armor must know of a tab. An ordinary one is neither incognito nor asks for desktop pages. */
 export interface TabKind {
-  /** What is allowed there holds in such tabs only. */
+  /** Sites that are allowed in an incognito tab are allowed in such tabs only. */
   readonly incognito?: boolean;
   /** Sites take the phone for a computer, and see the screen that belongs to that. */
   readonly isDesktop?: boolean;
@@ -21,11 +21,11 @@ export interface TabKind {
 
 /** A site has read something that tells devices apart. */
 export class FingerprintRead {
-  /** Of the page in the tab, as the engine names it. */
+  /** The host of the page in the tab, even when a frame of another site has read. */
   readonly host: string;
   readonly item: FpItem;
   readonly time: number;
-  /** Then it is forgotten with the last incognito tab, and never written down. */
+  /** Reads in incognito tabs are never stored, and forgotten with the last such tab. */
   readonly incognito: boolean;
   readonly isDesktop: boolean;
 
@@ -112,7 +112,7 @@ export class FingerprintWatcher extends ChangeNotifier {
   }
 
   #push(call: Promise<void>): void {
-    // The next change brings everything anew.
+    // Not tried again: the next change sends everything anew.
     call.catch((error: unknown) => debugPrint(`the page engine doesn't know the armor: ${errorText(error)}`));
   }
 }
@@ -122,18 +122,18 @@ function storageOf(id: string): string {
   return sha256Hex(id);
 }
 
-/** Null when it isn't known in full. */
+/** Null when time zone or languages are missing. */
 function regionOf(values: IdentityValues | null): RegionSpec | null {
   return values?.timezone && values.languages ? { tz: values.timezone, languages: values.languages } : null;
 }
 
-/** Has the watcher hear the engine from now on. */
+/** Lets the watcher hear the engine from now on. */
 export function initFingerprintWatcher(watcher: FingerprintWatcher): void {
   watcher.listen();
   void watcher.connect();
 }
 
-/** How the engine names what was read. */
+/** The item that each of the engine's names for a read belongs to. */
 export const fingerprintSurfaceItems: ReadonlyMap<unknown, FpItem> = new Map([
   ["canvas_readback", "canvas"],
   ["webgl_vendor", "webgl"],
@@ -151,7 +151,7 @@ export const fingerprintSurfaceItems: ReadonlyMap<unknown, FpItem> = new Map([
   ["media_devices", "media"],
 ]);
 
-/** Leaves out whatever is no read of a site. */
+/** Reads a report of the engine, without the entries that are no reads of a site. */
 export function decodeFingerprintBatch(
   batch: string,
   now: number,
@@ -174,7 +174,7 @@ export function decodeFingerprintBatch(
     const item = fingerprintSurfaceItems.get(surface);
     const host = typeof origin === "string" ? hostOf(origin) : "";
     if (!item || host === "") return [];
-    // There are no dates beyond.
+    // JavaScript has no dates beyond this.
     const isTime = typeof time === "number" && Math.abs(time) <= 8.64e15;
     const tab = { incognito: incognito === true, isDesktop: desktopHosts.has(host) };
     return [new FingerprintRead(host, item, isTime ? Math.trunc(time) : now, tab)];

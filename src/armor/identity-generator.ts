@@ -2,11 +2,11 @@ import { nearestRegion } from "../platform/engine/regions.ts";
 import { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { androidProfile } from "./platform-profiles.ts";
 
-/** For whom a device is made up. */
+/** The person for whom a device is made up. */
 export interface Person {
   /** The favourite first. */
   readonly languages: readonly string[];
-  /** That of their own device, held upright. */
+  /** The width of the person's own device, held upright. */
   readonly width: number;
 }
 
@@ -49,7 +49,7 @@ export function valuesFromSeed(seed: string): IdentityValues {
   const { pool } = androidProfile;
   const random = new SeededRandom(seedHash(seed));
   const pick = <T>(values: readonly T[]) => values[random.nextInt(values.length)]!;
-  // The order of the draws is part of every identity that people have.
+  // Never reorder these: another order would turn every identity that people have into another device.
   const gpu = pick(pool.gpus);
   const hardware = pick(pool.hw);
   const media = pick(pool.media);

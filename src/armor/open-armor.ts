@@ -17,7 +17,7 @@ import { type ArmorFileOptions, readArmorSettings } from "./armor-settings-store
 import { DetectionLog } from "./detection-log.ts";
 import { FingerprintWatcher, initFingerprintWatcher } from "./fingerprint-watcher.ts";
 
-/** What an engine without a number is taken for. */
+/** The version of an engine that doesn't tell its own. */
 const USUAL_VERSION = 156;
 
 /** The armor, known to the page engine before the first tab. Null where the brand has none, or it can't be opened. */
@@ -32,7 +32,7 @@ export async function openArmorIfEnabled(
     const [, major] = /^(\d+)(?:\.|$)/.exec(engineVersion ?? "") ?? [];
     const watcher = new FingerprintWatcher(engine, systemClock.now);
     initFingerprintWatcher(watcher);
-    // It is made with the first file: where that isn't possible, people are protected all the same.
+    // The folder is made with its first file: where that fails, the armor protects people all the same.
     const directory = fileInDir(platform.directories.support, "armor");
     return await loadArmorController(directory, watcher, major ? Number(major) : USUAL_VERSION, {
       files: platform.files,

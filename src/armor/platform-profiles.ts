@@ -17,7 +17,11 @@ export interface MediaSpec {
   readonly cams: number;
 }
 
-/** Believable devices of one platform. Identities are drawn by position: what moves changes those that people have. */
+/**
+ * The traits of believable devices of one platform.
+ *
+ * Identities are drawn by position: adding or moving an entry would change the devices that people have.
+ */
 export interface ProfilePools {
   /** As sites know the platform. */
   readonly uaPlatform: string;
@@ -53,7 +57,7 @@ const openModes = Object.fromEntries(fpItems.map((item) => [item, "pass"])) as I
 /** What the armor can do on a platform, and how its devices look. */
 export class PlatformProfile {
   readonly id: "windows" | "macos" | "android" | "ios";
-  /** What it covers; everything else passes. */
+  /** The items that can be protected here; of all others sites read the real value. */
   readonly items: ReadonlySet<FpItem>;
   readonly standard = standardModes;
   readonly strict = strictModes;
@@ -142,7 +146,7 @@ const macosProfile = new PlatformProfile("macos", fpItems, {
   ],
 });
 
-/** The one that identities are made from, and by which the armor decides. */
+/** The profile from which identities are made, and by which the armor decides. */
 export const androidProfile = new PlatformProfile("android", allButFonts, {
   uaPlatform: "Android",
   osVersions: ["13", "14", "15"],

@@ -15,7 +15,7 @@ import styles from "./address-overlay.module.css";
 import type { BrowserPageState } from "./browser-page-state.ts";
 import { MARKED_ID, useMarkedSuggestion } from "./marked-suggestion.tsx";
 
-/** Covers the page while somebody types an address: search engines, the clipboard and what they may mean. */
+/** Covers the page while somebody types an address: offers search engines, the clipboard and pages that match. */
 export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   const texts = appLocalizationsOf(useUiContext());
   const { database } = page.services;
@@ -23,7 +23,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   const editing = useValue(page.editing);
   const typed = editing?.text.trim() ?? "";
   const known = useAddressSuggestions(database, page.accountId, typed);
-  // In incognito one finds what one looks for, and nobody sees by accident where one was last.
+  // In incognito the history is only searched: nobody shall see by accident what was visited last.
   const showsVisited = typed !== "" || !current?.incognito;
   const suggestions = known.filter(({ kind }) => showsVisited || kind === "bookmark");
 
@@ -85,7 +85,7 @@ export function AddressBarSuggestions({ page }: { page: BrowserPageState }) {
   );
 }
 
-/** The names of the usual engines fit in. */
+/** Wide enough for the names of the usual engines. */
 const ENGINE_WIDTH = 112;
 
 /** Chooses the engine for the next search only. */

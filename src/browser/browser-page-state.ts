@@ -278,7 +278,7 @@ export class BrowserPageState implements BrowserPageLink {
     if (!on) this.#clearFullscreenNotice();
   }
 
-  /** With the screen to itself, a page could draw an address bar of its own. */
+  /** Names the site of a page that fills the screen: the page could draw a false address bar there. */
   #tellWhoFillsScreen(tab: BrowserTab): void {
     const host = hostOrSelf(this.tabs.urlOf(tab));
     const [key, chineseKey] = deviceFacts.value.hasMouse ? ["Esc", " Esc "] : ["Back", "返回键"];
@@ -308,7 +308,7 @@ export class BrowserPageState implements BrowserPageLink {
   }
 
   onAddressFocusChanged(focused: boolean): void {
-    // The last answer is most often still right, and nothing moves when the new one comes.
+    // Begins with the last answer of the clipboard, which is most often still right: then nothing moves on the screen.
     this.editing.value = focused ? { text: "", clipboardHasText: this.#clipboardHadText } : null;
     if (!focused) return;
     this.chosenEngine.value = null;
@@ -454,7 +454,7 @@ export class BrowserPageState implements BrowserPageLink {
   async backToSafety(tab: BrowserTab): Promise<void> {
     const { url, canGoBack } = tab.state.value;
     const error = tab.loadError.value;
-    // The first of two quick taps leads away from it already.
+    // The first of two quick taps has led away from the error already.
     if (!error) return;
     if (url !== "" && url !== error.url) tab.clearLoadError();
     else if (canGoBack) await tab.goBack();
@@ -514,7 +514,7 @@ export class BrowserPageState implements BrowserPageLink {
   }
 
   async #tabToCome(): Promise<BrowserTab | null> {
-    // Its failure has been told already, and may leave room for a tab all the same.
+    // A failed start has been logged already, and a tab may open all the same.
     await this.#started.catch(() => {});
     await this.#keepATab();
     return this.#disposed ? null : this.tabs.current;

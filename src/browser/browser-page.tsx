@@ -42,7 +42,7 @@ export function BrowserPage({ services }: { services: BrowserPageServices }) {
   );
 }
 
-/** All but the tab switcher. What it opens looks like itself, so its own place is the one that the page works with. */
+/** All but the tab switcher. Its context becomes that of `page`: whatever opens from here has the same look. */
 function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<UiContext | null> }) {
   const context = useUiContext();
   useLayoutEffect(() => {
@@ -125,7 +125,7 @@ function useReturnedFocus(covered: boolean): void {
   }, [covered]);
 }
 
-/** Takes the key before the toolkit does, which would go back. What lies over the page has it for itself. */
+/** Handles Escape before the toolkit does, which would go back. Screens over the page keep the key for themselves. */
 function useEscapeKey(page: BrowserPageState): void {
   const isInFront = useIsCurrentRoute();
   const fullscreen = useValue(page.fullscreen);

@@ -18,7 +18,7 @@ export function FindInPageBar({ page }: { page: BrowserPageState }) {
 
   const matches = useValue(page.find) ?? { active: 0, total: 0 };
   const { current } = page.tabs;
-  // A page that was still loading, or another one, has other places.
+  // Searched again when a page has loaded: that has other matches.
   useEffect(
     () => current?.pageLoads.listen(() => query !== "" && runAction(() => current.find(query))),
     [current, query],

@@ -1,6 +1,6 @@
 import styles from "./load-progress-bar.module.css";
 
-/** How far a page has loaded, from 0 to 1; nothing is seen without a value, or when it is there. */
+/** Shows how far a page has loaded, from 0 to 1. Hidden at 1, and without a value. */
 export function LoadProgressBar({ value }: { value: number | null }) {
   const loads = value !== null && value < 1;
   const filled = Math.min(Math.max(value ?? 0, 0), 1);

@@ -54,7 +54,7 @@ export function TabGrid(props: { manager: TabManager; tabs: readonly BrowserTab[
   const rowExtent = layout.height + gap;
   const contentHeight = Math.ceil(tabs.length / columns) * rowExtent + gap;
 
-  // One looks for a tab from where one is.
+  // Opens at the current tab.
   const hasPlace = useRef(false);
   useLayoutEffect(() => {
     if (hasPlace.current || room.width === 0) return;

@@ -21,12 +21,12 @@ export function aiSearchSection({ pageHosts, settings }: Services): AppSection {
     id: "ai-search",
     icon: glyphs.stars,
     name: (context) => aiSearchLabel(appLocalizationsOf(context), "ai-search"),
-    // A menu that is opened right after the start has it as well: it doesn't change while it is open.
+    // Listed right after the start, too, when nobody knows yet: a menu doesn't change while it is open.
     isInMenu: () => aiSearchPageUrl.value !== null || !pageHosts.extensionsReady.isComplete,
     async open(page, { query, report }) {
       const { tabs } = page;
       const context = contextOfNow(page);
-      // Right after the start it is still on its way into the page engine.
+      // Right after the start the page engine may still be loading the extension.
       if (aiSearchPageUrl.value === null) await pageHosts.waitFor(pageHosts.extensionsReady);
       if (!context.mounted) return undefined;
       const [url, question] = [aiSearchPageUrl.value, query.trim()];

@@ -7,7 +7,11 @@ import { debugPrint } from "../toolkit/error-reporter.ts";
 const MAX_ATTEMPTS = 15;
 const PAUSE_MS = 1_000;
 
-/** Waits until the page in front is the AI search and takes the picture; whoever goes elsewhere doesn't want it any more. */
+/**
+ * Gives a picture to the page of the AI search once that is in front and ready. True when the page has taken it.
+ *
+ * After 15 attempts it gives up: a person who is elsewhere by then doesn't want it any more.
+ */
 export async function handOffImageToAiSearch(
   currentTab: () => BrowserTab | null,
   dataAddress: string,
@@ -17,7 +21,7 @@ export async function handOffImageToAiSearch(
   const origin = extensionOriginOf(aiSearchPageUrl.value ?? "");
   if (origin === null) return false;
   const picture = [dataAddress, query].map((text) => JSON.stringify(text)).join(", ");
-  // By the time it runs, the tab may show another page: that mustn't get the picture.
+  // By the time the script runs, the tab may show another page, which mustn't get the picture.
   const isReady = `location.origin === ${JSON.stringify(origin)} && typeof window.hostAiSearchImage === "function"`;
   const script = `${isReady} ? (window.hostAiSearchImage(${picture}), "ok") : "wait"`;
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
@@ -34,7 +38,7 @@ export async function handOffImageToAiSearch(
   return false;
 }
 
-/** What may be told of an error that could have to do with somebody's pictures. */
+/** All that logs may say of an error here: its message could tell something of the person's picture. */
 export function errorName(error: unknown): string {
   return error instanceof Error ? error.name : typeof error;
 }

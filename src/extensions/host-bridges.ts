@@ -62,13 +62,12 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
       });
       if (!tab.incognito) {
         const reply = (script: string) => runScript(tab, script);
-        const { incognito } = tab;
-        await memberPages.gate.offerTo(tab, (call) => void memberPages.handle({ ...call, incognito, reply }));
+        await memberPages.gate.offerTo(tab, (call) => void memberPages.handle({ ...call, incognito: false, reply }));
       }
       await feedPages.gate.offerTo(tab, (call) => {
         feedPages.handleFeedOpen(call, (item, mode) => {
           const feed = home.feeds?.feed;
-          // Over what another tab or a screen shows, it would belong to that.
+          // Opened over another tab or screen, the title would seem to belong there.
           if (!feed || tab !== tabs.current || !page.context.route?.isCurrent) return;
           logFailure(services.openFeedDetail(page, feed, item, mode), "title of a page not opened: ");
         });
@@ -76,7 +75,10 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
       await reports.offerTo(tab, (call) => void handleBridgeReport(reports, call));
     }
 
-    /** Other screens lie over a page without its noticing, and may have changed who is signed in or how the app looks. */
+    /**
+     * Tells the page of the activity centre that it is in front again. It can't notice that another screen was over it,
+     * which may have changed who is signed in or how the app looks.
+     */
     function tellOfReturn(): void {
       const tab = tabs.current;
       const origin = originTextOf(activityHubUrl.value);

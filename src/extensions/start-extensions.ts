@@ -101,7 +101,7 @@ async function installAiSearch(services: ExtensionServices): Promise<void> {
   }
 }
 
-/** That of an earlier version of the app, if there is one. */
+/** Removes the AI search that an earlier version of the app has installed, if it is still there. */
 async function removeAiSearch({ engine }: ExtensionServices): Promise<void> {
   await engine.api.removeExtension(AI_SEARCH).catch(() => {});
 }

@@ -15,7 +15,7 @@ export function LibraryScreen<T>(props: {
   searchHint: string;
   /** Gets the text without the spaces around it. */
   onSearch: (text: string) => void;
-  /** Null until they are there. */
+  /** Null until they are loaded. */
   items: readonly T[] | null;
   failed: boolean;
   onRetry: () => void;

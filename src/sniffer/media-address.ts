@@ -22,7 +22,7 @@ export function mediaKindOf(mimeType: string, url: string): MediaKind | null {
   return isMedia || ["video", "audio"].includes(fileKindOf(`.${ending}`)) ? "file" : null;
 }
 
-/** In lower case, "" without one. */
+/** The ending of the file that an address names, in lower case; "" without one. */
 export function endingOf(url: string): string {
   return /\.(\w{1,8})$/.exec(parseUri(url)?.path ?? "")?.[1]?.toLowerCase() ?? "";
 }
@@ -69,7 +69,7 @@ const adServers = new RegExp(
 const adHost = /^(ads?\d*|ad-?(server|service|cdn)|advert\w*)[.-].*\./;
 const adFolder = /\/(ads?|ad-?server|advert(s|ising|isements?)?|vast|vpaid|(pre|mid|post)-?rolls?)([/_-]|$)/i;
 
-/** Whether advertising comes from there. */
+/** Whether an address belongs to advertising. */
 export function isAdAddress(url: string): boolean {
   const { host = "", path = "" } = parseUri(url) ?? {};
   return adServers.test(host) || adHost.test(host) || adFolder.test(path);

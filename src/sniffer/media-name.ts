@@ -59,7 +59,7 @@ const endings: Readonly<Record<string, string>> = {
   "audio/wav": "wav",
 };
 
-/** What its file is to be called. A stream gets its ending when it is there. */
+/** The name of the file that a medium is downloaded to. A stream's name gets its ending at the end of the download. */
 export function fileNameOf({ title, kind, mimeType, url }: SniffedItem): string {
   const name = cleanText(title).replace(/[/\\]+/g, "-") || "media";
   if (kind !== "file") return name;

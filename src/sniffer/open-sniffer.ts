@@ -10,10 +10,11 @@ import { SnifferController } from "./sniffer-controller.ts";
 import { SnifferHost } from "./sniffer-host.ts";
 import { SnifferSettings } from "./sniffer-settings.ts";
 
+/** What the engine can report: the bits of `sniffBits`. */
 const REQUESTS = 1;
 const BODIES = 2;
 
-/** The sniffer, with what it has kept in the app's files directory. Null without one, or where the engine reports nothing. */
+/** Opens the sniffer with what it has stored. Null without a directory for that, or when the engine reports nothing. */
 export async function openSniffer(
   { files, http }: Platform,
   filesDir: string | null,
@@ -34,7 +35,7 @@ export async function openSniffer(
     ]);
     const reportMask = REQUESTS | (sniffBits! & BODIES);
     const host = new SnifferHost({ engine, settings: appSettings });
-    const sniffer = new SnifferController({
+    return new SnifferController({
       engine,
       http,
       settings,
@@ -43,7 +44,6 @@ export async function openSniffer(
       reportMask,
       clock: systemClock,
     });
-    return sniffer;
   } catch (error) {
     debugPrint(`sniffer open failed: ${errorText(error)}`);
     return null;

@@ -28,7 +28,7 @@ export interface UnreadPlaylist {
 /** One address that may be a medium. */
 interface Find {
   readonly id: string;
-  /** By what the page had asked for: servers lead elsewhere, but playlists name where to ask. */
+  /** The id of the address before redirects, which is the one that playlists name. */
   readonly askedId: string;
   readonly url: string;
   readonly askedUrl: string;
@@ -38,15 +38,15 @@ interface Find {
   readonly mimeType: string;
   readonly referer: string;
   readonly userAgent: string;
-  /** Of a file; a playlist's own length tells nothing. */
+  /** The length of a file; null for playlists, whose own length says nothing about the film. */
   readonly size: number | null;
-  /** A script has loaded it, to put something together of it. */
+  /** Loaded by a script and not by a player: it may be a piece of a film. */
   readonly isByScript: boolean;
   readonly isProtected: boolean;
   readonly foundAt: number;
 }
 
-/** A page may name as many as it likes: the oldest ones make room. */
+/** A page can load any number of media: the oldest ones make room. */
 const MOST_FINDS = 100;
 const MOST_REQUESTS = 500;
 const MOST_PLAYLISTS = 100;
@@ -57,7 +57,7 @@ const MAX_SIZE = 2 ** 40;
 const MIN_BYTES = { video: 300 * 1024, audio: 100 * 1024, live: 0 };
 const MIN_SECONDS = 5;
 
-/** Lets something happen so often at once, and then once with each pause: pages can go on for ever. */
+/** Limits what a page can cause: it may happen `most` times at once, and then once every `pauseMs`. */
 class Allowance {
   readonly #most: number;
   readonly #pauseMs: number;
@@ -82,9 +82,9 @@ class Allowance {
 export class PageMedia {
   readonly #finds = new Map<string, Find>();
   readonly #facts = new Map<string, StreamFacts>();
-  /** The first one of each chain of redirects. */
+  /** By the id of a request, the first report of it: the one before any redirect. */
   readonly #requests = new Map<string, ResourceReport>();
-  /** Where scripts load one file after the other. */
+  /** The places, see `placeOf`, from which scripts load one file after the other. */
   readonly #series = new Map<string, true>();
   readonly #asked = new Set<string>();
   readonly #questions = new Allowance(20, 10_000);
@@ -96,7 +96,7 @@ export class PageMedia {
     return this.#requests.has(requestId);
   }
 
-  /** Whether there may be something new to show. */
+  /** Takes the report of a request. True when there may be something new to show. */
   addReport(report: ResourceReport, now: number): boolean {
     const { url, method, failed, statusCode, requestId } = report;
     if (failed || method !== "GET" || !isReadable(url) || statusCode < 200 || statusCode >= 400) return false;
@@ -106,7 +106,7 @@ export class PageMedia {
     return kind !== null && this.#add(kind, url, first, report, now);
   }
 
-  /** A body tells what its type may hide: that it is a playlist. */
+  /** Takes the body of a response, which may be a playlist whatever its type says. True when there may be news. */
   addBody({ requestId, url, text, truncated }: SniffBody, now: number): boolean {
     const request = this.#requests.get(requestId);
     if (!request || !isReadable(url)) return false;
@@ -125,7 +125,7 @@ export class PageMedia {
     return true;
   }
 
-  /** Takes the text of a playlist, however it was come by. Null when it is none. */
+  /** Takes the text of a playlist. Null when it is none. */
   addPlaylist(id: string, url: string, text: string, isCut = false): StreamFacts | null {
     const facts = readStreamFacts(text, url, isCut);
     if (!facts) return null;
@@ -135,7 +135,7 @@ export class PageMedia {
     return facts;
   }
 
-  /** The page shows something else by now, without being a new document: only what came last belongs to that. */
+  /** Forgets what was found before this time: the page shows something else by now, without being a new document. */
   leaveBehind(before: number): void {
     this.#drop(({ foundAt }) => foundAt < before);
   }
@@ -155,7 +155,7 @@ export class PageMedia {
     this.#unread.delete(id);
   }
 
-  /** Playlists that would tell how long the streams are that are listed, and whether they can be had. */
+  /** Playlists that must be read to know how long the listed streams are, and whether they can be downloaded. */
   takeUnclear(now: number): UnreadPlaylist[] {
     const unclear = this.#listed().flatMap((find) => {
       const facts = this.#facts.get(find.id);
@@ -237,7 +237,7 @@ export class PageMedia {
     return fresh;
   }
 
-  /** All but what belongs to something else. */
+  /** All media but unread playlists, and those that belong to another medium. */
   #listed(): Find[] {
     const masters = [...this.#facts.values()].filter(({ parts }) => parts.size > 0);
     const isPart = ({ id, askedId }: Find) => masters.some(({ parts }) => parts.has(id) || parts.has(askedId));

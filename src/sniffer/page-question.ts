@@ -3,12 +3,12 @@ import { type Clock, within } from "../toolkit/clock.ts";
 
 /** A player in a page. */
 export interface ShownMedium {
-  /** What it was given: "blob:" when a script puts its film together. */
+  /** The address that the player was given: "blob:" when a script puts its film together. */
   readonly url: string;
   /** Infinity for what has no end, null while it isn't known. */
   readonly seconds: number | null;
   readonly isPlaying: boolean;
-  /** Of the film itself; 0 for sounds. */
+  /** The size of the film itself; 0 for sounds. */
   readonly width: number;
   readonly height: number;
   /** What part of the visible page its picture takes, from 0 to 1. */

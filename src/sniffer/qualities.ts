@@ -2,7 +2,7 @@ import { type MasterPlaylist, rankVariants, type Variant } from "../downloads/hl
 import { hlsRefusalOf } from "../downloads/hls/hls-refusal.ts";
 import type { Quality } from "./sniffed-item.ts";
 
-/** Sheets have room for so many, and people for fewer. */
+/** Some streams name dozens: nobody wants to choose from more than these. */
 const MOST_QUALITIES = 12;
 const usualLines = [144, 240, 360, 480, 540, 576, 720, 900, 1080, 1440, 2160, 4320];
 

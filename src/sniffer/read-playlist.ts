@@ -3,7 +3,7 @@ import type { HttpClient } from "../platform/http.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { UnreadPlaylist } from "./page-media.ts";
 
-/** The same that a download takes. */
+/** Downloads take no larger playlist either. */
 const MAX_BYTES = 5 * 1024 * 1024;
 const PATIENCE_MS = 15_000;
 

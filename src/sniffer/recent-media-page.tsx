@@ -69,7 +69,7 @@ function RecentMediaPage({ sniffer, tab }: { sniffer: SnifferController; tab: Br
   );
 }
 
-/** Leads to its page: addresses of media often work for some hours only. */
+/** A tap opens the page of the medium: addresses of media often work for some hours only. */
 function RecentRow(props: { sniffer: SnifferController; tab: BrowserTab; medium: RecentMedium }) {
   const { sniffer, tab, medium } = props;
   const { item, foundAt } = medium;

@@ -15,7 +15,7 @@ const MOST_MEDIA = 300;
 const MOST_PICTURES = 100;
 /** One page can't push out what others have shown. */
 const MOST_OF_A_PAGE = 20;
-/** Addresses are as long as pages like. */
+/** Longer entries aren't stored: pages can make their addresses as long as they like. */
 const MAX_LENGTH = 16_000;
 
 /** What was found in the last seven days, the newest first. */
@@ -91,7 +91,7 @@ export class RecentMedia extends ChangeNotifier {
   }
 }
 
-/** What a list would show of it beside its title. */
+/** What the list shows of a medium beside its title, as one text to compare. */
 function factsOf({ url, seconds, live, qualities }: SniffedItem): string {
   return `${seconds} ${live} ${qualities.length} ${url}`;
 }

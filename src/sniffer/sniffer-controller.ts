@@ -19,7 +19,7 @@ import type { SnifferSettings } from "./sniffer-settings.ts";
 const PAUSE_MS = 250;
 /** Pages load what they will show next before they change their address. */
 const AHEAD_MS = 2000;
-/** Going back leads to a document that loads nothing anew. */
+/** So many documents of a tab are remembered: going back leads to one that loads nothing anew. */
 const MOST_DOCUMENTS = 5;
 
 const MOST_READERS = 4;
@@ -122,7 +122,7 @@ export class SnifferController extends ChangeNotifier {
     if (!isTopFrame || tab.closed) return;
     const media = this.#mediaFor(tab);
     media.show(documentId);
-    // What the page before has shown goes with it, not a moment later.
+    // At once and not after the pause: the media of the page before must not outlive it.
     this.#update(tab, media);
     this.notify();
   }

@@ -17,11 +17,11 @@ export interface ChosenMedium {
   readonly tab: BrowserTab;
 }
 
-/** Who takes what the sniffer finds. */
+/** Takes what the sniffer finds: for the downloads, or for the cloud drive where there is one. */
 export class SnifferHost {
   readonly engine: EngineHost;
   readonly settings: Pick<SettingsStore, "meteredDownloadPrompt">;
-  /** Null where the brand has none. Start-up has it only after the sniffer. */
+  /** Null where the brand has none. Set by start-up, which opens the drive after the sniffer. */
   drive: DriveUploadManager | null = null;
 
   constructor(services: Pick<SnifferHost, "engine" | "settings">) {

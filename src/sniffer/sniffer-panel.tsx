@@ -26,7 +26,7 @@ import type { SnifferController } from "./sniffer-controller.ts";
 import styles from "./sniffer-panel.module.css";
 import { downloadMedium, playMedium, saveMediumToDrive } from "./take-medium.tsx";
 
-/** Lists what a tab's page has shown, to be taken along. */
+/** Lists the media that a tab's page has shown, to play or to keep them. */
 export async function showSnifferPanelForTab(
   sniffer: SnifferController,
   below: BrowserPageLink,
@@ -42,7 +42,7 @@ export async function showSnifferPanelForTab(
     if (picture) sniffer.recent.keepPicture(medium.item, picture);
   }
   const title = snifferLocalizationsOf(context).pick("本页发现的资源", "Found on this page");
-  // What follows a choice happens where the sheet was opened, when that has closed.
+  // A choice is carried out once the sheet has closed, on the screen where it was opened.
   const next = await showAdaptiveSheet<() => Promise<void>>(
     context,
     (close) => <SnifferPanel sniffer={sniffer} below={below} tab={tab} page={page} onLeave={close} />,
@@ -67,7 +67,7 @@ function SnifferPanel(props: PanelProps) {
   const texts = snifferLocalizationsOf(useUiContext());
   useNotifier(sniffer);
   const media = sniffer.mediaOf(tab);
-  // Nothing may move under a finger: what is known better by now, or new, keeps or takes its place below.
+  // Nothing may move under a finger: media keep their places while the panel is open, and new ones come last.
   const [order] = useState(() => media.map(({ item }) => item.id));
   const placeOf = ({ item }: FoundMedium) => order.indexOf(item.id) + 1 || Number.POSITIVE_INFINITY;
   const ordered = media.toSorted((a, b) => (placeOf(a) === placeOf(b) ? 0 : placeOf(a) - placeOf(b)));
@@ -102,7 +102,7 @@ function SnifferPanel(props: PanelProps) {
   );
 }
 
-/** What is seldom needed. */
+/** The look of rows that are seldom needed. */
 const quiet = { color: "var(--color-on-surface-variant)", font: "var(--text-body-medium)" };
 
 /** Everything that can be done with one medium. */

@@ -3,7 +3,7 @@ import { parseUri } from "../formats/uri.ts";
 import type { Files } from "../platform/files.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 
-/** Nobody remembers having switched off more. */
+/** With more, the site that was switched off first is forgotten. */
 const MOST_SITES = 1000;
 
 /** On which sites found media are told of, and which quality a person likes. */

@@ -26,9 +26,9 @@ export interface StreamFacts {
   readonly isWhole: boolean;
 }
 
-/** Nobody offers more qualities, and nobody parts a film over more folders. */
+/** So many qualities and segments are looked at: no honest playlist needs more to be understood. */
 const MOST_PARTS = 100;
-/** A list of qualities isn't longer either. */
+/** No honest list of qualities is longer. */
 const MAX_MASTER_LENGTH = 256 * 1024;
 const segmentLines = /^[^\S\r\n]*[^#\s].*/gm;
 
@@ -45,7 +45,7 @@ export function readStreamFacts(text: string, url: string, isCut: boolean): Stre
   return {
     ...common,
     master: { ...playlist, variants: playlist.variants.slice(0, MOST_PARTS) },
-    // Only a signature may tell a list of qualities from one of them.
+    // The list and one of its qualities may have the same address but for the signature.
     parts: new Set(named.map(unitIdentity).filter((id) => id !== unitIdentity(url))),
     refusal: hlsRefusalOf(playlist, null),
   };

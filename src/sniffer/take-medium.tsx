@@ -62,7 +62,7 @@ async function handOffPageMedia(context: UiContext, { item, quality, tab }: Chos
   tab.api.evaluateJavascript(pausePlayers).catch(() => {});
   const { variant, isDefault } = quality;
   const headers = Object.entries(item.requestHeaders);
-  // Sound tracks and subtitles may stand beside it, and only the playlist of all qualities leads there.
+  // The player gets the playlist of all qualities: only that one leads to separate sound tracks and subtitles.
   if (item.kind === "hls" && variant !== null && !isDefault) headers.push([WANTED_VARIANT, variant]);
   const wasShown = await playPageMediaInApp(context, {
     tab,

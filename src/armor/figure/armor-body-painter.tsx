@@ -58,7 +58,7 @@ function paint(pen: Pen, model: ArmorFigureModel, layout: ArmorFigureLayout): vo
     const shadow = 0.8 * presence * (1 - 0.74 * pose.real);
     at(pen, [offset[0] + 1.4, offset[1] + 2.6], () => pictures.draw(pen, shadowPicture(part), shadow));
   }
-  // New metal takes time to draw: while the figure moves, two plates put it on in each frame.
+  // A plate's new look takes time to draw: while the figure moves, each frame draws at most two.
   let left = model.isChangingPose ? 2 : Number.POSITIVE_INFINITY;
   const isReady = (picture: Picture) => pictures.has(picture) || left-- > 0;
   for (const { part, offset, presence } of parts) {
@@ -92,14 +92,14 @@ function paintPart(
   if (real < 1) {
     const wanted = wornPicture(part, armorTier(pose), modeOf(part, pose));
     const worn = isReady(wanted) ? wanted : (allWornPictures(part).find((old) => pictures.has(old)) ?? wanted);
-    // With the ghost over it, it lets as much through as metal that is on its way to become one.
+    // Plate and ghost together are as opaque as the plate is while its ghost isn't drawn yet: no flicker.
     const opacity = isGhost ? (1 - real) / (1 - GHOST_OPACITY * real) : 1 - (1 - GHOST_OPACITY) * real;
     pictures.draw(pen, worn, presence * opacity);
   }
   if (isGhost) pictures.draw(pen, ghost, presence * real);
 }
 
-/** The legs end in the dark. */
+/** Fades the legs out towards the ground. */
 function fadeLegs(pen: Pen): void {
   const { left, top, right, bottom } = VIEW_BOX;
   pen.save();
@@ -113,7 +113,7 @@ function fadeLegs(pen: Pen): void {
   pen.restore();
 }
 
-/** How far plates can fly. */
+/** Holds the plates wherever they fly. */
 const VIEW_BOX: Bounds = { left: -60, top: -60, right: 460, bottom: 520 };
 const legFade = lazy(() =>
   linearGradient(0, 398, 0, 448, [
@@ -302,14 +302,14 @@ function allWornPictures(part: FpItem | ArmorFixedPart): Picture[] {
   return ([0, 1, 2] as const).flatMap((tier) => fpModes.map((mode) => wornPicture(part, tier, mode)));
 }
 
-/** The colour that a plate has; none where it has none. */
+/** The mode in whose colour a plate shines: "pass" for one that doesn't. */
 function modeOf(part: FpItem | ArmorFixedPart, pose: FigurePose): FpMode {
   if (part === "housing" || part === "abs" || armorTier(pose) === 2) return "pass";
   const { noise, unify } = pose.plates[part];
   return noise > 0.5 ? "noise" : unify > 0.5 ? "unify" : "pass";
 }
 
-/** How much of itself the metal keeps over the real device. */
+/** The opacity of plates that hover over the real device. */
 const GHOST_OPACITY = 0.26;
 
 /** A plate that hovers over the real device: one sees through it. */

@@ -49,7 +49,7 @@ function paintTravel(pen: Pen, age: number, { leader }: ChipLayout): void {
   fill(pen, circle(x, y, 2.4), white, opacity);
 }
 
-/** What is disturbed scatters, what gets through spreads in rings. */
+/** Where a read meets the plate: sparks when it got noise, rings when it got the real value. */
 function paintLanding(pen: Pen, age: number, { mode, serial }: PlateHit, { leader }: ChipLayout): void {
   const [x, y] = leader[0]!;
   if (mode === "noise") {

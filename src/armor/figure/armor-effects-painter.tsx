@@ -93,7 +93,7 @@ function haloPicture(item: FpItem, mode: FpMode, width: number): Picture {
 function paintLine(pen: Pen, model: ArmorFigureModel, pose: FigurePose, item: FpItem): void {
   const path = pathOf(armorFigureGeometry().plates[item].glow);
   const plate = pose.plates[item];
-  // Where no plate is, a read shows what it got through.
+  // Where a plate is missing, a read lights up the gap.
   const breach = plateFlashLevel(model, item, 1000, 0.15);
   if (breach > 0) {
     stroke(pen, path, 0.7 + 0.8 * breach, mixColors(0xff1a202b, 0xffc0262d, breach), 1 - plate.attached);
@@ -156,7 +156,7 @@ function paintCore(pen: Pen, model: ArmorFigureModel, pose: FigurePose, pixelsPe
       drawCore(pen, model, pose);
       return;
     }
-    // It appears as one, or its parts would show through each other.
+    // Faded in as one picture, or the parts of the core would show through each other.
     const whole = new Patch({ left: -60, top: -60, right: 60, bottom: 60 }, 1.38 * pixelsPerUnit);
     drawCore(whole.pen, model, pose);
     whole.drawTo(pen, reveal);

@@ -101,7 +101,7 @@ function mirrored(spec: PlateSpec): PlateSpec {
 
 function fixedPartOf({ fills, shade }: { fills: readonly string[]; shade: string }): PartShape {
   const outlines = fills.map(parseOutlinePath);
-  // They lie apart.
+  // The pieces don't touch each other: their outlines together are that of the part.
   const outline = outlines.flat();
   return { pieces: outlines.map(pieceOf), outline, bounds: boundsOf(outline), shade: parseOutlinePath(shade) };
 }
@@ -132,7 +132,7 @@ function unionOf(outlines: readonly Outline[]): Outline {
     outline.map(({ points }) => points.map(([x, y]): [number, number] => [x, y])),
   );
   const rings = polygonClipping.union(first!, ...others).flat();
-  // Its rings end with their first point.
+  // In the answer each ring ends with its first point again.
   return rings.map((ring) => ({ points: ring.slice(0, -1), closed: true }));
 }
 

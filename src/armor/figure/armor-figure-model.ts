@@ -39,7 +39,7 @@ export class ArmorFigureModel {
   motionLevel: FigureMotionLevel = 2;
   /** The theme's colour, in which the core and the air around the figure shine. */
   accent: Color = transparent;
-  /** The armor is being put on since then, and with that much motion. */
+  /** While the armor is being put on: since when, and with how much motion. */
   assembly: { readonly start: number; readonly level: FigureMotionLevel } | null = null;
   /** The oldest first. */
   hits: readonly PlateHit[] = [];

@@ -10,7 +10,7 @@ import { ArmorFigureModel, type FigureMotionLevel, HIT_TRAVEL_MS } from "./armor
 import type { ArmorFigureLayout } from "./figure-layout.ts";
 import { figurePoseFor } from "./figure-pose.ts";
 
-/** Brings the reads of sites to the figure that is on screen, if there is one. Its owner keeps it for good. */
+/** Brings the reads of sites to the figure that is on screen, if there is one: figures come and go, the link stays. */
 export class ArmorFigureLink {
   attached: ArmorFigureViewState | null = null;
 
@@ -21,7 +21,7 @@ export class ArmorFigureLink {
 }
 
 export interface FigureSettings {
-  /** An item without one reaches sites as it is. */
+  /** How each item is handled; of one without a mode sites read the real value. */
   readonly modes: Readonly<Partial<Record<FpItem, FpMode>>>;
   readonly stance: ArmorStance;
   readonly motionLevel: FigureMotionLevel;
@@ -34,7 +34,7 @@ export interface FigureSettings {
 
 /** The light plays only for a while after something has changed. */
 const IDLE_MS = 20_000;
-/** Then some 30 pictures a second are enough. */
+/** While only the light plays, some 30 pictures a second are enough. */
 const IDLE_STEP_MS = 33;
 
 /** Moves one figure, and decides which of its layers is drawn when. At rest it asks for no frame. */
@@ -83,7 +83,7 @@ export class ArmorFigureViewState {
 
   addHit(item: FpItem, mode: FpMode): void {
     const { model } = this;
-    // Where the clock stands still, it would light up only when the page can be seen again.
+    // On a hidden page the figure's clock stands still: the hit would light up only when the page is seen again.
     if (model.motionLevel === 0 || !this.#tickersEnabled.value) return;
     const travels = model.motionLevel === 2 && this.#settings.layout?.chips.has(item);
     const effectiveStart = model.clock + (travels ? HIT_TRAVEL_MS : 0);

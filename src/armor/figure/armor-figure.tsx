@@ -22,19 +22,19 @@ import {
 } from "./figure-layout.ts";
 
 export interface ArmorFigureProps {
-  /** How each item is handled; one without a mode reaches sites as it is. */
+  /** How each item is handled; of one without a mode sites read the real value. */
   readonly modes: Readonly<Partial<Record<FpItem, FpMode>>>;
   readonly stance: ArmorStance;
   readonly framing: ArmorFigureFraming;
   /** What stands beside the whole figure, where there is room for it. */
   readonly chips?: Readonly<Partial<Record<FpItem, ArmorChipText>>>;
-  /** Through which it learns what sites read. */
+  /** Tells the figure what sites read. */
   readonly link?: ArmorFigureLink;
   /** Without one it moves as much as skin and device want. */
   readonly motionLevel?: FigureMotionLevel;
   /** Puts the armor on when it is first shown. */
   readonly playIntro?: boolean;
-  /** Its name for screen readers; without one that of all chips, or none. */
+  /** Its name for screen readers; without one they read the labels of the chips. */
   readonly semanticLabel?: string;
   /** In pixels. It is as wide as its place, and as high as it then needs unless that is too much. */
   readonly maxHeight?: number;
@@ -71,7 +71,7 @@ export function ArmorFigure(props: ArmorFigureProps) {
     if (!link) return;
     link.attached = state;
     return () => {
-      // Another figure may have it by now.
+      // Another figure may have taken over the link by now.
       if (link.attached === state) link.attached = null;
     };
   }, [link, state]);

@@ -11,8 +11,8 @@ export interface Picture {
 }
 
 /**
- * What takes long to draw, drawn once for the size and the colour that figures have on screen. Moving a plate is then
- * nothing but copying its picture.
+ * The pictures of all parts that take long to draw, for figures of one size and colour. Each is drawn once: moving a
+ * plate then only copies its picture.
  */
 export class FigurePictures {
   readonly pixelsPerUnit: number;
@@ -63,7 +63,7 @@ export class FigurePictures {
 const shared = new Map<string, WeakRef<FigurePictures>>();
 const ofFigures = new WeakMap<ArmorFigureModel, FigurePictures>();
 
-/** Those for a figure, which shares them with all that look like it. They are kept as long as one of them is there. */
+/** The pictures for a figure. Figures that look alike share them, and they are kept as long as one of these exists. */
 export function picturesFor(figure: ArmorFigureModel, pixelsPerUnit: number): FigurePictures {
   const { accent } = figure;
   const own = ofFigures.get(figure);

@@ -49,7 +49,7 @@ export function armorTier({ off, strict }: FigurePose): 0 | 1 | 2 {
   return off > 0.5 ? 2 : strict > 0.5 ? 1 : 0;
 }
 
-/** A value that each stance has its own of. */
+/** Mixes the values that the stances have, by how much of each is in the pose. */
 export function poseBlend(pose: FigurePose, std: number, strict: number, off: number, real: number): number {
   return pose.std * std + pose.strict * strict + pose.off * off + pose.real * real;
 }

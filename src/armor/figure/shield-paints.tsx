@@ -2,7 +2,7 @@ import { type Color, white, withOpacity } from "../../base/color.ts";
 import { towardBlack, towardWhite } from "./figure-colors.ts";
 import { linearGradient, radialGradient } from "./figure-pen.tsx";
 
-/** What shines in the theme's colour. */
+/** The paints of everything that shines in the theme's colour. */
 export type ShieldPaints = ReturnType<typeof buildShieldPaints>;
 
 function buildShieldPaints(accent: Color) {
@@ -50,7 +50,7 @@ function buildShieldPaints(accent: Color) {
 }
 
 const MAX_ACCENTS = 4;
-/** The one that was used last stands last. */
+/** The paints that were used last stand last. */
 const cache = new Map<Color, ShieldPaints>();
 
 export function shieldPaintsFor(accent: Color): ShieldPaints {

@@ -15,7 +15,7 @@ import { FpModeDot } from "./marks.tsx";
 import { armorStateTexts } from "./overview-texts.ts";
 import { useArmor } from "./use-armor.ts";
 
-/** Where the figure has texts beside it. */
+/** From this width on, the figure has texts beside it. */
 const WIDE_FROM = 480;
 /** On a phone the protection level below it stays on the first screen. */
 const FIGURE_HEIGHT = { narrow: 292, wide: 480 };

@@ -32,7 +32,7 @@ export function ArmorIdentitiesTab({ armor }: { armor: ArmorController }) {
   const select = (id: string) => {
     flushSync(() => setSelectedId(id));
     if (!list.current || !detail.current) return;
-    // On a phone it would change out of sight.
+    // On a phone the details stand below the list, and would change out of sight.
     const isBelow = detail.current.getBoundingClientRect().top >= list.current.getBoundingClientRect().bottom;
     if (isBelow) detail.current.scrollIntoView({ behavior: reducedMotion() ? "auto" : "smooth" });
   };

@@ -27,7 +27,7 @@ interface DetailProps {
 }
 
 interface ActionProps extends DetailProps {
-  /** The armor hasn't done what a person has confirmed. */
+  /** Called when the armor refuses what the person has confirmed. */
   readonly onRefused: () => void;
   readonly onDeleted: () => void;
 }

@@ -5,7 +5,7 @@ import type { ArmorIdentity } from "../armor-identity.ts";
 import { type ArmorLevel, type ArmorStance, armorStanceFor, type FpIdentityKind } from "../armor-vocabulary.ts";
 import { twoDigits } from "./identity-texts.ts";
 
-/** How the armor stands, which handles `count` items. The first case that holds decides: standing by comes before an identity's name. */
+/** The state of the armor, which handles `count` items. The first case that holds decides. */
 export function armorStateTexts(
   texts: NimbrelPagesLocalizations,
   identity: ArmorIdentity,
@@ -130,11 +130,11 @@ export function levelNoteOf(
   return { lead: "", text: notes[level] };
 }
 
-/** What becomes of the times that sites show, where they are told of another zone; null where that is all the same. */
+/** How the times on sites differ when these are shown another time zone; null when they don't. */
 export function timeZoneNoteOf(texts: NimbrelPagesLocalizations, timeZone: string | null): string | null {
   const minutes = timeZone === null ? 0 : minutesAheadIn(timeZone);
   if (minutes === 0) return null;
-  // Half a day off at most: on which day it is says nothing more.
+  // The day may differ, too, but the time alone makes it clear.
   const shown = (10 * 60 + minutes + 24 * 60) % (24 * 60);
   const time = [Math.floor(shown / 60), shown % 60].map(twoDigits).join(":");
   return texts.pick(

@@ -17,7 +17,7 @@ export function ArmorSegmentedChoice(props: {
   onSelect: ((index: number) => unknown) | null;
   /** As wide as its place. */
   expand?: boolean;
-  /** Only looks as if it had no effect. */
+  /** Looks faded, since the choice has no effect at present. It can still be changed. */
   disabled?: boolean;
   /** A segment that warns while it is selected. */
   warning?: number;

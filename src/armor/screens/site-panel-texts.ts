@@ -92,7 +92,7 @@ export function panelItemLabel(texts: NimbrelPagesLocalizations, labels: ArmorLa
   return texts.pick("摄像头与麦克风的名称", "攝影機與麥克風的名稱", "Names of cameras and microphones");
 }
 
-/** Who one is to sites; the level says nothing of the real device. */
+/** The identity that the site sees, and the level, which has no meaning for the real device. */
 export function sitePanelFooterOf(
   texts: NimbrelPagesLocalizations,
   identity: ArmorIdentity,

@@ -18,7 +18,7 @@ export interface SiteReadEntry {
     readonly rows: readonly { readonly item: FpItem; readonly count: string; readonly mode: FpMode }[];
   }[];
   readonly status: string | null;
-  /** It sees, or would see, real values. */
+  /** The site sees, or would see, real values. */
   readonly warns: boolean;
   readonly isAllowed: boolean;
   /** What can be done about the site; null while no site is protected. */

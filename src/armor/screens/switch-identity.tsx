@@ -6,11 +6,11 @@ import type { ArmorController } from "../armor-controller.ts";
 /** Long enough to be read by somebody who looks at something else. */
 const STAY_MS = 8000;
 
-/** Has sites meet a fixed identity. The first time one is signed out everywhere, and must hear why. */
+/** Shows sites a fixed identity. The first time nobody is signed in to any site with it, and a toast says why. */
 export async function switchToFixedIdentity(context: UiContext, armor: ArmorController, id: string): Promise<void> {
   const texts = pagesLocalizationsOf(context);
   const toasts = toastPresenterOf(context);
-  // Asked first: once it is in use, sites begin to know it.
+  // Asked before the switch: once the identity is in use, sites begin to know it.
   const isKnown = armor.isKnownToSites(id).catch(() => true);
   if (!armor.selectIdentity(id) || (await isKnown) || armor.activeIdentity.id !== id) return;
   const message = texts.pick(

@@ -22,7 +22,10 @@ interface Proof {
 export const CRX_MAGIC = "Cr24";
 /** The header's fields, and those of the messages in it. */
 export const crxFields = { rsaProof: 2, ecdsaProof: 3, signedData: 10_000, key: 1, signature: 2, id: 1 } as const;
-/** The signatures that end a zip archive in one way or another: some readers look for them from the front. */
+/**
+ * The marks at the end of a zip archive. The header may hold none of them: readers that look for one from the front
+ * would find another archive there.
+ */
 const archiveEnds = ["PK\x05\x06", "PK\x06\x07", "PK\x06\x06"];
 const RSA = "1.2.840.113549.1.1.1";
 const ECDSA = "1.2.840.10045.2.1";
@@ -92,7 +95,7 @@ function fieldsOf(message: Uint8Array): ReadonlyMap<number, Uint8Array> {
   return new Map(readProtoFields(message));
 }
 
-/** Checks signatures of one key, which must be written exactly as keys are: Node itself takes others, too. */
+/** Checks signatures of one key. The key must be written in the one exact way: Node itself accepts others, too. */
 export function crxProofVerifierFor(
   kind: ProofKind,
   key: Uint8Array,

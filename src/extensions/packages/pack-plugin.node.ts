@@ -51,7 +51,7 @@ export function signTicket(
   return Buffer.from(`${JSON.stringify(ticket, null, 2)}\n`);
 }
 
-/** The 32 bytes of an Ed25519 key that the brand pack names, of which the private key is given. */
+/** The public half of the private key that signs tickets: 32 bytes, as the brand pack names it. */
 export function anchorKeyOf(key: KeyObject): Uint8Array {
   return Buffer.from(key.export({ format: "jwk" }).x!, "base64url");
 }

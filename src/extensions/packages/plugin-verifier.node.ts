@@ -113,7 +113,7 @@ export function parseTicketPayload(payload: Uint8Array): TicketClaim {
   return { environment, crxId, packageSha256 };
 }
 
-/** `publicKey` has 32 bytes. Nothing makes it fail: what can't be checked isn't signed. */
+/** `publicKey` has 32 bytes. False, and no error, for what can't be checked. */
 function verifyEd25519(publicKey: Uint8Array, signature: Uint8Array, message: Uint8Array): boolean {
   try {
     const key = createPublicKey({ key: { kty: "OKP", crv: "Ed25519", x: encodeBase64Url(publicKey) }, format: "jwk" });

@@ -59,7 +59,7 @@ export class BrandPlugins implements PluginCalls {
     } catch (error) {
       debugPrint(`brand plugins install failed: ${errorText(error)}`);
     }
-    // Only now does the page engine load any extension, so this comes in any case.
+    // The page engine loads its extensions only now: this must happen even after a failed installation.
     const admin = new ExtensionAdmin(preinstalled.roots, () => this.#engine.scanExtensions());
     await admin.reload();
     await preinstalled.retireStorage((id) => this.#engine.clearExtensionStorage(id));
@@ -74,7 +74,7 @@ export class BrandPlugins implements PluginCalls {
     if (this.#shipsPlugins()) await this.#updater.check();
   }
 
-  /** What ships with the app lies in one folder then, and nothing else does. */
+  /** Makes the folder of preinstalled packages hold exactly those that ship with the app. */
   async #copyPackages(): Promise<void> {
     const { preinstalled } = this.#preinstalled.roots;
     const names = (await this.#assets.list()).filter((name) => /^plugins\/.*(\.crx|\.ticket\.json)$/.test(name));
@@ -97,7 +97,7 @@ export class BrandPlugins implements PluginCalls {
     return kindOf(preinstalled) === "directory" && readdirSync(preinstalled).length > 0;
   }
 
-  /** The engine may still be busy with a plugin; one that it runs has the page or hasn't. */
+  /** Looks again while the engine is still loading trusted plugins: one of those may have the page. */
   async #findAiSearchPage(admin: ExtensionAdmin): Promise<string | null> {
     const { trustedIds } = this.#preinstalled;
     for (let looks = 1; ; looks++) {

@@ -38,7 +38,7 @@ export class ExtensionAdmin {
     this.#scan = scan;
   }
 
-  /** By their names, as people read them. */
+  /** Sorted by name. */
   get entries(): readonly ExtensionAdminInfo[] {
     return this.#entries;
   }
@@ -112,7 +112,7 @@ export function readManifestName(folder: string, { name, default_locale: own }: 
   return name;
 }
 
-/** The page for the AI search that a plugin names in "ovplugin.json", if it is there; it can't lead out of the folder. */
+/** The page of the AI search that a plugin names in "ovplugin.json". Null unless that is a file in its folder. */
 export function readAiSearchSurface(folder: string): string | null {
   const surfaces = readObject(path.join(folder, "ovplugin.json"))?.surfaces;
   const surface = (Array.isArray(surfaces) ? (surfaces as readonly (JsonMembers | null)[]) : []).find(

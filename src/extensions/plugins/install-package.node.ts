@@ -23,7 +23,7 @@ export type PackageIndex = ReadonlyMap<string, Pick<PackageInstallResult, "id" |
 
 /** In an extension's folder: the checksum of the package that it was unpacked from. */
 const INSTALLED = ".installed-sha256";
-/** … and of the last one that was older than what is there. */
+/** In the same place: the checksum of the last package that was left out, since a newer version was installed. */
 const OLDER = ".bundled-older-sha256";
 
 /**
@@ -78,7 +78,7 @@ export function installedVersion(roots: ExtensionRoots, id: string): PluginVersi
   return parsePluginVersion(manifest?.version);
 }
 
-/** From now on it is an extension like any other, that no package of the app's stands for. */
+/** Turns an extension that the app has brought along into one like any other. */
 export function releaseExtension(folder: string): void {
   for (const mark of [INSTALLED, OLDER]) rmSync(path.join(folder, mark), { force: true });
 }

@@ -57,7 +57,7 @@ export class ResponseTooLargeError extends Error {
   }
 }
 
-/** Fetches newer versions of the brand's plugins, once a day. The next start installs them: none changes while it runs. */
+/** Fetches newer versions of the brand's plugins, once a day. The next start of the app installs them. */
 export class PluginUpdater {
   readonly #preinstalled: PreinstalledExtensions;
   readonly #brand: PluginBrand;
@@ -190,7 +190,8 @@ export class PluginUpdater {
     const { updates, unfinishedUpdates } = this.#preinstalled.roots;
     const [crxName, ticketName] = pairNames(id);
     try {
-      // What waits already may be all that vouches for the installed version: a full disk mustn't cost it.
+      // Written elsewhere first: the old pair may be all that vouches for the installed version, and must
+      // outlive a full disk.
       writeFileSync(path.join(unfinishedUpdates, ticketName), ticket, { flush: true });
       writeFileSync(path.join(unfinishedUpdates, crxName), crx, { flush: true });
       rmSync(path.join(updates, crxName), { force: true });
@@ -203,7 +204,7 @@ export class PluginUpdater {
 
   /** Follows no redirect: the packages come from where the list says, or not at all. */
   async #download(url: string, { bytes: limit, ms }: Limits): Promise<Uint8Array> {
-    // Nobody else needs to read the query.
+    // Errors name the address without its query, which may hold secrets.
     const address = url.replace(/\?.*/s, "");
     const timeout = AbortSignal.timeout(ms);
     try {
@@ -228,7 +229,7 @@ function isFinal(error: unknown): boolean {
   return error.status >= 400 && error.status < 500 && error.status !== 408 && error.status !== 429;
 }
 
-/** In milliseconds since 1970; long ago when nobody knows. */
+/** When updates were last looked for, in milliseconds since 1970; 0 when the file doesn't tell. */
 function checkedAt(file: string): number {
   const json = readJsonOrNull(file) as { checked_at?: unknown } | null;
   return Number.isInteger(json?.checked_at) ? (json!.checked_at as number) : 0;

@@ -114,7 +114,7 @@ export class PreinstalledExtensions {
       if (!entry.isDirectory() || keptIds.has(entry.name)) continue;
       const folder = this.roots.folderOf(entry.name);
       try {
-        // It was being unpacked when the app ended, and its package hasn't come again.
+        // Half unpacked when the app ended, and its package hasn't come again.
         if (entry.name.endsWith(".new")) rmSync(folder, { recursive: true });
         else releaseExtension(folder);
       } catch (error) {

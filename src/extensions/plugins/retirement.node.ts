@@ -46,7 +46,7 @@ export function retireDirectories(
   if (done.dirs.size > before) writeRetiredDone(roots.retiredDone, done);
 }
 
-/** What ships again may have to be withdrawn again. */
+/** Forgets that plugins were withdrawn which ship again now: they may have to be withdrawn once more. */
 export function forgetRetirement(roots: ExtensionRoots, shippedIds: ReadonlySet<string>): void {
   const done = readRetiredDone(roots.retiredDone);
   if (!done || done.dirs.isDisjointFrom(shippedIds)) return;

@@ -82,7 +82,7 @@ function applyUpdate(
   return null;
 }
 
-/** The ids of which both halves are there. Whatever else lies there goes, but no folder: nobody can say whose it is. */
+/** The ids of complete pairs. Deletes everything else in the folder but folders: nobody can say whose those are. */
 function listStagedIds(folder: string): readonly string[] {
   if (kindOf(folder) !== "directory") return [];
   const entries = readdirSync(folder, { withFileTypes: true });

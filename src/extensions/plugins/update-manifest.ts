@@ -6,7 +6,7 @@ import { parsePluginVersion } from "../packages/plugin-version.ts";
 export interface PluginUpdateEntry {
   readonly id: string;
   readonly version: string;
-  /** Of the package. */
+  /** The checksum of the package. */
   readonly sha256: string;
   readonly crx: string;
   readonly ticket: string;
