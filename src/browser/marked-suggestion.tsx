@@ -14,7 +14,7 @@ export function useMarkedSuggestion(
   open: (url: string) => unknown,
 ): string | null {
   const [mark, setMark] = useState({ typed, url: null as string | null });
-  // Whoever types on means the text.
+  // Whoever goes on typing wants the text, and not the marked suggestion.
   const marked = mark.typed === typed && mark.url !== null && urls.includes(mark.url) ? mark.url : null;
 
   const onKeyDown = (event: KeyboardEvent) => {

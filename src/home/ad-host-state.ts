@@ -6,7 +6,7 @@ import { onNextFrame } from "../toolkit/frame-ticker.ts";
 
 type SlotLists = ReadonlyMap<PlacementSlot, readonly PlacementItem[]>;
 
-/** What the home page asks for. */
+/** The placements that the home page asks for, with the number of ads for each. */
 const slotsToLoad: readonly (readonly [slot: PlacementSlot, count: number])[] = [
   ["newtab.sites", 2],
   ["home.feed", 1],
@@ -33,7 +33,7 @@ export class HomeAds {
     });
   }
 
-  /** Those that may still be shown. */
+  /** The loaded ads that may still be shown. */
   get lists(): SlotLists {
     const { manager } = this;
     return new Map([...this.#lists].map(([slot, items]) => [slot, manager.stillAllowed(slot, items)]));
@@ -61,8 +61,8 @@ export class AdHostState extends ChangeNotifier {
   }
 
   /**
-   * Gets others, which the next page begins with. This one takes only those that stand where nobody has been yet, or
-   * all of them while `mayMove` answers yes.
+   * Loads the ads for the next page. This page takes them only where it has none yet, and among the shortcuts only
+   * while `mayMove` answers yes.
    */
   async loadPlacements(mayMove: () => boolean): Promise<void> {
     const loaded = await this.#ads.load();

@@ -20,7 +20,7 @@ const SLOP = 10;
 interface Drag {
   readonly from: number;
   readonly to: number;
-  /** From its own place, in pixels. */
+  /** How far the cell is from its own place, in pixels. */
   readonly x: number;
   readonly y: number;
   readonly places: readonly DOMRect[];
@@ -76,7 +76,7 @@ export function useGridOrder(options: {
     start.current = null;
     if (!isMoving.current || !drag || !begin) return;
     isMoving.current = false;
-    // Where the finger has left, which a slow phone may not have drawn yet.
+    // From where the finger was lifted: a slow phone may not have drawn that yet.
     const place = nearest(drag, event.clientX - begin.x, event.clientY - begin.y);
     const to = event.type === "pointerup" ? Math.max(place, fixed) : drag.from;
     setDrag({ ...drag, to, ...between(drag.places[drag.from]!, drag.places[to]!), settling: true });

@@ -42,9 +42,9 @@ export function HomeFeedSection(props: {
   home: HomeFeed;
   feed: Feed;
   channels: readonly FeedChannel[];
-  /** The ids of those that the page's configuration names; none leaves it to the feed. */
+  /** The ids of the channels that the page's configuration names; empty for all of the feed. */
   configured: readonly string[];
-  /** The channels stand elsewhere on the page. */
+  /** Whether the channels stand beside the page, and not here. */
   hasRail: boolean;
   onSelect: (channel: FeedChannel) => void;
   onOpen: (item: FeedItem) => unknown;
@@ -109,7 +109,7 @@ export function HomeFeedSection(props: {
   );
 }
 
-/** Those that the person has chosen, as far as the page has them. The selected one is always among them. */
+/** The channels that the person has chosen, as far as the page has them. One of them is always the selected one. */
 export function useVisibleChannels(
   controller: ChannelFeedController | null,
   adultAllowed: ValueListenable<boolean>,

@@ -73,7 +73,7 @@ export function ImmersiveHeader(props: ImmersiveHeaderProps) {
   useLayoutEffect(() => chips.configure(chipsContext));
   useNotifier(chips);
   const isWaiting = chips.loading && chips.words.length === 0;
-  // An engine of the person's own never has any.
+  // There are no hot searches for an engine that the person has added.
   const hasTrending = flags.hot && !incognito && (chips.words.length > 0 || !search.selectedEngine?.isCustom);
   if (!flags.search) return <div className={styles.immersive}>{incognito ? <IncognitoHeading /> : <Name />}</div>;
   return (
@@ -195,7 +195,7 @@ function IncognitoHeading() {
 const noWords: readonly string[] = [];
 const noQueries: ReadonlyMap<string, string> = new Map();
 
-/** For describing a film, and for the web where the brand has no hot searches. */
+/** Suggested where films can be described, and in place of hot searches where the brand has none. */
 const ownWords = {
   simplified: ["治愈的动画", "一口气看完的短剧", "烧脑悬疑片", "适合全家看的电影", "自然纪录片", "九十年代老电影"],
   traditional: ["療癒的動畫", "一口氣看完的短劇", "燒腦懸疑片", "適合全家看的電影", "自然紀錄片", "九十年代老電影"],

@@ -47,7 +47,7 @@ function ChannelFeedPage({ feed, channel, incognito, onOpen }: ChannelPageProps)
   useEffect(() => controller.start(), [controller]);
 
   const { channels, currentChannel, showingCached, failed } = controller;
-  // Another one stands in for it until the service has named its channels, and while it may not be seen.
+  // The controller has another channel until the service has named them all, and while this one may not be shown.
   const isThere = currentChannel?.id === channel;
   const adultAllowed = useValue(feed.adultAllowed);
   const isForAdults = channels.some(({ id, adult }) => id === channel && adult);

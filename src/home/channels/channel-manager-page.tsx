@@ -25,7 +25,7 @@ const COLUMNS = 2;
 interface ChannelManagerProps {
   readonly controller: ChannelFeedController;
   readonly feed: Feed;
-  /** The ids of those that the home page's configuration names; none leaves it to the feed. */
+  /** The ids of the channels that the home page's configuration names; empty for all of the feed. */
   readonly configured: readonly string[];
 }
 

@@ -13,7 +13,7 @@ import styles from "./channel-titles.module.css";
 /** The titles of a channel, more of them as one scrolls, or what there is in their place. */
 export function ChannelTitles(props: {
   controller: ChannelFeedController;
-  /** Those of the controller that are to be seen. */
+  /** The titles of the controller that may be shown. */
   items: readonly FeedItem[];
   feed: Feed;
   /** Whether nobody shall learn what is seen and opened here. */
@@ -58,7 +58,7 @@ function FeedEnd({ controller }: { controller: ChannelFeedController }) {
       />
     );
   }
-  // It turns only while somebody may be waiting, and then from its beginning.
+  // The turning sign is there only while somebody may be waiting, so that it always begins anew.
   const isAwaited = controller.loadingMore && !controller.showingCached;
   return controller.isComplete ? null : <div className={styles.end}>{isAwaited && <NListFooter busy />}</div>;
 }

@@ -13,7 +13,7 @@ export function HomeRail(props: {
   feed: Feed;
   controller: ChannelFeedController;
   channels: readonly FeedChannel[];
-  /** The ids of those that the page's configuration names; none leaves it to the feed. */
+  /** The ids of the channels that the page's configuration names; empty for all of the feed. */
   configured: readonly string[];
   onSelect: (channel: FeedChannel) => void;
   onShowFavorites: () => unknown;

@@ -40,7 +40,7 @@ const WIDE = 600;
 const MAX_KNOWN_PAGES = 4;
 
 export interface HomeSearchBarProps extends SearchBarSettings {
-  /** Made by the owner with `useSearchPageState`, which may show more that goes by it. */
+  /** Made by the owner with `useSearchPageState`: other parts of its page may follow the state, too. */
   readonly state: SearchPageState;
   readonly onManageEngines: () => unknown;
   /** Searches by a picture; null where the app can't. */
@@ -192,7 +192,7 @@ function Field(props: {
   state: SearchPageState;
   onSubmitted: (text: string) => unknown;
   onFocusChange: ((focused: boolean) => void) | undefined;
-  /** What belongs to the field. */
+  /** While the focus is in this element, the text is being edited. */
   area?: RefObject<HTMLElement | null>;
 }) {
   const { state, onSubmitted, onFocusChange, area } = props;

@@ -79,7 +79,7 @@ export class SearchPageState extends ChangeNotifier {
   get markedRow(): string | null {
     return this.#markedRow;
   }
-  /** Those for the text in the box. Until they are there, the last ones stay: nothing moves while one types. */
+  /** Titles that match the text in the box. Until they are there, the last ones stay: nothing moves while one types. */
   get relatedTitles(): readonly FeedItem[] {
     return this.#relatedTitles;
   }
@@ -121,7 +121,7 @@ export class SearchPageState extends ChangeNotifier {
     this.notify();
   }
 
-  /** What is in the box leads somewhere now, and has gone when one comes back from there. */
+  /** To be called when the text has led to another page: the box is empty when the person comes back from there. */
   answer(): void {
     this.#isAnswered = true;
   }
@@ -170,7 +170,7 @@ export class SearchPageState extends ChangeNotifier {
   onTextChanged(text: string): void {
     this.#text = text;
     this.#isAnswered = false;
-    // Whoever types on means the text.
+    // Whoever goes on typing wants the text, and not the marked row.
     this.#markedRow = null;
     this.#titlesTimer?.cancel();
     const query = text.trim();

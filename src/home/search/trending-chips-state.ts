@@ -24,8 +24,8 @@ type HeaderSearch = Pick<SearchPageState, "mode" | "currentEngine" | "subscribe"
 const none: readonly HotSearchItem[] = [];
 
 /**
- * The hot searches of the engine that the header's search box asks, and the way of every search from there. Mode and
- * engine are the box's.
+ * The chips below the header's search box: the hot searches of the engine that the box asks. Every search from the
+ * header goes through here.
  *
  * An engine that the person has added gets none: what it is about is theirs alone.
  */
@@ -62,7 +62,7 @@ export class TrendingChipsState extends ChangeNotifier {
     return this.#context.hotSearches ? this.#hotItems.map(({ title }) => title) : this.#context.words;
   }
 
-  /** What is searched for each of them, where that is something else. */
+  /** What is searched for each hint word. */
   get hintQueries(): ReadonlyMap<string, string> {
     return new Map(this.#hotItems.map(({ title, query }) => [title, query]));
   }

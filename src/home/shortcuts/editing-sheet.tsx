@@ -9,7 +9,7 @@ import type { HomePageProps } from "../home-page.tsx";
 import styles from "./editing-sheet.module.css";
 import { useEntries } from "./shortcuts-section.tsx";
 
-/** At the thumb while shortcuts are changed: what was removed, and the way out. */
+/** The sheet below the page while shortcuts are changed: it brings removed ones back, and ends the changing. */
 export function EditingSheet(props: Pick<HomePageProps, "parts" | "sections" | "tab"> & { onDone: () => void }) {
   const { parts, sections, tab, onDone } = props;
   const texts = pagesLocalizationsOf(useUiContext());

@@ -29,7 +29,7 @@ export class HomeShortcuts extends ChangeNotifier {
   });
   /** One less for each site that was removed: no other one jumps into its place at once. */
   #filledPlaces = FILLED_PLACES;
-  /** The last ones, apart from those of the brand. */
+  /** The entries that were removed last, without the brand's: `edits` has those. */
   #removed: readonly HomeEntry[] = [];
 
   constructor(database: Pick<AppDatabase, "watchTableChanges" | "removeSpeedDialSite">) {
@@ -172,7 +172,7 @@ export class HomeShortcuts extends ChangeNotifier {
   }
 }
 
-/** Without those that lead to a page of the app that the brand has switched off, or that isn't there yet. */
+/** Leaves out entries that lead to a page of the app which the brand has switched off, or which isn't there yet. */
 export function visibleHomeEntries(
   entries: readonly HomeEntry[],
   brand: BrandPack,

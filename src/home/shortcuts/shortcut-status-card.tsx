@@ -11,7 +11,7 @@ export interface StatusCardRow {
   readonly progress?: number | null;
 }
 
-/** How things stand behind a tile: shown while the mouse is over it. */
+/** Tells more about the page behind a tile while the mouse is over that. */
 export function ShortcutStatusCard(props: {
   heading: string;
   subtitle?: string | null;
@@ -64,7 +64,7 @@ export function statusOfDownloads(texts: NimbrelPagesLocalizations, tasks: reado
   };
 }
 
-/** The part of all of them that is there; null while nobody knows how large they are. */
+/** How much of all the downloads has arrived, from 0 to 1; null while no size is known. */
 export function downloadsProgress(tasks: readonly DownloadTaskView[]): number | null {
   const sized = tasks.filter(({ total }) => total);
   const sum = (part: (task: DownloadTaskView) => number) => sized.reduce((all, task) => all + part(task), 0);

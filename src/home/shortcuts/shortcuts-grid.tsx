@@ -34,7 +34,7 @@ export interface HomeShortcutsGridProps {
   readonly onMoved: (from: number, to: number) => unknown;
   readonly onRename: (entry: HomeEntry) => unknown;
   readonly onRemove: (entry: HomeEntry) => unknown;
-  /** They stand behind the person's own entries. */
+  /** Ads, which stand behind the person's own entries. */
   readonly sponsored: readonly PlacementItem[];
   readonly pictureOf: (item: PlacementItem) => PictureSource | null;
   readonly onSponsoredShown: (item: PlacementItem) => void;
@@ -54,7 +54,7 @@ const SMALLEST_CELL = 71;
 /** The tiles rise only on the first page after a start. */
 let hasEntered = false;
 
-/** Stands in for what isn't there. */
+/** Subscribed to in place of downloads and site icons where there are none. */
 const nothing = new ChangeNotifier();
 
 /** Places to go to, in tiles. Held, they can be moved. */
@@ -93,7 +93,7 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
             onKeyDown={isEditing ? onKeyDown : undefined}
             onContextMenu={(event) => {
               onContextMenu?.(event);
-              // Fingers bring it too, and have lifted the tile by then.
+              // A finger that is held causes this event, too, but has lifted the tile by then.
               if ((event.nativeEvent as PointerEvent).pointerType !== "touch") onEdit();
             }}
           >

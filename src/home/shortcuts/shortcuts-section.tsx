@@ -78,7 +78,7 @@ export function ShortcutsSection(
   );
 }
 
-/** Reports once that each is there: as a page or a site, whichever it may be. */
+/** Reports once for each entry that it was shown. */
 function useReportedEntries(entries: readonly HomeEntry[], incognito: boolean): void {
   const [reported] = useState(() => new Set<string>());
   useEffect(() => {
@@ -162,7 +162,7 @@ async function showSponsoredTileMenu(context: UiContext, ads: AdHostState, item:
   ]);
 }
 
-/** What is on its way to this device: nobody shall see that in incognito. */
+/** The running downloads. Null in incognito, where nobody shall see them. */
 function useDownloads(incognito: boolean): ActiveDownloadsWatcher | null {
   const [watcher, setWatcher] = useState<ActiveDownloadsWatcher | null>(null);
   useEffect(() => {

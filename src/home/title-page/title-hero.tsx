@@ -25,7 +25,7 @@ const BAR_HEIGHT = 60;
 export function FeedVideoDetailBody(props: {
   title: string;
   poster: PictureSource | null;
-  /** A wide picture, which fills the head, blurred. The poster takes its place. */
+  /** A wide picture, which fills the head, blurred. Without one the poster does. */
   backdrop: PictureSource | null;
   /** A few words each. */
   meta: readonly string[];

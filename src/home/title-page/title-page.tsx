@@ -32,7 +32,7 @@ export interface TitleServices {
   readonly incognito: boolean;
   /** Opens what a title leads to on the web. */
   read(item: FeedItem): unknown;
-  /** Plays a title; null while nothing can. The list is the one of the page: who goes on with it makes its own. */
+  /** Plays a title: the given episode, or the one that is next. Null where nothing can be played. */
   readonly play: ((item: FeedItem, episode: FeedEpisode | null) => unknown) | null;
 }
 
@@ -134,7 +134,7 @@ function Actions({ services, item, episodes }: { services: TitleServices; item: 
   const { action } = item;
   const toggle = (name: FeedCollection) => () =>
     collections.has(name, item.id) ? collections.remove(name, item.id) : collections.add(name, item);
-  // What a web page asks for comes without an action.
+  // A title that a web page has asked for has no action.
   const canRead = action ? action.kind !== "play" : ["article", "novel", "comic"].includes(item.kind);
   const isFavorite = collections.has("favorite", item.id);
   const isKept = collections.has("later", item.id);

@@ -20,7 +20,7 @@ export function FeaturedTitles(props: {
   feed: Feed;
   onOpen: (item: FeedItem) => unknown;
   onPlay: (item: FeedItem) => unknown;
-  /** At least half of a title can be seen. It may be told again and again. */
+  /** Called when at least half of a title can be seen, perhaps again and again. */
   onShown: (item: FeedItem) => void;
 }) {
   const { items, loading, lively, feed, onOpen, onPlay, onShown } = props;

@@ -18,9 +18,9 @@ const FOLD_MS = 200;
 const DRAWN_ABOVE = 0.75;
 const DRAWN_BELOW = 1.5;
 const LEFT_BELOW = 1.5;
-/** A page that has just come or changed has better things to do than what nobody sees yet. */
+/** Rows out of sight are drawn only so long after the last change of the page: those in sight come first. */
 const SETTLE_MS = 100;
-/** What one only passes by hasn't been shown. */
+/** Titles count as shown when they have stayed in sight for so long. */
 const REST_MS = 300;
 
 /** Something else than a title. */
@@ -30,7 +30,7 @@ export interface FeedInsert extends InsertedRow {
 }
 
 const noInserts: readonly FeedInsert[] = [];
-/** Mostly the next list is as wide. */
+/** The width of the last list that was drawn: mostly the next one is as wide. */
 let lastWidth = 0;
 
 /**
@@ -45,7 +45,7 @@ export function FeedList(props: {
   onOpen: (item: FeedItem, position: number) => unknown;
   /** They stand between the rows. One that goes lets the rows below it move up. */
   inserts?: readonly FeedInsert[];
-  /** The end is near. It may be told again and again. */
+  /** Called when the end of the list is near, perhaps again and again. */
   onNearEnd?: () => void;
   /** Titles that stay in sight, with the place of the first one. */
   onShown?: (items: readonly FeedItem[]) => void;

@@ -17,9 +17,9 @@ export class HomeFeed extends ChangeNotifier {
   offset = 0;
   /** Whether the offset counts from the beginning of the feed, and not from that of the page. */
   isWithin = false;
-  /** Of all titles and channels, in pixels. */
+  /** The height of channels and titles together, in pixels. */
   height = 0;
-  /** What stays in its place above the fresh titles. */
+  /** The titles that somebody was reading when fresh ones came: they stay above those. */
   #kept: readonly FeedItem[] = [];
   #last: { readonly channel: string | undefined; readonly cached: boolean; readonly source: readonly FeedItem[] };
   #items: readonly FeedItem[] = [];
@@ -50,14 +50,14 @@ export class HomeFeed extends ChangeNotifier {
     return this.#featured;
   }
 
-  /** Whether they are still on their way. */
+  /** Whether the featured titles are still on their way. */
   get awaitsFeatured(): boolean {
     const { channels, failed, emptyOrFailed } = this.controller;
     const mayCome = channels.length === 0 ? this.#featuredAmong !== null : this.#lead !== null;
     return mayCome && this.#featuredChannel === null && !failed && !emptyOrFailed;
   }
 
-  /** All that leads, for those who look for something to watch. */
+  /** What the search box suggests to people who look for something to watch. */
   get trending(): readonly FeedItem[] {
     return [...this.#featured, ...this.#items.filter(({ adult }) => !adult)].slice(0, 10);
   }
@@ -100,7 +100,7 @@ export class HomeFeed extends ChangeNotifier {
     return among && leadChannelOf(filterConfiguredChannels(this.controller.channels, among));
   }
 
-  /** While another channel is shown. Mostly the titles have come along with the list of channels. */
+  /** Features titles of a channel that isn't shown. Mostly they have come along with the list of channels. */
   async #featureFromAfar(lead: FeedChannel): Promise<void> {
     if (lead === this.#lookedAt) return;
     this.#lookedAt = lead;
@@ -110,7 +110,7 @@ export class HomeFeed extends ChangeNotifier {
     this.notify();
   }
 
-  /** The same array while the same titles lead. For those who read below them, only a place that was kept is filled. */
+  /** Chooses the featured titles. While somebody reads below them they change only if their place was still empty. */
   #feature(lead: FeedChannel, titles: readonly FeedItem[]): void {
     const mayChange = this.awaitsFeatured || !this.#isRead;
     this.#lookedAt = lead;
@@ -118,7 +118,7 @@ export class HomeFeed extends ChangeNotifier {
     const found = titles
       .filter(({ banner, kind, adult }) => banner.length > 0 && !adult && ["movie", "series", "anime"].includes(kind))
       .slice(0, FEATURED_TITLES);
-    // Of a short list, nothing would be left.
+    // Too few titles: hardly any would be left for the list below.
     if (found.length === 0 || titles.length < 2 * FEATURED_TITLES) return;
     const isSame = found.length === this.#featured.length && found.every(({ id }, i) => id === this.#featured[i]!.id);
     if (!isSame && mayChange) this.#featured = found;
