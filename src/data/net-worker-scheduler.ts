@@ -1,6 +1,7 @@
 import { originOfUrl } from "../formats/web-addresses.ts";
 import { PlatformCallError } from "../platform/platform-call-error.ts";
 import type { Clock } from "../toolkit/clock.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import type { NetFetcher } from "./net-fetcher.ts";
 import type { NetFileCache } from "./net-file-cache.ts";
 import {
@@ -19,7 +20,7 @@ export class NetWorkerScheduler implements NetWorkerCalls {
   readonly #cache: NetFileCache;
   readonly #clock: Clock;
   readonly #jobs = new Map<number, AbortController>();
-  readonly #queues = new Map<string, OriginQueue>();
+  readonly #queues = new Map<string, JobLimit>();
 
   constructor(fetcher: NetFetcher, cache: NetFileCache, clock: Clock) {
     this.#fetcher = fetcher;
@@ -50,32 +51,28 @@ export class NetWorkerScheduler implements NetWorkerCalls {
     const { url, timeoutMs, cache } = request;
     const { promise: aborted, reject } = Promise.withResolvers<never>();
     job.signal.addEventListener("abort", () => reject(job.signal.reason));
-    // In the queue nobody waits for it.
+    // While the request waits in the queue, nothing awaits this promise.
     aborted.catch(() => {});
     let timer = this.#clock.after(QUEUE_LIMIT_MS, () => end(job, "timeout"));
     try {
       const cached = cache && (await Promise.race([this.#cache.read(cache), aborted]));
       if (cached) return { status: 200, body: cached, fromCache: true };
-      const queue = this.#queueOf(url);
-      await queue.enter(job.signal);
-      try {
+      return await this.#queueOf(url).run(async () => {
         timer.cancel();
         timer = this.#clock.after(timeoutMs, () => end(job, "timeout"));
         const { status, body } = await Promise.race([this.#fetcher.fetch(request, job.signal), aborted]);
         if (cache && status === 200 && body.length > 0) this.#cache.write(cache, body);
         return { status, body, fromCache: false };
-      } finally {
-        queue.leave();
-      }
+      }, job.signal);
     } finally {
       timer.cancel();
     }
   }
 
-  #queueOf(url: string): OriginQueue {
-    // What is no web address fails when it is fetched.
+  #queueOf(url: string): JobLimit {
+    // An address that isn't one of the web fails when it is fetched.
     const origin = originOfUrl(url) ?? "";
-    const queue = this.#queues.get(origin) ?? new OriginQueue();
+    const queue = this.#queues.get(origin) ?? new JobLimit(MAX_PER_ORIGIN);
     this.#queues.set(origin, queue);
     return queue;
   }
@@ -83,33 +80,4 @@ export class NetWorkerScheduler implements NetWorkerCalls {
 
 function end(job: AbortController, kind: NetWorkerFailureKind): void {
   job.abort(new PlatformCallError(kind, ""));
-}
-
-/** First come, first served. */
-class OriginQueue {
-  #inFlight = 0;
-  readonly #waiting = new Set<() => void>();
-
-  async enter(signal: AbortSignal): Promise<void> {
-    signal.throwIfAborted();
-    if (this.#inFlight >= MAX_PER_ORIGIN) {
-      await new Promise<void>((resolve, reject) => {
-        this.#waiting.add(resolve);
-        signal.addEventListener("abort", () => {
-          if (this.#waiting.delete(resolve)) reject(signal.reason);
-        });
-      });
-      return;
-    }
-    this.#inFlight++;
-  }
-
-  /** Hands the place to the next one that waits. */
-  leave(): void {
-    const [next] = this.#waiting;
-    if (next) {
-      this.#waiting.delete(next);
-      next();
-    } else this.#inFlight--;
-  }
 }

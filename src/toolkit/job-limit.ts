@@ -10,6 +10,7 @@ export class JobLimit {
 
   /** Fails at once when `signal` is aborted before the job's turn; from then on the job itself decides. */
   async run<T>(job: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+    signal?.throwIfAborted();
     if (this.#running < this.#limit) this.#running++;
     else await this.#turn(signal);
     try {
