@@ -18,8 +18,8 @@ import {
 import { featureFlagNamed } from "./feature-flags.ts";
 import { parsePluginTrustAnchors } from "./plugin-trust.ts";
 import {
+  isSearchTemplate,
   isValidEngineKeyword,
-  isValidSearchUrlTemplate,
   SearchEngine,
   type SuggestFormat,
   suggestFormats,
@@ -481,10 +481,6 @@ const foreignSchemes = new Set(
     "view-source filesystem ftp ws wss mailto tel sms intent content resource cid mid gopher ssh git magnet app"
   ).split(" "),
 );
-
-function isSearchTemplate(value: unknown): value is string {
-  return typeof value === "string" && value.includes("{q}") && isValidSearchUrlTemplate(value);
-}
 
 function isShortcutTarget(target: string): boolean {
   return target.startsWith("page:") ? target.length > 5 : parseUri(target)?.scheme === "https";

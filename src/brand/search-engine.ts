@@ -63,6 +63,11 @@ export function isValidSearchUrlTemplate(template: string): boolean {
   return uri !== null && (uri.scheme === "http" || uri.scheme === "https") && uri.host !== "";
 }
 
+/** Whether a stored value is the address of a search, with "{q}" where the terms go. */
+export function isSearchTemplate(value: unknown): value is string {
+  return typeof value === "string" && value.includes("{q}") && isValidSearchUrlTemplate(value);
+}
+
 export function isValidEngineKeyword(text: string): boolean {
   return /^[a-zA-Z0-9]{1,20}$/.test(text);
 }

@@ -1,4 +1,4 @@
-import { isValidEngineKeyword, isValidSearchUrlTemplate, SearchEngine } from "../brand/search-engine.ts";
+import { isSearchTemplate, isValidEngineKeyword, SearchEngine } from "../brand/search-engine.ts";
 import { MAX_CUSTOM_ENGINES, MAX_ENGINE_NAME, SearchEngineConfig } from "./search-engine-config.ts";
 import type { SettingsTable } from "./settings-table.ts";
 
@@ -70,10 +70,6 @@ function parseCustomEngine(item: unknown): SearchEngine | null {
     keyword: typeof keyword === "string" && isValidEngineKeyword(keyword) ? keyword.toLowerCase() : null,
     isCustom: true,
   });
-}
-
-function isSearchTemplate(value: unknown): value is string {
-  return typeof value === "string" && value.includes("{q}") && isValidSearchUrlTemplate(value);
 }
 
 export function parseEngineIdList(value: unknown): readonly string[] {
