@@ -25,7 +25,7 @@ import { toStoredTime } from "./stored-time.ts";
  * of the database reach the caller.
  */
 export class AppDatabase {
-  /** They clear what others keep of the pages that were visited. */
+  /** Hooks of services that keep something of visited pages, too: each clears its own. */
   readonly onHistoryCleared = new HookList<() => Promise<unknown>>();
   readonly #settings: SettingsCalls;
   readonly #history: HistoryCalls;
@@ -54,8 +54,8 @@ export class AppDatabase {
   }
 
   /**
-   * For what changes too often to be written each time: it is out of this page's hands at once, and on the disk when the
-   * app ends or with the next `setSetting`. A busy page is ended before it could say a last word.
+   * For values that change too often to be written each time. The database worker holds the value and writes it when
+   * the app ends, since a busy page is ended before it could send anything more. A later `setSetting` takes its place.
    */
   holdSetting(key: string, value: string): Promise<void> {
     return this.#settings.hold(key, value);
@@ -81,10 +81,10 @@ export class AppDatabase {
   }
 
   async clearHistory(): Promise<number> {
-    // It doesn't wait for the others: some take seconds, and whoever closes the app by then would find it all again.
+    // The history goes first: some hooks take seconds, and it must be gone even when the app is closed by then.
     const cleared = this.#history.clear();
     const all = await Promise.allSettled([cleared, ...this.onHistoryCleared.all.map((clear) => clear())]);
-    // Whatever can go is gone by now, and the person hears that something is left.
+    // By now everything is cleared that can be; a failure tells the person that something is left.
     for (const one of all) if (one.status === "rejected") throw one.reason;
     return cleared;
   }
@@ -126,7 +126,7 @@ export class AppDatabase {
     return this.#watches.query("bookmarks", owner).map((rows) => rows.map(Bookmark.fromRow));
   }
 
-  /** The newest of them whose title or address contains the text. */
+  /** The owner's newest bookmarks whose title or address contains the text. */
   searchBookmarks(owner: bigint, text: string, limit: number): LiveQuery<Bookmark[]> {
     return this.#watches.query("bookmarkSearch", owner, text, limit).map((rows) => rows.map(Bookmark.fromRow));
   }

@@ -4,7 +4,7 @@ import type { FaviconStore } from "./favicon-store.ts";
 
 export type BrowsingDataKind = "history" | "cookies" | "cache";
 
-/** What screens reach without being handed it. */
+/** The services that screens use without getting them as arguments. */
 export class AppServices {
   readonly database: AppDatabase;
   /** Null when the app has no directory for its files. */
@@ -21,7 +21,7 @@ export class AppServices {
     if (kinds.has("history")) await this.database.clearHistory();
   }
 
-  /** Null when the device has no such role. */
+  /** Null when this device has no default browser that could be chosen. */
   isDefaultBrowser(): Promise<boolean | null> {
     return isDefaultBrowser();
   }
@@ -33,7 +33,7 @@ export class AppServices {
 
 let installed: AppServices | null = null;
 
-/** Null until start-up has installed them: whatever needs them is then not offered. */
+/** Null until start-up has installed them: screens don't offer then what needs them. */
 export function appServices(): AppServices | null {
   return installed;
 }

@@ -124,7 +124,7 @@ export interface BookmarkChange {
   readonly updatedAt: number;
 }
 
-/** A change on its way to the database: a list of names and values would take four times as long to read there. */
+/** A `BookmarkChange` as it is sent to the database worker: an object would take four times as long to read there. */
 export type BookmarkChangeRow = [
   serverId: string,
   version: bigint,
@@ -146,7 +146,7 @@ export function bookmarkChangeRow(change: BookmarkChange): BookmarkChangeRow {
 
 const MAX_TITLE = 1024;
 
-/** What the server takes of a title: so many characters, of which each may be two units of the text. */
+/** The part of a title that the server takes: `MAX_TITLE` code points, each one or two units of the text. */
 export function cutTitle(title: string): string {
   return title.length <= MAX_TITLE ? title : [...title.substring(0, 2 * MAX_TITLE)].slice(0, MAX_TITLE).join("");
 }

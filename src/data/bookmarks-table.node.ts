@@ -25,7 +25,9 @@ import { toStoredTime } from "./stored-time.ts";
 export class BookmarksTable implements BookmarkCalls {
   readonly #sql: SqlConnection;
   readonly #clock: Clock;
-  /** Of the account whose changes came in last, until anything else is written. */
+  /**
+   * What `#uuidsByServerId` has found for the last page of changes: it holds for the next one unless rows were written.
+   */
   #known: { readonly owner: bigint; readonly uuids: UuidsByServerId } | null = null;
 
   constructor(sql: SqlConnection, clock: Clock) {
@@ -123,7 +125,7 @@ export class BookmarksTable implements BookmarkCalls {
    * Removes bookmarks that were never stored on the server where another one has their address: several devices may
    * bookmark a page before they know of each other. Where none is on the server, the oldest stays.
    *
-   * Call it when all of the server's changes are in: what waits here without a version isn't on the server then.
+   * Call it when all of the server's changes are in: a bookmark without a server version isn't on the server then.
    */
   async dropRepeated(owner: bigint): Promise<void> {
     const isLive = "owner = ? AND deleted_at IS NULL AND is_folder = 0";
@@ -300,7 +302,10 @@ export class BookmarksTable implements BookmarkCalls {
     );
   }
 
-  /** What only this device had put into a folder that is gone moves to the top level and is sent from there. */
+  /**
+   * Moves the bookmarks of a deleted folder to the top level that the server doesn't know yet, and sends them from
+   * there.
+   */
   #detachChildren(owner: bigint, parentId: string): void {
     this.#write(
       "UPDATE bookmarks SET parent_id = '', dirty = 1 WHERE owner = ? AND parent_id = ? AND synced = 0",

@@ -18,7 +18,7 @@ class WorkerConnection implements Messenger {
 
   constructor(worker: Promise<BackgroundWorker>) {
     this.#worker = worker;
-    // Each call reports it.
+    // A failed start is reported by each call, which awaits the worker.
     worker.catch(() => {});
   }
 
@@ -28,7 +28,7 @@ class WorkerConnection implements Messenger {
       return await messenger.send(channel, message);
     } catch (error) {
       if (!hasCode(error, "closed")) throw error;
-      // Why the file couldn't be opened says more than that the worker isn't there.
+      // The reason why the worker has ended, such as a damaged file, says more than that it isn't there.
       throw new PlatformCallError("closed", (await ended) ?? (error as Error).message);
     }
   }

@@ -75,7 +75,7 @@ export class FaviconStore extends ChangeNotifier {
 
   /** Forgets all icons, which tell where a person has been. */
   async clear(): Promise<void> {
-    // In one go: a page that is closed gets no thousand calls out.
+    // One call for the whole folder: a page that is being closed couldn't send a call for each icon.
     const removed = this.#options.platform.files.remove(this.#directory);
     this.#icons.clear();
     this.#attempted.clear();
@@ -109,7 +109,7 @@ export class FaviconStore extends ChangeNotifier {
 export async function initFaviconStore(directory: string, options: FaviconStoreOptions): Promise<FaviconStore> {
   const entries = await options.platform.files.list(directory).catch(() => []);
   const files = entries.filter((entry) => entry.kind === "file");
-  // A sudden end leaves half of an icon under another name.
+  // A sudden end of the app can leave a half-written icon, which has the ending ".tmp".
   const isWhole = ({ name }: { name: string }) => !name.endsWith(".tmp");
   for (const file of files) if (!isWhole(file)) await options.platform.files.remove(`${directory}/${file.name}`);
   const icons = new Map(files.filter(isWhole).map(({ name, modified }) => [name, modified]));

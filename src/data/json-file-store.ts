@@ -58,13 +58,13 @@ export class JsonFileStore {
   async flush(supplier: JsonSupplier | null = this.#supplier): Promise<void> {
     this.#supplier = supplier;
     this.cancelTimers();
-    // A hidden app may have ended before it hears of its last write.
+    // A hidden app may be ended before an earlier write answers: this one only waits until that has been sent.
     const turn = this.#options.lifecycle.isVisible ? this.#lastWrite : this.#lastBegun;
     const begun = turn.then(() => ({ ended: this.#write(supplier) }));
     this.#lastBegun = begun;
     const written = Promise.all([this.#lastWrite, begun.then(({ ended }) => ended)]);
     this.#lastWrite = written;
-    // Whoever waits for a pausing app waits for what it writes just then.
+    // When the app pauses in the meantime, its pause lasts until this write has ended.
     const stopListening = this.#options.lifecycle.onPause(async () => void (await written));
     await written;
     stopListening();

@@ -78,7 +78,7 @@ export class NetWorker {
   get(request: NetFetchRequest): NetFetchHandle {
     const id = ++this.#lastId;
     const { promise, resolve, reject } = Promise.withResolvers<NetFetchResponse>();
-    // Not everybody who asks for a picture waits for it.
+    // Callers that don't wait for the result needn't catch its failure.
     promise.catch(() => {});
     const calls = this.#connect();
     let isSettled = false;

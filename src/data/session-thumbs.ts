@@ -30,7 +30,7 @@ export function decodeSessionThumbs(text: string | null, urls: readonly string[]
       return picture;
     });
   } catch {
-    // Damaged somewhere: then nothing tells that the rest is right.
+    // When one picture is damaged, the others can't be trusted either.
     return none;
   }
 }

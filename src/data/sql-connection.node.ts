@@ -30,7 +30,7 @@ export class SqlConnection {
     return Number(changes);
   }
 
-  /** All of it or nothing. */
+  /** Runs `action` as one transaction: when it fails, none of its writes count. */
   transaction<T>(action: () => T): T {
     this.#database.exec("BEGIN IMMEDIATE;");
     try {

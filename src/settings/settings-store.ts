@@ -283,7 +283,10 @@ export class SettingsStore extends ChangeNotifier {
     return this.#kept.change(changes, () => this.#write(rows));
   }
 
-  /** All rows or none, as far as the table still takes any. */
+  /**
+   * Writes all rows. When one can't be written, those before it get their old values back, if the table still takes
+   * them.
+   */
   async #write(rows: readonly [key: string, value: string][]): Promise<void> {
     const before: [key: string, value: string][] = [];
     try {

@@ -4,8 +4,8 @@ import { JobLimit } from "../toolkit/job-limit.ts";
  * Values that are shown before they are stored.
  *
  * Changes show at once and are written one after the other: two quick ones could otherwise end in the wrong order and
- * leave the older choice stored. What can't be stored has its old value again, unless it was changed once more: nobody
- * shall find out after the next start that something wasn't kept.
+ * leave the older choice stored. A value that can't be stored changes back, unless it was changed again in the
+ * meantime: people see now that it wasn't kept, not after the next start.
  */
 export class ShownAhead<T extends object> {
   #values: T;
@@ -40,7 +40,7 @@ export class ShownAhead<T extends object> {
     });
   }
 
-  /** Changes what isn't to be stored, or can't be yet. */
+  /** Changes values without storing them. */
   show(changes: Partial<T>): void {
     for (const field of Object.keys(changes)) this.#newest.set(field, changes);
     this.#values = { ...this.#values, ...changes };

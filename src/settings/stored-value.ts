@@ -6,12 +6,12 @@ import { ShownAhead } from "./shown-ahead.ts";
 /** How a value stands in the settings table. */
 export interface StoredForm<T> {
   readonly key: string;
-  /** What there is until something is stored, and when that can't be read. */
+  /** The value until one is stored, and when the stored one can't be read. */
   readonly empty: T;
-  /** May throw. */
+  /** May throw for a damaged text: then `empty` counts. */
   read(text: string): T;
   write(value: T): string;
-  /** What was kept before the table was read, and isn't stored yet, with what the table has. */
+  /** Joins a value that was set before the table was there with the one that the table has. */
   join(kept: T, stored: T): T;
 }
 
@@ -30,7 +30,7 @@ export class StoredValue<T> extends ChangeNotifier {
     this.#kept = this.#keep(form.empty);
   }
 
-  /** The same until it is replaced. */
+  /** The same object until it is replaced. */
   get value(): T {
     return this.#kept.values.value;
   }

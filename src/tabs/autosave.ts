@@ -18,7 +18,7 @@ export class Autosave {
     this.#limit ??= this.#clock.after(10_000, this.#save);
   }
 
-  /** Called by every save: what was scheduled is done with it. */
+  /** Called by every save, since it includes all changes until then. */
   cancel(): void {
     this.#pause?.cancel();
     this.#limit?.cancel();

@@ -4,12 +4,12 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import type { TabManager } from "./tab-manager.ts";
 
-/** The browser page, as the subsystems see it that join it. */
+/** What the browser page offers to the subsystems that take part in it. */
 export interface BrowserPageLink {
   readonly tabs: TabManager;
-  /** That of the page itself: where its sheets, dialogs and screens open. It may have gone after an `await`. */
+  /** The context of the browser page, for opening sheets, dialogs and screens. It may have gone after an `await`. */
   readonly context: UiContext;
-  /** What somebody does there other than to look at the page, typing an address for example; null for nothing. */
+  /** What the person does besides looking at the web page, such as typing an address; null for nothing. */
   readonly task: unknown;
   /** The name of the page in reports. */
   readonly pageSource: "new_tab" | "web";
@@ -19,7 +19,7 @@ export interface BrowserPageLink {
   openInternalRoute(target: string, details?: Partial<SectionRequest>): Promise<void>;
   /** Opens what was typed or chosen for a tab: a page of the app, an address or a search. */
   submitAddress(tab: BrowserTab | null, text: string, options?: { reportTask?: boolean }): Promise<void>;
-  /** Lets a person sign in who isn't yet; whether somebody is signed in then. */
+  /** Asks the person to sign in unless they have; answers whether they are signed in then. */
   ensureSignedIn(): Promise<boolean>;
 }
 
@@ -29,7 +29,7 @@ export interface BrowserPageLink {
  */
 export type PageCompanion = (page: BrowserPageLink) => () => void;
 
-/** What a subsystem has to say of the page that a tab shows, in the bar over it. */
+/** Something that a subsystem shows in the address bar about the web page of a tab. */
 export interface PageBarItem {
   /** In the address field before the address, or in the bar behind the field. */
   readonly place: "field" | "bar";
@@ -42,7 +42,7 @@ export interface SectionRequest {
   readonly part: string;
   /** Text to begin with, a search for example. */
   readonly query: string;
-  /** Whether opening it counts as a member's task: false where the caller has recorded that. */
+  /** Whether opening the section counts as a member's task: false when the caller has recorded that already. */
   readonly report: boolean;
 }
 
@@ -57,6 +57,6 @@ export interface AppSection {
   name(context: UiContext): string;
   /** Whether the menu offers it, in the order in which the app lists its sections. */
   isInMenu?(): boolean;
-  /** Shows it. It may hand back an address that the person has chosen there, which the current tab opens. */
+  /** Shows the section. May answer an address that the person has chosen there, which the current tab then opens. */
   open(page: BrowserPageLink, request: SectionRequest): Promise<string | undefined>;
 }

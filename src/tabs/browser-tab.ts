@@ -11,9 +11,9 @@ import type { EngineHost } from "./engine-host.ts";
 /** Why a tab shows an error page instead of the page at `url`. */
 export interface TabLoadError {
   readonly url: string;
-  /** The engine's; negative for errors of the network. */
+  /** The engine's code of the error; negative for errors of the network. */
   readonly code: number;
-  /** There was no network when the load failed. */
+  /** Whether there was no network when the load failed. */
   readonly offline: boolean;
 }
 
@@ -40,7 +40,7 @@ export class BrowserTab {
   readonly #removeHandlers: () => void;
   #closed = false;
   #loads = 0;
-  /** Undefined when it isn't known what the engine has: the next state then tells it again. */
+  /** What the engine was told last; undefined after a failure, so that the next state tells it again. */
   #appliedColorScheme: "dark" | "light" | null | undefined = null;
 
   constructor(host: EngineHost, id: bigint, incognito: boolean) {
@@ -67,12 +67,12 @@ export class BrowserTab {
     return this.#closed;
   }
 
-  /** Grows when a document begins to load: what a page does to its own address is no load. */
+  /** How many documents have begun to load. A page that changes its own address loads none. */
   get loads(): number {
     return this.#loads;
   }
 
-  /** Where its sites keep cookies and all else now. */
+  /** The storage in which the tab's sites keep cookies and everything else. */
   get storage(): string {
     return this.host.storageOf(this.incognito);
   }
@@ -161,7 +161,7 @@ export class BrowserTab {
     }
   }
 
-  /** Takes the error page away, for what lies below it. */
+  /** Removes the error page, so that the page below it can be seen. */
   clearLoadError(): void {
     if (!this.#closed) this.loadError.value = null;
   }

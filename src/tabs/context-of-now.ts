@@ -4,14 +4,14 @@ import type { BrowserPageLink } from "./browser-page-link.ts";
 type Page = Pick<BrowserPageLink, "context" | "tabs" | "task">;
 
 /**
- * A context for as long as its person stays where they are now: on this screen and, if that is the browser page, with
- * this document of this tab. The browser page itself never goes, so its own context says of everything that comes late
- * that it is still wanted.
+ * A context that is `mounted` only while the person stays where they are now: on this screen and, if that is the
+ * browser page, with this document of this tab. For answers that may come too late: the context of the browser page
+ * itself is always mounted, and would show them wherever the person is by then.
  */
 export function contextOfNow(page: Page, context = page.context): UiContext {
   const { navigator, rootNavigator, route, overlays, tickersEnabled } = context;
   const screen = rootNavigator.routes.at(-1);
-  // Other screens hide what the tabs do.
+  // What tabs do below another screen doesn't concern its person.
   const isStillThere = screen?.isFirst ? watchPage(page) : () => true;
   return {
     get mounted() {
@@ -26,7 +26,7 @@ export function contextOfNow(page: Page, context = page.context): UiContext {
   };
 }
 
-/** Pages change their own addresses, and load themselves again: neither leads anybody elsewhere. */
+/** Whether the tab still shows the same page: also when the page changes its own address or loads itself again. */
 function watchPage(page: Page): () => boolean {
   const { tabs, task } = page;
   const tab = tabs.current;

@@ -22,7 +22,7 @@ import { BrowserTab } from "./browser-tab.ts";
 export type DialogHandler = (tab: BrowserTab, dialog: JsDialog) => Promise<JsDialogResult>;
 export type PermissionHandler = (tab: BrowserTab, origin: string, permission: WebPermission) => Promise<boolean>;
 
-/** No side of a thumbnail is longer. */
+/** The longest side that a thumbnail may have. */
 const THUMBNAIL_BOUND = 360;
 
 /**
@@ -50,7 +50,7 @@ export class EngineHost {
   readonly tabs = new Map<bigint, BrowserTab>();
 
   readonly newTabRequests = new BroadcastStream<{ opener: BrowserTab; url: string }>();
-  /** Tabs that pages have called up for the person to see. */
+  /** Tabs that pages have brought to the front. */
   readonly tabCalls = new BroadcastStream<BrowserTab>();
   readonly tabCrashes = new BroadcastStream<BrowserTab>();
   /** Tabs whose pages have closed themselves. */
@@ -68,9 +68,9 @@ export class EngineHost {
   readonly sniffFrames = new BroadcastStream<{ frame: SniffFrame; tab: BrowserTab }>();
   readonly sniffBodies = new BroadcastStream<{ body: SniffBody; tab: BrowserTab }>();
   readonly siteIcons = new BroadcastStream<{ iconUrl: string; pageUrl: string; icon: Uint8Array; tab: BrowserTab }>();
-  /** There is another network, which may cost something, and the engine is as online or offline as before. */
+  /** The device has changed from one network to another, which may cost something, without going online or offline. */
   readonly networkSwitches = new BroadcastStream<void>();
-  /** The engine reports these only while somebody listens. */
+  /** The parts of films that players ask for. The engine reports them only while this stream has listeners. */
   readonly mediaRangeRequests = new BroadcastStream<{ url: string; start: number }>({
     onFirstListener: () => this.#reportMediaRanges(true),
     onLastCancel: () => this.#reportMediaRanges(false),
@@ -112,7 +112,7 @@ export class EngineHost {
     return this.#online;
   }
 
-  /** Asked once for all callers, and again after a failure. */
+  /** What the engine can do. It is asked only once, and again after a failure. */
   capabilities(): Promise<EngineCapabilities> {
     this.#capabilities ??= this.api.capabilities().catch((error: unknown) => {
       this.#capabilities = null;
@@ -149,12 +149,12 @@ export class EngineHost {
     return this.api.captureThumbnail(tab.id, THUMBNAIL_BOUND);
   }
 
-  /** What shows where a page has painted nothing yet, as 0xAARRGGBB. */
+  /** The colour that shows until a page has painted something, as 0xAARRGGBB. */
   setBackgroundColor(color: number): Promise<void> {
     return this.api.setBackgroundColor(color);
   }
 
-  /** False when it can't be told. */
+  /** Whether the network may cost something; false when that isn't known. */
   isMeteredNetwork(): Promise<boolean> {
     return this.api.isMeteredNetwork().catch(() => false);
   }
@@ -169,23 +169,23 @@ export class EngineHost {
     return this.api.cancelDownload(request);
   }
 
-  /** Where the sites of such tabs keep cookies and all else: see `EngineStorages`. */
+  /** The storage in which the sites of ordinary or of incognito tabs keep cookies and everything else. */
   storageOf(incognito: boolean): string {
     return incognito ? "incognito" : this.#storage;
   }
 
-  /** Moves all tabs to another storage but the incognito ones; what they show loads again there. */
+  /** Moves the ordinary tabs to another storage, see `EngineStorages.use`. */
   async moveTo(storage: string, region: RegionSpec | null = null): Promise<void> {
     this.#storage = storage;
     await this.#storages.use(storage, region);
   }
 
-  /** Whether any site can have kept something there. */
+  /** Whether a storage has been in use, so that sites may have kept something in it. */
   hasStorage(storage: string): Promise<boolean> {
     return this.#storages.has(storage);
   }
 
-  /** Deletes all that sites keep there. */
+  /** Deletes a storage with everything that sites keep in it. */
   removeStorage(storage: string): Promise<void> {
     return this.#storages.remove(storage);
   }
@@ -217,7 +217,7 @@ export class EngineHost {
     await this.#forEachTab((tab) => tab.api.setLoadImages(on));
   }
 
-  /** Whether pages may load pictures. What moves costs more. */
+  /** Whether pages may load pictures. If not, the app itself plays no previews, which cost more. */
   get loadsImages(): boolean {
     return this.#loadImages;
   }

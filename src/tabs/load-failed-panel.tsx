@@ -5,7 +5,7 @@ import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { BrowserTab, TabLoadError } from "./browser-tab.ts";
 import { engineErrorName } from "./load-error-kind.ts";
 
-/** Stands where a web page would, had it been loaded. */
+/** Stands in place of a web page that couldn't be loaded. */
 export function LoadFailedPanel({ tab, error }: { tab: BrowserTab; error: TabLoadError }) {
   const texts = appLocalizationsOf(useUiContext());
   return (

@@ -8,7 +8,7 @@ import type { BrowserTab } from "./browser-tab.ts";
 /** One call, as the page engine hands it over. */
 export interface PageCall {
   readonly method: string;
-  /** Of the calling page; null when the engine can't tell. */
+  /** The origin of the calling page; null when the engine doesn't know it. */
   readonly origin: string | null;
   readonly payload: string;
 }
@@ -18,23 +18,24 @@ export type CallLimit = { readonly pauseMs: number } | { readonly perSecond: num
 
 export interface PageBridgeRules {
   readonly clock: Clock;
-  /** What the pages are called that may use it; without any, whichever are named to `update`. */
+  /** The labels of the pages that may use the bridge; without this list, all pages that `origins.update` is given. */
   readonly labels?: readonly string[];
   readonly longest: { readonly characters: number } | { readonly bytes: number };
   readonly methods: Readonly<Record<string, CallLimit>>;
 }
 
 /**
- * The gate for the app's own web pages: `hostMember.profile(request)` in such a page is a call of the bridge
- * "hostMember". It knows which pages may call, what, how much and how often; what they hear is for whoever has it.
+ * Checks the calls that the app's own web pages make: `hostMember.profile(request)` in such a page is a call of the
+ * bridge "hostMember". The bridge knows which pages may call which methods, how long the payload may be and how often
+ * calls may come. Its owner answers them.
  */
 export class PageBridge {
-  /** Under which pages find it. */
+  /** The name under which pages find the bridge. */
   readonly name: string;
   /** The pages that may call. */
   readonly origins: BridgeOriginRegistry;
   readonly #rules: PageBridgeRules;
-  /** By origin and method. */
+  /** When each method was last called, by the page's origin and the method. */
   readonly #lastCallAt = new Map<string, number>();
   readonly #counts = new Map<string, WebEventRateLimiter>();
 
@@ -52,12 +53,12 @@ export class PageBridge {
     debugPrint(`host bridge ${this.name} not attached: tab ${tab.id}, incognito ${tab.incognito}`);
   }
 
-  /** Whether this page may call this, and says no more than it may. */
+  /** Whether the page may call the method, and the payload isn't too long. */
   takes({ method, origin, payload }: PageCall): boolean {
     return this.labelOf(origin) !== null && Object.hasOwn(this.#rules.methods, method) && !this.isTooLong(payload);
   }
 
-  /** What a page is called that may use the bridge; null for all others. */
+  /** The label of a page that may use the bridge; null for all others. */
   labelOf(origin: string | null): string | null {
     return origin === null ? null : this.origins.labelForOrigin(origin);
   }
@@ -69,7 +70,10 @@ export class PageBridge {
     return payload.length > longest.bytes || encodeUtf8(payload).length > longest.bytes;
   }
 
-  /** Asked once for each call that `takes` has let through. */
+  /**
+   * Whether the page calls the method too often. Counts the call, so ask only once for each that `takes` has let
+   * through.
+   */
   isTooSoon({ method, origin }: PageCall): boolean {
     const { clock, methods } = this.#rules;
     const limit = methods[method]!;

@@ -26,6 +26,6 @@ export function applyEngineSettings(host: EngineHost, settings: PageSettings, br
     host.setTextZoom(settings.textZoom),
     host.setColorScheme(settings.themeMode === "system" ? null : settings.themeMode),
   ];
-  // A tab may have closed or crashed meanwhile; the others have got theirs.
+  // A tab may have closed or crashed in the meantime; the other tabs have their settings all the same.
   for (const change of changes) change.catch(() => {});
 }

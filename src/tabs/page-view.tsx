@@ -13,8 +13,8 @@ export function PageView({ tab }: { tab: BrowserTab | null }) {
   const { surface } = useTheme().colors;
   const [isCurrent, setIsCurrent] = useState(false);
 
-  // The engine draws into one view, and must be told whose page it shall hold. What the page stands in tells it whether
-  // it is dark there, and covers it in place of a white flash until it has drawn itself.
+  // The engine draws into a single view, and must be told which tab's page to show there. The colour around the view
+  // fills it until the page has drawn itself, instead of a white flash, and tells the page whether it is dark there.
   useEffect(() => {
     if (!isCurrent) return;
     logFailure(EngineHost.instance.showTab(tab), "show tab failed: ");

@@ -15,7 +15,7 @@ export function encodeSession({ active, tabs }: SavedSession): string {
   return JSON.stringify({ active, tabs: tabs.map(({ url, title }) => ({ url, title })) });
 }
 
-/** Null when anything in it isn't as it was written: half a session would replace the whole one. */
+/** Null when any part of it is damaged: the next save would replace the whole session by the half that was restored. */
 export function decodeSession(text: string): SavedSession | null {
   try {
     const { active = 0, tabs } = JSON.parse(text);

@@ -17,12 +17,12 @@ import type { BrowserTab } from "./browser-tab.ts";
 import { EngineHost } from "./engine-host.ts";
 import { PageView } from "./page-view.tsx";
 
-/** The files that are being opened: a second tap is only impatience. */
+/** The files that are being opened: a second tap on one doesn't open it twice. */
 const opening = new Set<string>();
 
 export interface ShownFile {
   readonly filePath: string;
-  /** Whether what its links lead to may leave no trace either. */
+  /** Whether its links open in incognito. */
   readonly incognito: boolean;
 }
 
@@ -39,7 +39,7 @@ export async function showFile(context: UiContext, file: ShownFile): Promise<boo
 }
 
 async function showHere(context: UiContext, file: ShownFile): Promise<boolean> {
-  // It isn't among the browser's tabs, so neither history nor session know of it.
+  // This tab isn't among the browser's tabs, so neither history nor session know of it.
   const tab = await EngineHost.instance.createTab({ incognito: true });
   const isShown = await tab.api.showFile(file.filePath).catch((error: unknown) => {
     debugPrint(`file not shown: ${errorText(error)}`);

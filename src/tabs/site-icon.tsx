@@ -6,14 +6,16 @@ import { useSelected } from "../toolkit/use-value.ts";
 
 const noIcons = new ChangeNotifier();
 
-/** The icon of a site on a tile, if it is here already: looking at a list must not tell the sites that somebody does. */
+/**
+ * The icon of a site on a tile, if it is stored already. It isn't loaded: a list must not tell sites who looks at it.
+ */
 export function SiteIcon({ url, ...look }: PictureTileLook & { url: string }) {
   const favicons = appServices()?.favicons;
   useSelected(favicons ?? noIcons, () => favicons?.iconAddressFor(url));
   return <NPictureTile picture={siteIconOf(url)} {...look} />;
 }
 
-/** The icon of a site as far as it is here. */
+/** The stored icon of a site; null when there is none. */
 export function siteIconOf(url: string): PictureSource | null {
   const address = appServices()?.favicons?.iconAddressFor(url) ?? null;
   return address === null ? null : pictureAt(address);

@@ -43,11 +43,11 @@ interface TabEntry {
   /** What the tab was told to load: it stands for the page until the engine reports an address. */
   placeholder: SavedPage | null;
   /**
-   * Another page has opened the tab, and may write what it likes into it until the first document comes: no address
-   * stands over that.
+   * Whether another page has opened the tab. Until the first document comes, that page may write into the tab what it
+   * likes, so no address is shown: people would take the text for that site's own.
    */
   isOpenedByPage: boolean;
-  /** What must be done before the pending page may load. */
+  /** Settles when the tab is ready for its pending page. */
   preparation: Promise<void> | null;
   crashTimes: number[];
 }
@@ -71,11 +71,11 @@ const MAX_CRASHES = 2;
  * It notifies when the list, the current tab or a picture changes; what a page shows is told by its own tab.
  */
 export class TabManager extends ChangeNotifier {
-  /** They prepare a tab before its first page loads. While there are none, tabs load at once. */
+  /** Hooks that prepare a tab before its first page loads. Without any, tabs load at once. */
   readonly prepareTab = new HookList<(tab: BrowserTab) => Promise<void>>();
-  /** They settle when the address of an internal page can be served, or after some seconds. */
+  /** Hooks that settle when the address of an internal page can be served, or after some seconds. */
   readonly awaitPageHostReady = new HookList<(url: string) => Promise<void>>();
-  /** What `awaitPageHostReady` gave up waiting for; null when the address can be served. */
+  /** Hooks that answer what `awaitPageHostReady` gave up waiting for; null when the address can be served. */
   readonly pendingPageHostReady = new HookList<(url: string) => Promise<void> | null>();
   readonly onLastIncognitoClosed = new HookList<() => void>();
 
@@ -89,10 +89,10 @@ export class TabManager extends ChangeNotifier {
   #current: TabEntry | null = null;
   #recentlyClosed: readonly ClosedTab[] = [];
   #unrestored: readonly UnrestoredTab[] = [];
-  /** Tabs whose pages have closed themselves before the tabs were among the others. */
+  /** Tabs whose pages have closed themselves before the tabs were in the list. */
   readonly #closedEarly = new WeakSet<BrowserTab>();
   #restoring = false;
-  /** The newest tabs that the database has been told of. */
+  /** The encoded session that the database was given last. */
   #knownSession = "";
   #homeRun: Promise<void> | null = null;
 
@@ -220,7 +220,7 @@ export class TabManager extends ChangeNotifier {
     }
   }
 
-  /** Answers what can be opened again: a web page that isn't incognito. */
+  /** Closes a tab. Answers what `reopenClosed` takes: null for incognito tabs and for all but web pages. */
   async closeTab(tab: BrowserTab): Promise<ClosedTab | null> {
     const entry = this.#entryOf(tab);
     if (!entry) return null;
@@ -229,7 +229,7 @@ export class TabManager extends ChangeNotifier {
     return closed;
   }
 
-  /** The tab that comes to the front for the current one is its opener, else a neighbour. */
+  /** Ends a tab. When it was the current one, its opener comes to the front, else a neighbour. */
   async #remove(entry: TabEntry): Promise<void> {
     const { tab } = entry;
     const index = this.#entries.indexOf(entry);
@@ -288,7 +288,7 @@ export class TabManager extends ChangeNotifier {
     return tab;
   }
 
-  /** What has been closed can't be opened again. */
+  /** Forgets the closed tabs, so that they can't be opened again. */
   forgetClosed(): void {
     for (const { thumbnail } of this.#recentlyClosed) if (thumbnail) this.#thumbnails.release(thumbnail);
     this.#recentlyClosed = [];
@@ -311,7 +311,7 @@ export class TabManager extends ChangeNotifier {
     }
     const before = this.current;
     const tab = await this.newTab({ url });
-    // Whoever starts the app with a link doesn't want the empty tab of the start.
+    // The app starts with an empty tab, which is of no use when it was started with a link.
     const isLeftOver = before && !before.incognito && !before.state.value.canGoBack && this.isShowingNewTabPage(before);
     if (isLeftOver) await this.closeTab(before);
     return tab;
@@ -343,8 +343,8 @@ export class TabManager extends ChangeNotifier {
   }
 
   /**
-   * Saves soon: 2 s after the last change, but 10 s after the first one at the latest. The database is told at once, for
-   * an app that ends before.
+   * Saves soon: 2 s after the last change, but 10 s after the first one at the latest. The database worker gets the
+   * tabs at once, and writes them when the app ends before that.
    */
   scheduleSave(): void {
     if (this.disposed || this.#restoring) return;
@@ -448,7 +448,9 @@ export class TabManager extends ChangeNotifier {
     );
   }
 
-  /** The page's host took too long: the tab is prepared again, and its page too if it has loaded without. */
+  /**
+   * For a page whose host took too long: prepares the tab again, and loads the page anew if it has loaded without that.
+   */
   async #prepareLate(tab: BrowserTab, url: string): Promise<void> {
     const isOpen = () => !this.disposed && !tab.closed && this.#entryOf(tab) !== null;
     if (!this.#mustPrepare || !isOpen()) return;
@@ -502,11 +504,11 @@ export class TabManager extends ChangeNotifier {
     if (entry !== this.#current) {
       if (url !== "") entry.pendingPage = { url, title };
     } else if (entry.crashTimes.length <= MAX_CRASHES) logFailure(tab.reload(), "crashed page not reloaded: ");
-    // Its last picture would look like a page that doesn't answer.
+    // The last picture of the crashed page would look like a page that doesn't respond.
     else tab.loadError.value = { url, code: FAILED, offline: false };
   }
 
-  /** What has closed itself is done, and nothing to open again: a sign-in for example. */
+  /** A page that has closed itself, such as a sign-in window, is done: its tab can't be opened again. */
   #onTabClosed(tab: BrowserTab): void {
     const entry = this.#entryOf(tab);
     if (!entry) {
@@ -556,7 +558,7 @@ export class TabManager extends ChangeNotifier {
     entry.pendingPage = entry.preparation = null;
     entry.placeholder = page;
     if (preparation) await preparation;
-    // Another address may have been typed meanwhile.
+    // The person may have opened another address in the tab meanwhile.
     if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(addressToday(page.url));
   }
 
@@ -596,7 +598,7 @@ export class TabManager extends ChangeNotifier {
   }
 }
 
-/** A tab that hasn't been shown yet keeps what it was saved with. */
+/** What the session keeps of a tab. One that hasn't been shown yet keeps the page that it was restored with. */
 function savedPageOf({ tab, pendingPage, placeholder }: TabEntry): SavedPage {
   const { url, title } = tab.state.value;
   return pendingPage ?? { url: url || (placeholder?.url ?? ""), title: title || (placeholder?.title ?? "") };

@@ -7,7 +7,7 @@ import { logFailure } from "../toolkit/error-reporter.ts";
 
 /** The picture of a tab's page. */
 export interface Thumbnail {
-  /** For an image element. */
+  /** The address for an image element. */
   readonly address: string;
   /** Its file; null for a picture that must not reach the disk. */
   readonly name: string | null;
@@ -17,7 +17,7 @@ export interface Thumbnail {
 export class TabThumbnails {
   readonly #platform: Pick<Platform, "files" | "directories" | "pictureAddress">;
   readonly #session: SessionThumbCalls;
-  /** Starts the names of this run's pictures: an address that was used before could show an old one. */
+  /** The names of this run's pictures begin with it: an address that was used before could show an old picture. */
   readonly #run: string;
   #lastSaved = "";
   #count = 0;
@@ -45,14 +45,14 @@ export class TabThumbnails {
   /** Stores the pictures for the next run, each with the address of the page that it shows. */
   async saveSessionThumbs(pages: readonly (readonly [thumbnail: Thumbnail | null, url: string])[]): Promise<void> {
     const entries = pages.map(([thumbnail, url]): [string | null, string] => [thumbnail?.name ?? null, url]);
-    // A picture never changes under its name, so the same names need no other look at 27 MB.
+    // A file's picture never changes, so with the same names the 27 MB needn't be read and stored again.
     const saved = JSON.stringify(entries);
     if (saved === this.#lastSaved) return;
     await this.#session.save(entries);
     this.#lastSaved = saved;
   }
 
-  /** The stored pictures of these pages. Without them, the tabs are there all the same. */
+  /** The stored pictures of these pages; null where there is none. */
   async loadSessionThumbs(urls: readonly string[]): Promise<(Thumbnail | null)[]> {
     const names = await this.#session.load(this.#run, [...urls]);
     return names.map((name) => (name === null ? null : this.#stored(name)));

@@ -23,7 +23,7 @@ export function ViewerTab({ url }: { url: string }) {
     return () => {
       isShown = false;
       setTab(null);
-      // It may still be on its way: then it is closed as soon as it is there.
+      // The tab may still be opening: then it is closed as soon as it is there.
       opening.then((opened) => opened.close()).catch(() => {});
     };
   }, [url]);
