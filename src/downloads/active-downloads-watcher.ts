@@ -2,7 +2,7 @@ import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { DownloadManager } from "./download-manager.ts";
 import type { DownloadTaskView } from "./download-task.ts";
 
-/** For a badge: which downloads aren't finished yet, and how many of them have been since somebody looks. */
+/** For a badge: which downloads aren't finished yet, and how many have finished since the watcher began. */
 export class ActiveDownloadsWatcher extends ChangeNotifier {
   #tasks: readonly DownloadTaskView[] = [];
   #ids: ReadonlySet<string> = new Set();
@@ -19,7 +19,7 @@ export class ActiveDownloadsWatcher extends ChangeNotifier {
     );
   }
 
-  /** Queued, running or paused. Those of incognito tabs are nobody's business here. */
+  /** Queued, running or paused. Downloads of incognito tabs are left out. */
   get tasks(): readonly DownloadTaskView[] {
     return this.#tasks;
   }

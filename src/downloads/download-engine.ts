@@ -1,6 +1,6 @@
 import type { HttpHeaders } from "../platform/http.ts";
 
-/** What whoever asks for a download may say of it besides. They are kept with the task. */
+/** What a caller may say of a download besides its address. The hints are kept with the task. */
 export interface DownloadHints {
   readonly mimeType?: string;
   /** The address of the quality that a stream is wanted in. */
@@ -38,7 +38,7 @@ export interface FetchRange {
   readonly end?: number;
 }
 
-/** What an attempt has of the world: requests as its page would make them, and a task to report to. */
+/** What an attempt works with: requests as the download's page would make them, and a task to report to. */
 export interface TransferRunner {
   /** Whether the task was paused, cancelled or removed, or the app ends. */
   readonly isStopped: boolean;
@@ -56,7 +56,7 @@ export interface TransferRunner {
   fetch(url: string, options?: { range?: FetchRange; ifRange?: string | null }): Promise<TransferResponse>;
   /** Tells how much there is, as often as it changes: the manager hears it every 250 ms. */
   reportProgress(received: number, total: number | null): void;
-  /** What was loaded before is worthless: the task begins again and shows that. Its memo is empty then. */
+  /** Called when what was loaded before is worthless: the task begins again with an empty memo, and shows that. */
   markRestarted(): Promise<void>;
   /** Settles when the memo is on the disk. */
   saveMemo(memo: Readonly<Record<string, unknown>>): Promise<void>;

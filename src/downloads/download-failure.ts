@@ -29,7 +29,7 @@ export class DownloadFailure extends Error {
   }
 }
 
-/** A transfer ended because its task was stopped. Whoever did that has said what becomes of the task. */
+/** A transfer ended because its task was stopped. Whoever stopped the task has given it its new state already. */
 export class DownloadAborted extends Error {
   override readonly name = "DownloadAborted";
 

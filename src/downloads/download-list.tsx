@@ -15,7 +15,7 @@ import { statusTextOf } from "./download-texts.ts";
 import { type DownloadsViewModel, isUnderWay, titleOf } from "./downloads-view-model.ts";
 import type { TransferPace } from "./transfer-pace.ts";
 
-/** How many rows come at a time. */
+/** How many rows are added at a time. */
 const STEP = 100;
 
 /** Rows of downloads; of a long list more join as one comes near them. */

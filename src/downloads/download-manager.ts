@@ -21,7 +21,7 @@ import { isLoadableKind, TransferWorkers } from "./transfer-workers.ts";
 const MOST_ATTEMPTS = 3;
 /** How long the engine's transfer may stand still. */
 const PATIENCE_MS = 60_000;
-/** Nobody tells when a network begins to cost nothing. */
+/** Nothing tells when a network stops costing money, so that is asked from time to time. */
 const LOOK_AT_NETWORK_MS = 5_000;
 
 /** What somebody wants to be downloaded. */
@@ -39,7 +39,7 @@ export interface DownloadSpec {
   /** It was found on a page, not offered by it. */
   readonly sniffed?: boolean;
   readonly wifiOnly?: boolean;
-  /** What the engine has begun of it. */
+  /** The engine's own download of it, which may have begun before the person was asked. */
   readonly begun?: BegunDownload | null;
   readonly size?: number | null;
 }
@@ -205,7 +205,7 @@ export class DownloadManager extends ChangeNotifier {
     const task = this.#tasks.get(id);
     if (!task || task.isRemoved) return;
     task.isRemoved = true;
-    // A kill from here on leaves its record, so that what isn't deleted yet can still be.
+    // If the app is killed from here on, the record stays, and with it the way to delete what is left.
     if (task.state !== "completed") await this.#stop(task, "canceled");
     else this.#publish(task);
     await this.#deleteParts(task);
@@ -233,7 +233,7 @@ export class DownloadManager extends ChangeNotifier {
     if (missing.length > 0) await this.#changed(...missing);
   }
 
-  /** Something about the network is different: stops what may not go on, and starts what may. */
+  /** Called when the network has changed: stops what may not go on, and starts what may. */
   async onNetworkChanged(): Promise<void> {
     const isMetered = await this.#isMetered();
     const held = [...this.#tasks.values()].filter(
@@ -257,7 +257,7 @@ export class DownloadManager extends ChangeNotifier {
       this.#settle(task, sizes);
       this.#tasks.set(task.id, task);
     }
-    // Without a list nobody knows what is left over.
+    // Without a list every part would look like a leftover.
     if (records !== null) await this.#deleteLeftovers([...sizes.keys()]);
     await this.#adoptBegun();
     this.#publish(...this.#tasks.values());
@@ -304,7 +304,7 @@ export class DownloadManager extends ChangeNotifier {
     }
   }
 
-  /** Lists what the engine loads without a task: it was loaded without this list, or a kill came in between. */
+  /** Makes tasks of the engine's own downloads that have none: the list couldn't be read, or the app was killed. */
   async #adoptBegun(): Promise<void> {
     const { begun, clock } = this.#options;
     const known = new Set([...this.#tasks.values()].map((task) => task.begun));
@@ -416,7 +416,7 @@ export class DownloadManager extends ChangeNotifier {
         const extension = await this.#transfer(task, signal);
         if (signal.aborted) break;
         await this.#moveToItsName(task, extension);
-        // The next run of the app finds it there.
+        // The app is ending. Its next run finds the file under its name.
         if (this.disposed) return;
         // It may have been cancelled while the file got its name.
         if (signal.aborted) await this.#deleteQuietly(task.filePath);
@@ -445,7 +445,7 @@ export class DownloadManager extends ChangeNotifier {
         return;
       }
     }
-    // Where a task goes on later, what the engine has of it is worth keeping.
+    // The task may go on later, so what the engine has loaded of it is kept.
     if (task.begun !== null && !this.disposed) await this.#takeBegun(task, signal, false);
   }
 
@@ -516,7 +516,8 @@ export class DownloadManager extends ChangeNotifier {
       };
       task.received = received;
       task.total = size ?? task.total;
-      // What the part belongs to is known before there is one, and whose it is until it is there.
+      // Saved before the engine hands over the part: the memo, which tells the part's version, and the hint that names
+      // the engine's download, in case a kill comes in between.
       await this.#saveNow();
       await begun.take(id, this.#pathOf(`${task.id}.part`));
     }
@@ -525,7 +526,7 @@ export class DownloadManager extends ChangeNotifier {
     await this.#changed(task);
   }
 
-  /** Gives the file the first name that is free. Which one that is gets written down before. */
+  /** Gives the file the first name that is free. The task with that name is saved before the file gets it. */
   async #moveToItsName(task: DownloadTask, extension: string | null): Promise<void> {
     const { files } = this.#options;
     const part = this.#pathOf(`${task.id}.part`);
@@ -537,7 +538,7 @@ export class DownloadManager extends ChangeNotifier {
       const wasChosen = task.isMoving && target === task.filePath;
       const earlier = wasChosen ? [] : this.#completedAs(target);
       if (!wasChosen && (await files.info(target))) continue;
-      // Somebody has taken their file away, and this one isn't theirs.
+      // The finished files of these tasks have been moved or deleted: the new file of that name isn't theirs.
       for (const one of earlier) one.set({ state: "failed", error: "fileMissing" });
       task.filePath = target;
       task.isMoving = true;
@@ -546,7 +547,7 @@ export class DownloadManager extends ChangeNotifier {
     }
   }
 
-  /** Those whose finished file lay there when they were last looked at. */
+  /** The tasks whose finished file is supposed to lie there. */
   #completedAs(path: string): DownloadTask[] {
     return [...this.#tasks.values()].filter(({ state, filePath }) => state === "completed" && filePath === path);
   }
@@ -635,7 +636,7 @@ export class DownloadManager extends ChangeNotifier {
     this.#networkTimer = isNeeded ? this.#options.clock.every(LOOK_AT_NETWORK_MS, look) : null;
   }
 
-  /** Asked only when a task cares. */
+  /** Whether the network costs money. That is asked only when it matters to a task. */
   async #isMetered(): Promise<boolean> {
     const isNeeded = [...this.#tasks.values()].some(
       ({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"),
@@ -670,7 +671,7 @@ export class DownloadManager extends ChangeNotifier {
       const entries = await this.#options.files.list(this.#options.directory);
       return new Map(entries.map(({ name, size }) => [name, size]));
     } catch (error) {
-      // Whoever deletes the whole folder deletes its files.
+      // Somebody has deleted the whole folder, and the files with it.
       if (hasCode(error, "notFound")) return new Map();
       throw error;
     }

@@ -29,7 +29,7 @@ export function mainActionOf(texts: NimbrelPagesLocalizations, view: DownloadTas
   const entry = (action: DownloadAction) => entryOf(texts, action);
   if (isUnderWay(view)) {
     if (waitsFor === "wifi") return entry("loadNow");
-    // Where a pause would lose the file, nobody ends it by a mere touch.
+    // Where stopping would lose the file, no button does it by a mere touch.
     return canPause && !waitingForKey ? entry("pause") : null;
   }
   if (state === "paused") return entry("resume");

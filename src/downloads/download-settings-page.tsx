@@ -19,7 +19,7 @@ interface DownloadSettingsProps {
   readonly manager: DownloadManager;
   readonly settings: SettingsStore;
   readonly engineFeatures: EngineFeatureSupport;
-  /** Whether those of incognito tabs are shown as well. */
+  /** Whether the downloads of incognito tabs are shown as well. */
   readonly incognito: boolean;
 }
 

@@ -25,7 +25,7 @@ export function speedTextOf(speed: number): string {
 function newsOf(texts: Texts, view: DownloadTaskView, pace: TransferPace | null): (string | false | null)[] {
   switch (view.state) {
     case "running":
-      // All of it has come: a long film is still put together.
+      // All of it is loaded, but a long film is still being put together.
       if (view.total !== null && view.total > 0 && view.received >= view.total) {
         return [texts.pick("正在保存", "正在儲存", "Saving")];
       }
@@ -90,7 +90,7 @@ function timeLeftText(texts: Texts, seconds: number): string {
   );
 }
 
-/** For so long a day needs no year. */
+/** A date within this time needs no year. */
 const UNMISTAKABLE_MS = 300 * 24 * 60 * 60 * 1000;
 
 /** "Today 14:20", "Yesterday 20:31", "Sep 10", "Sep 10, 2025". */

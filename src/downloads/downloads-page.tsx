@@ -35,7 +35,7 @@ export interface DownloadsProps {
   readonly settings: SettingsStore;
   readonly engineFeatures: EngineFeatureSupport;
   readonly host: DownloadsHost;
-  /** Whether those of incognito tabs are shown as well. */
+  /** Whether the downloads of incognito tabs are shown as well. */
   readonly incognito: boolean;
 }
 
@@ -50,7 +50,7 @@ export function openDownloadsPage(context: UiContext, props: DownloadsProps): Pr
   });
 }
 
-/** From this width on, what is on its way and what is there stand side by side. */
+/** From this width on, unfinished and finished downloads stand side by side. */
 const TWO_COLUMNS_FROM = 840;
 const filters: readonly DownloadFilter[] = ["all", "active", "done"];
 
@@ -259,7 +259,7 @@ function NothingYet({ texts }: { texts: NimbrelPagesLocalizations }) {
   );
 }
 
-/** What is on its way can be stopped, what is there can be deleted. */
+/** Unfinished downloads can be stopped, finished ones can be deleted. */
 function selectionActions(texts: NimbrelPagesLocalizations, handler: DownloadActionHandler): NSelectionAction[] {
   const { model } = handler;
   const { selected } = model;

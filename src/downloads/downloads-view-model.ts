@@ -191,12 +191,12 @@ export class DownloadsViewModel extends ChangeNotifier {
   }
 }
 
-/** The tasks that may be seen: those of incognito tabs only there. */
+/** The tasks that may be seen: those of incognito tabs only in incognito. */
 export function shownOf(views: readonly DownloadTaskView[], showsIncognito: boolean): readonly DownloadTaskView[] {
   return views.filter(({ incognito }) => showsIncognito || !incognito);
 }
 
-/** A file that has gone since stays where it was in the list. */
+/** Whether a download has finished, also when its file has gone since: it keeps its place in the list. */
 export function isDone({ state, finishedAt }: DownloadTaskView): boolean {
   return finishedAt !== null && (state === "completed" || state === "failed");
 }

@@ -77,7 +77,7 @@ class TaskRunner implements TransferRunner {
     this.#http = http;
     this.#manager = manager;
     this.#memo = request.memo;
-    // Nobody misses it when the page is about to end.
+    // A report fails only when the app's page is about to end, and then nobody misses it.
     this.#meter = new ProgressMeter(systemClock, (progress) => {
       manager.progress(request.id, progress).catch(() => {});
     });
@@ -165,7 +165,7 @@ class TaskRunner implements TransferRunner {
             throw error;
           }
         };
-        // What fails in the use of a piece is no matter of the network.
+        // When `use` fails, that isn't the network's fault.
         await this.#orFailure(response.forEachPiece(guarded), () => failure);
       },
       close: () => response.close(),

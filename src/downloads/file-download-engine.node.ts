@@ -7,7 +7,7 @@ import { readRestAnswer, validatorOf } from "../platform/http-ranges.ts";
 import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
 import { DownloadFailure, failureFromFileError } from "./download-failure.ts";
 
-/** How much may wait to be put on the disk itself: at the end of a large file there is little left to wait for. */
+/** After so many bytes they are synced to the disk: at the end of a large file there is little left to wait for. */
 const SYNC_BYTES = 64 * 1024 * 1024;
 
 /**
@@ -20,7 +20,7 @@ export class FileDownloadEngine implements DownloadEngine {
     const { url, outputFile } = job;
     const known = readMemo(runner.memo);
     let have = await lengthOf(outputFile);
-    // It ended between its last byte and its name. The address may not work a second time.
+    // The last attempt ended between the last byte and the file's name. The address may not work a second time.
     if (have > 0 && have === known.total) return syncFile(outputFile);
     if (have > 0 && !known.validator) {
       await discard(job, runner);
@@ -47,7 +47,7 @@ export class FileDownloadEngine implements DownloadEngine {
       if (total !== null) await runner.ensureFreeSpace(total - rest.start);
       const pieces = decoder ? unpacked(response, decoder) : response;
       const received = await writeBody(outputFile, pieces, rest.start, runner, total);
-      // Somebody else may have written to it: a browser that was killed takes its time.
+      // Another process may have written to the file: a browser that was killed takes its time to end.
       const isSpoilt = received !== (await lengthOf(outputFile));
       if (!isSpoilt && (total === null || received === total)) return;
       if (isSpoilt || received > total!) await discard(job, runner);
@@ -87,7 +87,7 @@ function memoOf({ headers }: TransferResponse): Record<string, string> {
   return Object.fromEntries(Object.entries(said).filter((entry): entry is [string, string] => entry[1] !== null));
 }
 
-/** Not every server looks at the condition of a request. */
+/** Whether the server has another version by now: not every server heeds "if-range". */
 function isChanged(known: KnownFile, { headers }: TransferResponse): boolean {
   const differ = (before: string | null, now: string | null) => before !== null && now !== null && before !== now;
   return (
@@ -158,7 +158,7 @@ async function writeBody(
       await runner.ensureFreeSpace(SYNC_BYTES);
       await syncing;
       syncing = output.datasync().catch(failWriting);
-      // Whoever waits for the next one hears of its failure.
+      // Whoever awaits `syncing` next hears of its failure.
       syncing.catch(() => {});
     });
   } finally {
@@ -169,7 +169,7 @@ async function writeBody(
 }
 
 function openFile(file: string, flags: "w" | "a"): Promise<FileHandle> {
-  // Whatever it is, nobody runs it by a mere click.
+  // Not executable: no downloaded program runs by a mere click.
   return open(file, flags, 0o600).catch(failWriting);
 }
 

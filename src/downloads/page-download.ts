@@ -19,7 +19,7 @@ export async function confirmPageDownload(
 ): Promise<void> {
   const { engine } = services;
   const isMetered = await needsMeteredConfirmation(services, request.contentLength);
-  // As it will be called: the person is asked about that, not about what a site makes of it.
+  // The name that the file will get: the person is asked about that one, not about the one that the site wants.
   const fileName = sanitizeDownloadFileName(request.fileName, request.url);
   const wifiOnly = screen.context.mounted ? await askHow(screen, request, fileName, isMetered) : undefined;
   if (wifiOnly === undefined || !screen.context.mounted) {
@@ -32,7 +32,7 @@ export async function confirmPageDownload(
       debugPrint(`download not started: ${errorText(error)}`);
       return false;
     }));
-  // What a page has made or sent can't come later.
+  // Only web addresses can be loaded later: what a page has made itself doesn't wait.
   const canWait = /^https?:/i.test(request.url);
   const waits = started && wifiOnly && canWait && (await engine.isMeteredNetwork());
   tellOfDownload(screen, fileName, !started ? "refused" : waits ? "waiting" : "started");

@@ -51,14 +51,14 @@ export class TransferPaces {
     const course = this.#courses.get(id) ?? { samples: [], pace: { speed: 0, secondsLeft: null }, changedAt: -1e9 };
     this.#courses.set(id, course);
     const { samples } = course;
-    // It has begun again.
+    // The transfer has begun again.
     if (samples.length > 0 && received < samples.at(-1)!.received) samples.length = 0;
     samples.push({ at, received });
     while (samples.length > 2 && at - samples[1]!.at >= AVERAGED_MS) samples.shift();
     if (at - course.changedAt < CHANGED_EVERY_MS) return;
     const [first] = samples;
     const elapsed = at - first!.at;
-    // The first second tells nothing of its own yet.
+    // An average over less than a second would jump: the reported speed is calmer.
     const average = elapsed < CHANGED_EVERY_MS ? speed : Math.round(((received - first!.received) * 1000) / elapsed);
     if (average === 0 && course.pace.speed === 0) return;
     const left = total !== null && average > 0 ? Math.ceil((total - received) / average) : null;

@@ -5,7 +5,7 @@ import { darkThemeFor } from "../theme/app-theme.ts";
 import { NAppearance } from "../theme/appearance.ts";
 import { ThemedArea } from "../theme/theme-provider.tsx";
 
-/** Is dark in light mode too. */
+/** A part of the page that is dark in light mode, too. */
 export function DarkArea({ className, children }: { className?: string | undefined; children: ReactNode }) {
   const { skinId, brightness } = useTheme();
   const theme = brightness === "dark" ? null : darkThemeFor(NAppearance.ofBrand(BrandPack.current), skinId);

@@ -86,7 +86,7 @@ export interface DriveTrashItem {
 
 export interface DriveShare {
   readonly id: string;
-  /** What one passes on. */
+  /** The code that one passes on. */
   readonly code: string;
   readonly name: string;
   /** Null when it never ends. */
@@ -425,7 +425,7 @@ export class DriveApi {
     return readFile(await this.post(`${ROOT}/uploads/${segment(uploadId)}/complete`));
   }
 
-  /** With a token in the name of its account, whoever is signed in. */
+  /** With a token it is deleted in the name of the token's account, whoever is signed in. */
   async deleteUpload(uploadId: string, token: string | null = null): Promise<void> {
     const path = `${ROOT}/uploads/${segment(uploadId)}`;
     if (token === null) await this.delete(path);
@@ -471,7 +471,7 @@ export class DriveApi {
     };
   }
 
-  /** Opens the space that it makes. */
+  /** Makes the private space and opens it. */
   setUpVault(password: string, remember: boolean): Promise<DriveVaultUnlock> {
     return this.#openVault("setup", { password, remember });
   }
@@ -498,7 +498,7 @@ export class DriveApi {
     const { account } = this.backend;
     const generation = account?.generation;
     const reply = new DriveReply(await this.post(`${ROOT}/vault/${path}`, body));
-    // It would open one person's space for another.
+    // Otherwise one person's private space would be open for another.
     if (account?.generation !== generation) throw new ApiException(SESSION_CHANGED, "session changed");
     const session = { token: reply.text("token"), rootId: reply.text("root_id") };
     const deviceKey = reply.optionalText("device_key");
@@ -524,7 +524,7 @@ function given(fields: Readonly<Record<string, string | null | undefined>>): Rec
 
 /** An id as one segment of a path. */
 function segment(id: string, refusal = "not_found"): string {
-  // These lead to another address. No entry has such an id, as the server would say.
+  // Such ids would lead to another address. No entry has one, so this fails as the server would refuse it.
   if (["", ".", ".."].includes(id)) throw new ApiException(404, "no id", { errorCode: refusal });
   return encodeUriComponent(id);
 }

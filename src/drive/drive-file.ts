@@ -21,7 +21,7 @@ export class DriveFile extends recordOf<{
   /** Milliseconds since 1970. */
   readonly addedAt: number;
   readonly starred: boolean;
-  /** It changes with time: `id` names the picture. */
+  /** Changes with time, so the picture is known by the file's `id`. */
   readonly thumbUrl: string | null;
 }>() {}
 
@@ -39,7 +39,7 @@ export function driveFileFromJson(json: DriveReply): DriveFile {
   });
 }
 
-/** As what a file is drawn. */
+/** The kind of a file, which decides about its icon. */
 export function driveKindOf({ isFolder, contentType }: Pick<DriveFile, "isFolder" | "contentType">): NFileKind {
   if (isFolder) return "folder";
   const [, medium] = /^(image|video|audio)\//.exec(contentType) ?? [];

@@ -33,7 +33,7 @@ import { NQuotaPanel } from "./quota-panel.tsx";
 import { UploadBanner } from "./uploads/upload-banner.tsx";
 import { uploadNameOf } from "./uploads/upload-name.ts";
 
-/** So wide is a tile at least. */
+/** How wide a tile is at least. */
 const TILE_WIDTH = 140;
 const ROW_HEIGHT = 72;
 
@@ -170,7 +170,7 @@ export function DriveFolderListPage(props: FolderListProps) {
   );
 }
 
-/** Steps back while entries are selected: it stays in its place, and can't be pressed. */
+/** Fades while entries are selected: it keeps its place, but can't be pressed. */
 function Aside({ isQuiet, children }: { isQuiet: boolean; children: ReactNode }) {
   return (
     <div className={`${styles.aside} ${isQuiet ? styles.quiet : ""}`} inert={isQuiet}>
@@ -179,7 +179,7 @@ function Aside({ isQuiet, children }: { isQuiet: boolean; children: ReactNode })
   );
 }
 
-/** Says once, for each upload that fails while one is here, that it did. */
+/** Shows a toast for each upload that fails while this page is there. */
 function useFailedUploads({ api, queue }: DriveParts): void {
   const context = useUiContext();
   useEffect(() => {

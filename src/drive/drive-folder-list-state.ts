@@ -12,7 +12,7 @@ const MOST_SINGLE_REQUESTS = 500;
 /** What came of doing something with each of several entries. */
 export interface EachOutcome {
   readonly failed: number;
-  /** That of the last one that failed. */
+  /** The error of the last entry that failed. */
   readonly error: unknown;
 }
 
@@ -21,7 +21,7 @@ export class DriveFolderListState extends ChangeNotifier {
   readonly #drive: Pick<DriveParts, "api" | "queue">;
   readonly #rootId: string | null;
   #path: readonly DriveFile[] = [];
-  /** Counts where somebody wanted to go. */
+  /** Grows whenever the person goes to another folder. */
   #moves = 0;
   #sort: DriveSortKey = "time";
   #order: DriveSortOrder = "desc";
@@ -84,7 +84,7 @@ export class DriveFolderListState extends ChangeNotifier {
     return this.#selection?.count(this.#listing.knownExtent) ?? 0;
   }
 
-  /** What was chosen for the selected entries is still under way. */
+  /** Whether the selected entries are still being moved or deleted. */
   get isWorking(): boolean {
     return this.#isWorking;
   }
@@ -93,7 +93,7 @@ export class DriveFolderListState extends ChangeNotifier {
     return this.#needsSignIn;
   }
 
-  /** Files that have come while one was further down. */
+  /** How many files have arrived while the person was further down the list. */
   get newFiles(): number {
     return this.#newFiles;
   }
@@ -126,7 +126,7 @@ export class DriveFolderListState extends ChangeNotifier {
   async openPathOf(folder: DriveFile): Promise<void> {
     const move = ++this.#moves;
     const path = await this.#drive.api.folderPath(folder.id);
-    // They may have gone elsewhere since.
+    // The person may have gone to another folder since.
     if (this.disposed || move !== this.#moves) return;
     const isHere = path.at(-1)?.id === this.currentFolderId;
     this.#path = path;
@@ -236,7 +236,7 @@ export class DriveFolderListState extends ChangeNotifier {
     const { api } = this.#drive;
     const folder = { parent: this.currentFolderId, sort: this.#sort, order: this.#order };
     const listing = new DriveFolderListing(api, folder, (error) => {
-      // The server has ended the private space's session: its door is what there is to see then.
+      // The server has ended the private space's session, so the space is locked here, too.
       if (hasErrorCode(error, "vault_locked")) void api.lockVault();
       if (!isDriveAuthError(error)) return;
       this.#needsSignIn = true;

@@ -13,7 +13,7 @@ export interface FolderOrder {
 /**
  * The entries of one folder in one order, of which only those around the visible part are in memory.
  *
- * How the folder is made up is asked for once: it leads to any place in it without a look at what lies before.
+ * Its stats, which tell how the folder is made up, are asked for once: with them any place is a single request away.
  */
 export class DriveFolderListing extends ChangeNotifier {
   readonly files: DriveFileList<DriveFile>;
@@ -76,7 +76,7 @@ export class DriveFolderListing extends ChangeNotifier {
   }
 
   async #loadFrom<T>(offset: number, load: (place: { seek?: string; skip?: number }) => Promise<T>): Promise<T> {
-    // The beginning needs no directions, so both are asked for at once.
+    // The first page can be loaded without the stats, so both are asked for at once.
     if (offset < 1) return (await Promise.all([load({}), this.#stats.get()]))[0];
     const { folders, buckets } = await this.#stats.get();
     const bucket = offset < folders ? undefined : buckets.findLast(({ startIndex }) => startIndex <= offset);
@@ -115,7 +115,7 @@ export class DriveStatsCache {
     }
   }
 
-  /** What is on its way helps only those who wait for it. */
+  /** Forgets the stats. An answer on its way still reaches those who wait for it, but isn't kept. */
   reset(): void {
     this.value = null;
     this.#inFlight = null;

@@ -54,7 +54,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
   const transfers = useSelected(drive.queue, ({ activeCount }) => activeCount);
   const [selected, setSelected] = useState(HOME);
   const [visited, setVisited] = useState<ReadonlySet<number>>(new Set([HOME]));
-  /** Films that were watched meanwhile change their places. */
+  /** Grows with each visit to the videos, which are then read anew: watched films have changed their places. */
   const [videosRun, setVideosRun] = useState(0);
   const [isSelecting, setSelecting] = useState(false);
   const upload = useUpload(drive);
@@ -105,7 +105,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
   );
 }
 
-/** What one comes for, at the thumb. */
+/** The most important action of a tab, in reach of the thumb. */
 function NTabPrimaryAction(props: { icon: Glyph; label: string; onPressed: () => unknown }) {
   const { icon, label, onPressed } = props;
   const { actionGradient } = useTheme().tokens;
@@ -190,7 +190,7 @@ function Dashboard({ drive, summary, onUpload }: DashboardProps) {
 
 type FolderOpener = (page: Promise<unknown>) => Promise<void>;
 
-/** Waits for a page that may hand back a folder, shows that, and looks afterwards what has changed. */
+/** Waits for a page that may hand back a folder, opens that folder, and reads the summary anew afterwards. */
 function useFolderOpener(drive: DriveParts, summary: DriveHomeSummary): FolderOpener {
   const context = useUiContext();
   return async (page) => {

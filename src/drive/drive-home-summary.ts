@@ -89,7 +89,7 @@ export class DriveHomeSummary extends ChangeNotifier {
       this.#loadAgain = false;
       await this.#loadOnce();
     }
-    // At once, or a call in between would wait for nothing.
+    // Right after the last look at `#loadAgain`: a call in between would wait for a run that is over.
     this.#loading = null;
   }
 

@@ -11,7 +11,7 @@ export class DriveOfflineJob extends recordOf<{
   /** "" without one. */
   readonly title: string;
   readonly state: DriveOfflineState;
-  /** The server's word for what is wrong. A queued one that has some will be tried again. */
+  /** The server's word for what is wrong. A queued job that has one will be tried again. */
   readonly error: string | null;
   readonly bytesDone: number;
   /** Null while nobody knows. */

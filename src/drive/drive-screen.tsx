@@ -9,7 +9,7 @@ import { DarkArea } from "./dark-area.tsx";
 import { driveErrorMessage } from "./drive-error-texts.ts";
 import styles from "./drive-screen.module.css";
 
-/** Opens a page of the drive. What belongs to the private space is dark in light mode too: nobody shall have to wonder. */
+/** Opens a page of the drive. Those of the private space are dark in light mode, too, so that nobody mixes them up. */
 export function pushDriveScreen<R = void>(
   context: UiContext,
   name: string,
@@ -38,7 +38,7 @@ export function DriveScaffold(props: { title: string; actions?: ReactNode; isWid
   );
 }
 
-/** Does something that may fail, and says why it did. Whether it went well. */
+/** Does something that may fail, and then shows why. Answers whether it succeeded. */
 export async function orToast(context: UiContext, work: () => unknown): Promise<boolean> {
   try {
     await work();

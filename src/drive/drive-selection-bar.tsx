@@ -8,7 +8,7 @@ import type { FolderActions } from "./drive-folder-actions.tsx";
 import type { DriveFolderListState } from "./drive-folder-list-state.ts";
 import styles from "./drive-selection-bar.module.css";
 
-/** How many entries are selected and what can be done with them: at the thumb, in place of what is else there. */
+/** How many entries are selected and what can be done with them, in reach of the thumb. */
 export function DriveSelectionBar(props: { state: DriveFolderListState; actions: FolderActions; overTabs: boolean }) {
   const { state, actions, overTabs } = props;
   const { selection, selectedCount, isWorking } = state;

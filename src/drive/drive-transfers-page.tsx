@@ -24,7 +24,7 @@ import styles from "./drive-transfers-page.module.css";
 import type { DriveUploadItem, DriveUploadQueue } from "./uploads/drive-upload-queue.ts";
 import { uploadNameOf } from "./uploads/upload-name.ts";
 
-/** Everything that is on its way into the drive or about in it. */
+/** All uploads, cloud downloads and jobs of the server. */
 export function DriveTransfersPage({ drive }: { drive: DriveParts }) {
   const { queue } = drive;
   const isVaultOpen = useValue(drive.api.vault) !== null;

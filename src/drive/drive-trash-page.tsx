@@ -20,7 +20,7 @@ import styles from "./drive-trash-page.module.css";
 import { sheetSubjectOf } from "./sheet-subject.tsx";
 import { trashDaysLeft } from "./trash-days.ts";
 
-/** From here on it is time to look whether something is still wanted. */
+/** With so few days left, an entry is marked as urgent. */
 const FEW_DAYS = 3;
 
 /** What was deleted and can still be restored: of the drive, or of the private space, which has a trash of its own. */

@@ -2,17 +2,18 @@ import type { PlayRequest } from "../player/play-request.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 
-/** Somebody's wish to see a file. */
+/** A tap on a file that is on its way to be shown. */
 export interface FileOpening {
-  /** For what plays: whoever has gone elsewhere meanwhile isn't fetched back. */
+  /** For a film or song it is unmounted as soon as the person goes elsewhere: nobody is fetched back to it. */
   readonly context: UiContext;
+  /** Null for what doesn't play. */
   readonly request: PlayRequest | null;
 }
 
 /** The files of the drive that are being opened, by their ids. */
 class FileOpenings extends ChangeNotifier {
   readonly #openings = new Map<string, FileOpening>();
-  /** Those that wait for the server no more. */
+  /** The openings that the server has answered. */
   readonly #answered = new WeakSet<FileOpening>();
 
   /** Whether somebody who has tapped the file waits for it: its picture tells them that it is on its way. */
@@ -41,7 +42,7 @@ class FileOpenings extends ChangeNotifier {
   }
 
   end(id: string, opening: FileOpening): void {
-    // By now it may be another one's turn, from another screen.
+    // The file may have been tapped again meanwhile, on another screen.
     if (this.#openings.get(id) === opening) this.#openings.delete(id);
     this.notify();
   }

@@ -23,7 +23,7 @@ export function followPosition(api: DriveApi, file: DriveFile, resumes: VideoRes
       return;
     }
     told = entry.updatedAt;
-    // It is known here all the same, and the next one follows soon.
+    // A lost position does no harm: this device knows it, and the next one follows soon.
     await api.savePosition(file.id, entry.position, entry.duration).catch(() => {});
   };
   const timer = systemClock.every(EVERY_MS, () => void tell());

@@ -82,7 +82,7 @@ export async function openDriveFile(
 /** How long a film waits to hear where another device has stopped it. */
 const PATIENCE_MS = 1_000;
 
-/** Settles when its person has gone back; false when it has to be downloaded. */
+/** Plays a file until the person goes back; false when it has to be downloaded. */
 async function play(
   { context, request }: FileOpening,
   { api, shell }: OpeningParts,
@@ -97,7 +97,7 @@ async function play(
   const endFollowing = followPosition(api, file, resumes);
   const media = { tab, url, title: file.name, kind: medium, showId: file.id, request };
   const wasPlayed = await playPageMediaInApp(context, media);
-  // It may take the drive a while to hear of the last position, and the film can be opened again before.
+  // Not awaited: the drive may take a while to hear of the last position, and the film can be opened again before.
   void endFollowing().then(() => api.filmsWatched.add());
   return wasPlayed || !context.mounted;
 }
@@ -120,7 +120,7 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   if (id) void showWhenThere(context, id, name);
 }
 
-/** Another one when the file has changed in the drive. What belongs to incognito tabs is of no use to others. */
+/** Names a file in its present state: once it has changed in the drive, an earlier download of it isn't shown. */
 function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
   return [partitionOf(drive), id, size, addedAt].join(" ");
 }
@@ -161,7 +161,7 @@ async function startInEngine(url: string, { name, size, contentType }: DriveFile
   }
 }
 
-/** As what it can be played; null for everything else. */
+/** Whether a file is played as a film or as sound; null when it can't be played. */
 function mediumOf({ contentType, name }: DriveFile): "video" | "audio" | null {
   const types = [contentType, mimeTypeForFileName(name) ?? ""];
   return (["video", "audio"] as const).find((medium) => types.some((type) => type.startsWith(`${medium}/`))) ?? null;

@@ -11,12 +11,12 @@ import { DriveHomePage } from "./drive-home-page.tsx";
 import { closePagesAbove } from "./drive-screen.tsx";
 import type { DriveUploadManager } from "./uploads/drive-upload-manager.ts";
 
-/** A toast has room for so many names. */
+/** How many names a toast has room for. */
 const MOST_NAMES = 5;
 
 type Account = ValueListenable<{ readonly id: bigint } | null>;
 
-/** Opens the drive of whoever is signed in, and tells them once which uploads another account had ended. */
+/** Opens the drive of the signed-in account, and tells once which of its uploads were interrupted for good. */
 export async function openDrivePage(context: UiContext, drive: DriveUploadManager, account: Account): Promise<void> {
   const names = await drive.takeInterruptedNames();
   if (names.length > 0) {

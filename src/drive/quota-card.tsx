@@ -26,7 +26,7 @@ interface QuotaCardProps {
   readonly warning: string;
 }
 
-/** How full the drive is, as the first thing that one sees of it. It is a piece of night in light mode too. */
+/** How full the drive is, at the head of its first page. Dark in light mode, too. */
 export function NQuotaCard(props: QuotaCardProps) {
   return (
     <DarkArea>
@@ -107,7 +107,7 @@ function Card(props: QuotaCardProps) {
   );
 }
 
-/** How much of the space is used, as far as it can be seen from the first file on. */
+/** How much of the space is used. Even the first small file makes a visible part. */
 function NQuotaRing(props: { fraction: number; alarm: number | null; percent: string; usedWord: string }) {
   const { fraction, alarm, percent, usedWord } = props;
   const { onDark, gradientBrand } = currentPalette.value;

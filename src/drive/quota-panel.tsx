@@ -21,7 +21,7 @@ export function NQuotaPanel(props: {
     "--value": cssColor(alarm),
     "--border": cssColor(withOpacity(alarm, 0.6)),
   };
-  // Whatever is there can be seen.
+  // Even the first small file makes a visible part.
   const share = used > 0 ? Math.max(Math.min(used / Math.max(limit, 1), 1), 0.015) : 0;
   return (
     <section className={styles.panel} style={(look || undefined) as CSSProperties} aria-label={title}>

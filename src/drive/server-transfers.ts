@@ -19,7 +19,7 @@ export class ServerTransfers extends ChangeNotifier {
   #refreshRun = 0;
   #refreshTimer: Timer | null = null;
   #finishedCount = 0;
-  /** The account has gone: nothing more happens in its name. */
+  /** Whether the account has gone: then nothing more happens in its name. */
   protected isStopped = false;
 
   constructor(api: DriveApi, clock: Clock) {
@@ -115,7 +115,7 @@ export class ServerTransfers extends ChangeNotifier {
     } catch (error) {
       if (!(error instanceof ApiException)) debugPrint(`drive job poll: ${errorText(error)}`);
       const job = known();
-      // Only the server's word ends a job. For all else it is asked again.
+      // Only the server can say that a job is gone. After any other failure it is asked again.
       if (job) this.#replaceJob(hasErrorCode(error, "not_found") ? job.withState("failed") : job);
     }
   }

@@ -71,7 +71,7 @@ function ShareCode({ code, close }: { code: string; close: (copy?: boolean) => v
   );
 }
 
-/** Copies a file into the drive that somebody has shared. Whether the server has begun with it. */
+/** Copies a file into the drive that somebody has shared. Answers whether the server has begun with it. */
 export async function saveByShareCode(
   context: UiContext,
   { api, queue }: DriveParts,
@@ -81,7 +81,7 @@ export async function saveByShareCode(
   const toasts = toastPresenterOf(context);
   const title = texts.pick("用分享码保存", "Save by share code");
   const typed = await promptForText(context, texts.pick("输入分享码", "Enter the share code"), title);
-  // As it is read out, or was copied from somewhere.
+  // Without the gaps of a code that was read out or copied from a message.
   const code = typed?.replace(/\s+/g, "");
   if (!code || !context.mounted) return false;
   try {

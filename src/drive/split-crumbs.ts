@@ -1,5 +1,5 @@
 const MOST = 4;
-/** A name needs at least this much to be one. */
+/** A name needs at least this width to be readable. */
 const NARROWEST = 24;
 
 /** Which parts of a way are shown: its beginning and its end, or less where there is no room for them. */

@@ -96,7 +96,7 @@ export async function playPageMediaInApp(context: UiContext, media: PageMedia): 
   return playFromGateway(context, address, { title, kind, showId, stableKey }, { request });
 }
 
-/** Plays a short clip on the whole screen. The watch history doesn't list it. */
+/** Plays a short clip in the player. The watch history doesn't list it. */
 export async function playClip(context: UiContext, url: string, title: string): Promise<void> {
   const request = new PlayRequest();
   const engine = EngineHost.instance;

@@ -10,7 +10,10 @@ const BLOCK = 1024 * 1024;
 const BYTES_AT_ONCE = 4 * BLOCK;
 const UNITS_AT_ONCE = 100;
 
-/** Each unit is deleted after its last use, so it takes one more of them, and those that come again. */
+/**
+ * How many more bytes putting the units together takes. Each unit is deleted after its last use, so that is the
+ * largest one, and all that are used more than once.
+ */
 export function assemblySpaceNeeded({ units, order }: HlsPlan, state: HlsJobState): number {
   let largest = 0;
   let repeated = 0;

@@ -43,7 +43,7 @@ export class HlsEngine implements DownloadEngine {
         await fetcher.fetchKeys();
         await fetcher.fetchAllUnits();
         await runner.ensureFreeSpace(assemblySpaceNeeded(plan, state));
-        // The segments that it names are about to go.
+        // The playlist names segments that are about to be deleted.
         await state.deleteJobPlaylist();
         await assembleOutput(plan, state, outputFile, () => {
           if (runner.isStopped) throw new DownloadAborted();

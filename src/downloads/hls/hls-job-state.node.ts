@@ -25,13 +25,13 @@ export class HlsJobState {
   /** For each unit the last place where it is needed. */
   readonly #lastUses: readonly number[];
   #log: number | null = null;
-  /** Segments, without what only opens a part. */
+  /** How many segments are loaded, without init sections. */
   doneSegments = 0;
   doneBytes = 0;
   /** The last place in the plan's order that is in the assembled file, -1 for none, and how long that file is then. */
   assembledPosition = -1;
   assembledBytes = 0;
-  /** The output file has everything. */
+  /** Whether the output file has everything. */
   isComplete = false;
 
   constructor(job: DownloadJob, plan: HlsPlan) {
@@ -42,7 +42,7 @@ export class HlsJobState {
     this.#lastUses = lastUses;
   }
 
-  /** Learns what an earlier attempt has done. `onRestart` hears when that belongs to something else. */
+  /** Learns what an earlier attempt has done. `onRestart` is called when that belongs to another plan. */
   async restoreJobState(onRestart: () => Promise<void>): Promise<void> {
     await mkdir(this.#job.jobDirectory, { recursive: true });
     const known = await files.readText(this.file("state.json"));
@@ -67,7 +67,7 @@ export class HlsJobState {
     return this.#lastUses[this.#plan.order[position]!] === position;
   }
 
-  /** The file of a unit has its name by now. */
+  /** Called when a unit is whole and its file has its name. */
   markDone(unit: number, size: number): void {
     this.#count(unit, size);
     writeSync(this.#log!, `${unit} ${size}\n`);
@@ -135,7 +135,7 @@ export class HlsJobState {
     if (!this.isComplete && (position >= order.length || assembled === null || assembled < bytes)) return false;
     this.assembledPosition = position;
     this.assembledBytes = bytes;
-    // Segments that it names may be gone.
+    // The playlist may name segments that are gone.
     await this.deleteJobPlaylist();
     return true;
   }

@@ -70,7 +70,7 @@ export function chooseVariant(
     const wanted = resolveUri(playlistUrl, hints.variant);
     if (!wanted || !isHttpUrlWithHost(wanted.text)) throw unsupported("档位地址不合法");
     policy.checkUnitUrl(wanted.text);
-    // Its signature may have been renewed since it was chosen.
+    // The address may have got a new signature since the quality was chosen.
     const index = variants.findIndex(({ uri }) => {
       const listed = parseUri(uri);
       return listed?.host === wanted.host && listed.path === wanted.path;
@@ -84,7 +84,7 @@ export function chooseVariant(
 /** What a public playlist names must not lie on this machine or beside it. */
 export class UrlPolicy {
   readonly #manifestIsLocal: boolean;
-  /** Nearly all addresses of a playlist have the same host. */
+  /** The host that was checked last: nearly all addresses of a playlist have the same one. */
   #lastHost = "";
 
   constructor(playlistUrl: string) {

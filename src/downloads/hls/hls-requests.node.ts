@@ -88,7 +88,7 @@ export class HlsRequests {
     }
   }
 
-  /** A request can't be taken back before its answer: whoever doesn't wait for it closes it when it comes. */
+  /** Fails at once when the job is stopped. The request can't be taken back, so its answer is closed when it comes. */
   async #askUnlessStopped(url: string, range: FetchRange | undefined): Promise<TransferResponse> {
     const stopped = Promise.withResolvers<never>();
     const stop = () => stopped.reject(new WorkerStopSignal());

@@ -1,32 +1,32 @@
 import { hash } from "node:crypto";
 import type { ByteRange } from "./hls-playlist.ts";
 
-/** One thing to load and to keep in a file of its own: a segment, or what a decoder needs before some of them. */
+/** One thing to load and to keep in a file of its own: a segment, or an init section, see `InitSection`. */
 export interface HlsUnit {
-  /** Servers give new addresses when the old ones have expired; all else stays. */
+  /** Changes when the old address has expired; all else stays. */
   url: string;
   /** The same whatever address the unit has right now, see `unitIdentity`. */
   readonly fingerprint: string;
   readonly byteRange: ByteRange | null;
   readonly keyUrl: string | null;
-  /** There whenever a key is. */
+  /** The start value of the decryption; there whenever `keyUrl` is. */
   readonly iv: Uint8Array | null;
   readonly isInit: boolean;
   /** In seconds. */
   readonly duration: number;
   readonly discontinuity: boolean;
   done: boolean;
-  /** Of its file, once it is done. */
+  /** How many bytes its file has, once it is done. */
   size: number;
 }
 
 export interface HlsPlan {
   readonly units: readonly HlsUnit[];
-  /** The units by their numbers, as they follow each other in the film. Those that open a part can come again. */
+  /** The units by their numbers, as they follow each other in the film. Init sections can come more than once. */
   readonly order: readonly number[];
 }
 
-/** As text: a job knows by it whether its earlier progress belongs to the same film. */
+/** What tells a unit from others, as text: by it a job knows whether its earlier progress belongs to the same film. */
 export function unitFingerprint(
   identity: string,
   byteRange: ByteRange | null,

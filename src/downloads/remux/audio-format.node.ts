@@ -15,7 +15,7 @@ export interface AudioFormat {
 export interface AudioFrames {
   /** The bytes of the frame that begins at `at`, or 0 when none does. */
   lengthAt(data: Buffer, at: number): number;
-  /** An MP4 takes so many of its first bytes not. */
+  /** How many of its first bytes an MP4 leaves out. */
   headerLengthAt(data: Buffer, at: number): number;
   /** Tells frames apart that can't follow each other in one track. */
   rateAt(data: Buffer, at: number): number;
@@ -96,7 +96,7 @@ export const mp3Frames: AudioFrames = {
     const isFullRate = ((data[at + 1]! >> 3) & 3) === 3;
     const silence = Buffer.alloc(this.lengthAt(data, at));
     data.copy(silence, 0, at, at + 4);
-    // It has no checksum.
+    // The silent frame has no checksum.
     silence[1]! |= 1;
     return {
       objectType: isFullRate ? 0x6b : 0x69,

@@ -30,11 +30,11 @@ export class FilmSurvey implements SampleHandler {
   readonly #times = new StreamTimes();
 
   readonly #parameterSets = new Map<number, Buffer[]>();
-  /** The picture that they came with. */
+  /** The picture that the parameter sets came with. */
   #picture = -1;
-  /** Pictures can't be decoded until the next key picture. */
+  /** Whether pictures can't be decoded until the next key picture. */
   #isWaiting = true;
-  /** Those shown before the open key picture at which decoding began can't either. */
+  /** When decoding began at an open key picture, those shown before that one can't be decoded either. */
   #openUntil = Number.NEGATIVE_INFINITY;
   #hasLateStart = false;
 
@@ -50,7 +50,7 @@ export class FilmSurvey implements SampleHandler {
 
   onParameterSet(type: number, unit: Buffer): void {
     const { length, taken } = this.#video;
-    // Later ones stay with their pictures.
+    // Later parameter sets stay with their pictures.
     if (length > 0) return;
     if (this.#picture !== taken.length) this.#parameterSets.clear();
     this.#picture = taken.length;

@@ -5,7 +5,7 @@ import type { Track } from "./track.node.ts";
 import { endOf, TICKS_PER_SECOND } from "./track-times.ts";
 import type { VideoFormat } from "./video-format.node.ts";
 
-/** Of the film as a whole; each track has a scale of its own. */
+/** Units of time a second for the film as a whole; each track has a scale of its own. */
 const MOVIE_SCALE = 1000;
 /** Neighbouring samples of a track lie in one piece until it has so many bytes: players read a piece at once. */
 const CHUNK_BYTES = 1 << 20;
@@ -225,7 +225,7 @@ function writeAudioEntry(out: BoxWriter, { channels, sampleRate, objectType, con
   out.box("mp4a", () => {
     out.u32(0, 1, 0, 0);
     out.u16(channels, 16, 0, 0);
-    // What doesn't fit is in the decoder's configuration.
+    // A rate that doesn't fit is in the decoder's configuration only.
     out.u32(sampleRate < 0x10000 ? fixed(sampleRate) : 0);
     out.fullBox("esds", 0, 0, () => {
       const configSize = config.length === 0 ? 0 : config.length + 2;

@@ -33,7 +33,7 @@ export async function remuxTsToMp4(
   const film = guardDemuxStep(() => survey.finish(demuxer));
   const muxer = guardDemuxStep(() => new Mp4Muxer(film));
   const { size: inputSize } = await stat(input);
-  // Only times that lie make so much silence.
+  // Only wrong times in the stream make so much silence.
   if (muxer.payloadSize > 2 * inputSize) throw new TsRemuxUnsupported("片源坏");
   const file = await open(target, "w");
   let isWhole = false;

@@ -55,9 +55,9 @@ export class TsDemuxer {
   #noiseBytes = 0;
   #mapPid = -1;
   readonly #map = new ByteBuffer(1 << 12);
-  /** The tables have just come, with which every segment begins. */
+  /** Whether the tables have just come with which every segment begins. */
   #isJoint = false;
-  /** Something is missing in the video packet that is being gathered. */
+  /** Whether something is missing in the video packet that is being gathered. */
   #isDamaged = false;
 
   constructor(handler: SampleHandler, options: { keepsBytes: boolean }) {
@@ -111,7 +111,7 @@ export class TsDemuxer {
     const control = data[at + 3]!;
     const isBroken = (flags & 0x80) !== 0;
     const isScrambled = (control & 0xc0) !== 0;
-    // A single one is only damaged.
+    // A single scrambled packet is only damaged.
     if (stream && isScrambled && ++this.#scrambled > 100) throw new TsRemuxUnsupported("没有可转的音视频");
     const hasPayload = (control & 0x10) !== 0;
     const from = at + 4 + (control & 0x20 ? 1 + data[at + 4]! : 0);

@@ -19,7 +19,7 @@ interface PhotoGridProps {
   readonly sections: readonly PhotoSection[];
   /** Gives a photo for a square of this size. The same function until something changes. */
   readonly itemBuilder: (section: number, index: number, size: number) => ReactNode;
-  /** Hears the last photo of each section that somebody looks at. */
+  /** Called with the last photo of each section that somebody looks at. */
   readonly onSeen: (last: readonly { readonly section: number; readonly index: number }[]) => void;
   readonly onRefresh: () => Promise<void>;
   readonly semanticLabel: string;
@@ -133,7 +133,7 @@ const Row = memo(function Row(props: {
 
 interface DrawnSection {
   readonly section: number;
-  /** Those of photos. */
+  /** The rows of photos, without the heading's. */
   readonly rows: readonly number[];
   readonly last: number;
 }

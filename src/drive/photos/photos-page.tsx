@@ -142,7 +142,10 @@ function LoadedPhoto({ drive, timeline, file, size }: TimelineProps & { file: Dr
 
 const LATER_MS = 200;
 
-/** What can be seen gets its picture first, what stands around it a little later, and what one flies past none. */
+/**
+ * Whether it is a photo's turn to load its picture: at once in sight, a little later around it. Photos that are only
+ * scrolled past load none.
+ */
 function useTurn(element: RefObject<HTMLElement | null>): boolean {
   const [isDue, setDue] = useState(false);
   useLayoutEffect(() => {

@@ -34,14 +34,14 @@ export class PhotoTimeline extends ChangeNotifier {
   readonly #api: Pick<DriveApi, "fetchPhotoTimeline" | "recentFiles">;
   #months: readonly PhotoMonth[] | null = null;
   #error: unknown = null;
-  /** The last load has failed. */
+  /** Whether the last load has failed. */
   #isOutOfDate = false;
   #run = 0;
   /** Months begin where the person was when they were read. */
   #timeZoneOffset = 0;
-  /** Another one with each load: what is on its way for an old one is worthless. */
+  /** A new map with each load: answers to an earlier load change only the old map. */
   #photos = new Map<string, MonthPhotos>();
-  /** Those of the last load stand in until the new ones are there. */
+  /** The photos of earlier loads, which are shown until the new ones are there. */
   #oldPhotos: ReadonlyMap<string, MonthPhotos> = this.#photos;
   #wanted: readonly PhotoPlace[] = [];
   readonly #clock: Clock;
@@ -75,7 +75,7 @@ export class PhotoTimeline extends ChangeNotifier {
     return this.#photos.get(month)?.files[index] ?? this.#oldPhotos.get(month)?.files[index];
   }
 
-  /** More photos have come: they appear in a moment. */
+  /** Called when more photos have come: they appear in a moment. */
   expectNews(): void {
     this.#nextNews ??= this.#clock.after(NEWS_MS, () => {
       this.#nextNews = null;
@@ -113,7 +113,7 @@ export class PhotoTimeline extends ChangeNotifier {
     this.#loadWanted();
   }
 
-  /** Tells up to which photos months are being looked at: so far they are read, page by page. */
+  /** Takes the last photo of each month that somebody looks at: the months are read up to there, page by page. */
   want(places: readonly PhotoPlace[]): void {
     this.#wanted = places;
     this.#loadWanted();

@@ -3,7 +3,7 @@ import { ChangeNotifier, ValueNotifier } from "../../toolkit/change-notifier.ts"
 import { type Clock, systemClock, type Timer } from "../../toolkit/clock.ts";
 import type { PhotoGridLayout } from "./photos-layout.ts";
 
-/** How often it looks, while the grid is scrolled, whether somebody can be looking at it. */
+/** While the grid is scrolled, this is how often its speed is checked: nobody can look at photos that fly past. */
 const LOOK_MS = 120;
 
 /** The rows that are in the document. Their places are `shift` less than those in the grid. */
@@ -64,7 +64,7 @@ export class PhotoGridWindow extends ChangeNotifier {
     this.seen.value = this.#drawn;
   }
 
-  /** The element has scrolled. */
+  /** Called when the element has scrolled. */
   follow(): void {
     if (!this.#layout) return;
     this.#scale.follow(this.#element!.scrollTop);

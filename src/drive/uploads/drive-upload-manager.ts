@@ -24,7 +24,7 @@ interface AccountQueue {
   readonly queue: DriveUploadQueue;
   /** Null while nobody is signed in. */
   account: bigint | null;
-  /** For what is still to be told in the name of an account that has signed out. */
+  /** For the last requests of an account that has signed out. */
   lastToken: Promise<string> | null;
 }
 
@@ -45,9 +45,9 @@ export class DriveUploadManager {
   #current: AccountQueue | null = null;
   #accountId: bigint | null;
   readonly #interrupted: InterruptedUploads;
-  /** Accounts that were removed from this device: nobody shall read there what was theirs. */
+  /** Accounts that were removed from this device: not even the names of their files are stored any more. */
   readonly #removed = new Set<string>();
-  /** Null once somebody has gone on with what the last run of the app has left. */
+  /** The uploads that the last run of the app hasn't finished; null once they have been dealt with. */
   #leftovers: Promise<readonly FoundUpload[]> | null;
 
   constructor({ platform, accounts, netWorker, clock, network }: DriveUploadManagerOptions) {
@@ -82,7 +82,7 @@ export class DriveUploadManager {
         signal.removeEventListener("abort", cancel);
         if (answer?.status === 200) return new Blob([answer.body as Uint8Array<ArrayBuffer>]);
         if (answer) throw new Error(`drive thumbnail: status ${answer.status}`);
-        // Somebody looks at its place: after a short outage it is still wanted.
+        // The picture is still in sight, so it is tried again after a short outage.
         await delay(clock, pauseMs);
         signal.throwIfAborted();
       }
@@ -95,13 +95,13 @@ export class DriveUploadManager {
     return this.#current.queue;
   }
 
-  /** The names of the signed-in account's files that were to be uploaded and never will be: once. */
+  /** The names of the signed-in account's files whose uploads were interrupted for good. Each is answered once. */
   async takeInterruptedNames(): Promise<readonly string[]> {
     await this.#goOn();
     return this.#accountId === null ? [] : this.#interrupted.take(String(this.#accountId));
   }
 
-  /** Whoever signs out wants nothing of theirs to go on, and needn't be told of it. */
+  /** Ends the transfers of an account that signs out. The person knows, and needn't be told of them later. */
   async shutdown(token: Promise<string>): Promise<void> {
     const current = this.#current;
     this.#current = null;
@@ -110,7 +110,10 @@ export class DriveUploadManager {
     await current.queue.stopAll();
   }
 
-  /** What the last run has left goes on for whoever it belongs to. Until somebody is signed in, it waits. */
+  /**
+   * Goes on with the uploads of the last run that belong to the signed-in account, and notes the names of all others as
+   * interrupted. Until somebody is signed in, all of them wait.
+   */
   async #goOn(): Promise<void> {
     const found = (await this.#leftovers) ?? [];
     const account = this.#accountId;
@@ -149,7 +152,7 @@ export class DriveUploadManager {
     return current;
   }
 
-  /** Names of private files are written down nowhere. */
+  /** Stores an upload for the next run of the app, unless it is private: names of private files are never stored. */
   #keepUpload(item: DriveUploadItem, account: bigint | null): void {
     if (item.isPrivate || account === null) return;
     const { id, source, added, targetFolderId, uploadId, partCount, allBytesSent } = item;

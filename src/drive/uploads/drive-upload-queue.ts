@@ -16,11 +16,11 @@ export interface DriveUploadQueueOptions {
   readonly transport: Pick<UploadTransport, "sendFileRange">;
   /** Frees what the server keeps of an upload, in the name of the queue's account, whoever is signed in by then. */
   readonly deleteUpload: (uploadId: string) => Promise<void>;
-  /** For files that nobody will send any more. */
+  /** Deletes the copy of a file that won't be sent any more. */
   readonly releaseCopy: (path: string) => Promise<void>;
   /** Writes an upload down, so that the next start of the app can go on with it. */
   readonly keepUpload: (item: DriveUploadItem) => void;
-  /** For what nobody wants to go on with. Its copy stays for now. */
+  /** Keeps the next start of the app from going on with an upload. The copy of its file stays for now. */
   readonly forgetUpload: (item: DriveUploadItem) => void;
 }
 
@@ -40,7 +40,7 @@ export class DriveUploadItem {
   readonly source: UploadSource;
   /** Null for the drive's top level. */
   readonly targetFolderId: string | null;
-  /** It goes into the private space: once that is locked, nobody shall read its name. */
+  /** Whether it goes into the private space: once that is locked, nobody shall read its name. */
   readonly isPrivate: boolean;
   /** When it was added, in milliseconds since 1970. */
   readonly added: number;
@@ -50,16 +50,16 @@ export class DriveUploadItem {
   error: unknown = null;
   /** How often it didn't get through since somebody asked for it. */
   interruptions = 0;
-  /** What the server calls it, while it keeps something of it. */
+  /** The server's id of the upload, while the server keeps something of it. */
   uploadId: string | null = null;
   /** Null for a file that goes in one piece. */
   partCount: number | null = null;
-  /** Only the server's last word is missing. */
+  /** Whether all bytes have been sent, and only the server's confirmation is missing. */
   allBytesSent = false;
   /** Where the file has arrived; null at the drive's top level. */
   resultFolderId: string | null = null;
   run = new AbortController();
-  /** The end of what the server kept of the last try. */
+  /** Settles when the server has deleted what it kept of the last try. */
   pendingRelease: Promise<void> = Promise.resolve();
 
   constructor(fields: Pick<DriveUploadItem, "id" | "source" | "targetFolderId" | "isPrivate" | "added">) {
@@ -92,7 +92,7 @@ export class DriveUploadQueue extends ServerTransfers {
   #uploads: readonly DriveUploadItem[] = [];
   #lastId = -1;
   #runs = new Set<Promise<void>>();
-  /** Nothing is begun while it runs: the server can't be reached. */
+  /** While this timer runs, the server can't be reached, and no upload begins. */
   #pause: Timer | null = null;
   #nextPauseMs = FIRST_PAUSE_MS;
   #completed: { readonly count: number; readonly last: DriveUploadItem | null } = { count: 0, last: null };
@@ -352,7 +352,7 @@ export class DriveUploadQueue extends ServerTransfers {
   }
 }
 
-/** Nothing is asked in the name of whoever is signed in by then. */
+/** Asks the server, unless the upload was stopped: somebody else may be signed in by then. */
 async function unlessStopped<T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> {
   signal.throwIfAborted();
   return await ask();

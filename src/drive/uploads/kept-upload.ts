@@ -26,7 +26,7 @@ export function byTimeOfAdding({ upload: one }: FoundUpload, { upload: other }: 
   return one.added - other.added || one.place - other.place;
 }
 
-/** Null for what was never written like that. */
+/** Null for a text that is no stored upload. */
 export function parseKeptUpload(text: string): KeptUpload | null {
   let json: Partial<Record<keyof KeptUpload, unknown>> | null;
   try {

@@ -13,7 +13,7 @@ import type { ShellServices } from "../shell-services.ts";
 import styles from "./pick-files.module.css";
 import type { UploadSource } from "./upload-source.ts";
 
-/** A person waits longer for more than this, and wants to see it. */
+/** Copying more bytes or more files than this takes a while, so its progress is shown. */
 const MUCH = 64 * 1024 * 1024;
 const MANY = 100;
 
@@ -62,7 +62,7 @@ function chooseFiles(): Promise<readonly File[]> {
   });
 }
 
-/** Answers how to take it away. Closing it in any other way is a change of mind. */
+/** Shows how much has been copied. Answers what closes the dialog; when the person closes it, `cancel` is called. */
 function showProgress(context: UiContext, copied: ValueNotifier<number>, total: number, cancel: () => void) {
   const navigator = context.rootNavigator;
   // A press beside it is a slip, and would cost minutes.

@@ -11,7 +11,7 @@ const LARGEST_PIECE = 2 * 1024 * 1024;
 /** Pieces that are sent within this time may be larger. */
 const QUICK_MS = 100;
 const LONGEST_MESSAGE = 2048;
-/** Progress is told so often at most. */
+/** How often progress is told at most. */
 const STEPS = 200;
 
 export interface SendOptions {
@@ -111,7 +111,7 @@ async function* readPieces(
     turn = 1 - turn;
     if (memory[turn]!.length < size) memory[turn] = Buffer.allocUnsafeSlow(size);
     const reading = fill(file, memory[turn]!.subarray(0, length - from), offset + from);
-    // Nobody may want it any more.
+    // Perhaps nobody awaits this piece any more, and then its failure doesn't matter.
     reading.catch(() => {});
     return reading;
   };

@@ -38,7 +38,7 @@ export class UploadCache {
     const ids = new Set(entries.map(({ name }) => name.replace(/\..*/, "")));
     const find = (id: string) =>
       this.#findLeftover(id).catch((error: unknown) => {
-        // It waits for the next start.
+        // The upload waits for the next start.
         debugPrint(`upload of the last run not read: ${errorText(error)}`);
         return null;
       });
@@ -126,6 +126,6 @@ export class UploadCache {
 function copyNameOf(name: string): string {
   const last = name.split(/[/\\]/).at(-1)!.replaceAll("\0", "").toWellFormed();
   if (["", ".", ".."].includes(last)) return "file";
-  // Where it is from, other names may be possible than here.
+  // The system that the file comes from may allow longer names than this one.
   return new TextEncoder().encode(last).length <= LONGEST_NAME ? last : "file";
 }

@@ -15,7 +15,7 @@ const main: WorkerMain = ({ messenger, http, onStop }) => {
     async send(id, range): Promise<SendEnd> {
       const abort = new AbortController();
       running.set(id, abort);
-      // Nobody misses it when the page is about to end.
+      // A report fails only when the app's page is about to end, and then nobody misses it.
       const onProgress = (sent: number, length: number) => void news.progress(id, sent, length).catch(() => {});
       try {
         return { type: "sent", headers: await sendFileRange(client, range, { signal: abort.signal, onProgress }) };

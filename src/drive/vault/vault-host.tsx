@@ -42,7 +42,7 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
     return () => {
       endWatch();
       endFollowing();
-      // It may name a file.
+      // The toast may name a private file.
       clearToast(context);
       protectScreen(false);
       for (const key of privatePictures) pictures.evict(key);
@@ -58,7 +58,7 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
   return <DriveFolderListPage drive={drive} vaultRootId={session.rootId} />;
 }
 
-/** Not every device can. */
+/** Keeps the screen out of screenshots, on devices that can. */
 function protectScreen(on: boolean): void {
   setScreenProtected(on).catch(() => {});
 }

@@ -93,7 +93,7 @@ function Door(props: { api: DriveApi; state: VaultState; onUnlocked: () => void;
     setMessage(null);
     try {
       if (!(await unlock())) return;
-      // Nobody would see that it is open.
+      // The page has closed, and nobody would see that the space is open.
       if (!context.mounted) void api.lockVault();
       else onUnlocked();
     } catch (error) {
@@ -106,7 +106,7 @@ function Door(props: { api: DriveApi; state: VaultState; onUnlocked: () => void;
   const unlockWith = (request: () => Promise<DriveVaultUnlock>) =>
     run("password", async () => {
       const { deviceKey } = await request();
-      // Without it the password still does.
+      // Without a stored key the password still opens the space.
       if (deviceKey !== null) await vaultSave(deviceKey, prompt).catch(() => {});
       return true;
     });

@@ -32,7 +32,7 @@ export function DriveVaultPasswordPage({ api }: { api: DriveApi }) {
     setBusy(true);
     try {
       await api.changeVaultPassword(current.value, password.value);
-      // It belonged to the old one.
+      // This device's key belonged to the old password.
       await vaultClear().catch(() => {});
       if (!context.mounted) return;
       showToast(context, texts.pick("密码已修改", "Password changed"));

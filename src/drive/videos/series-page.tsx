@@ -131,7 +131,7 @@ export function DriveSeriesPage({ drive, series }: { drive: DriveParts; series: 
   );
 }
 
-/** Dark by day, too, like those of the titles on the home page. */
+/** The page's head: dark in light mode, too, like the heads of titles on the home page. */
 function Head(props: {
   series: VideoSeries<DriveFile>;
   resumed: Episode | null;
