@@ -9,7 +9,7 @@ export type DownloadTaskState = "queued" | "running" | "paused" | "failed" | "co
 const states: readonly DownloadTaskState[] = ["queued", "running", "paused", "failed", "completed", "canceled"];
 
 /** What a queued task waits for, other than its turn. */
-export type DownloadWait = "wifi" | "network" | "key";
+export type DownloadWait = "wifi" | "network";
 
 type Headers = Readonly<Record<string, string>>;
 
@@ -25,12 +25,12 @@ export interface DownloadTaskView {
   /** Bytes a second. */
   readonly speed: number;
   readonly error: DownloadErrorKind | null;
-  /** It couldn't go on where it was, and has begun again. */
+  /** Whether it couldn't go on where it was, and has begun again. */
   readonly restarted: boolean;
   readonly kind: string;
   readonly wifiOnly: boolean;
   readonly waitsFor: DownloadWait | null;
-  /** Stopping it now would lose it, since its address gives it only once. */
+  /** False while stopping would lose the file, since its address gives it only once. */
   readonly canPause: boolean;
   readonly pageUrl: string | null;
   readonly createdAt: number | null;
@@ -38,7 +38,7 @@ export interface DownloadTaskView {
   readonly incognito: boolean;
   readonly sniffed: boolean;
   readonly waitingForKey: boolean;
-  /** It is being given its name: from here on `filePath` is its own file, before it may be somebody else's. */
+  /** Whether the file is getting its name right now. Before that, `filePath` may be somebody else's file. */
   readonly isMoving: boolean;
 }
 
@@ -66,7 +66,7 @@ export class DownloadTask {
   readonly serial: number;
   readonly url: string;
   readonly headers: Headers;
-  /** Keys to the source, which are never written down: after a restart the task waits for them in vain. */
+  /** Headers with keys to the source. They are never stored, so after a restart the task can't be loaded. */
   readonly keyHeaders: Headers | null;
   readonly needsKey: boolean;
   readonly pageUrl: string | null;
@@ -132,7 +132,7 @@ export class DownloadTask {
     return /^https?:/i.test(this.url);
   }
 
-  /** What the engine has begun of it and still holds, by the engine's own name. */
+  /** The engine's id of its own download of this file, while the engine still holds that. */
   get begun(): string | null {
     return typeof this.hints.begun === "string" ? this.hints.begun : null;
   }

@@ -1,4 +1,5 @@
 import { isReportingSuppressed } from "../../base/reporting-suppression.ts";
+import { formatIsoDate } from "../../formats/dates.ts";
 import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-events.ts";
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
 import { type Clock, within } from "../../toolkit/clock.ts";
@@ -38,7 +39,8 @@ export class PlacementManager {
   readonly #options: PlacementOptions;
   readonly #closedSlots = new Set<PlacementSlot>();
   readonly #shownToday = new Map<PlacementSlot, number>();
-  #dayStamp = "";
+  /** The day to which `#shownToday` belongs. */
+  #day = "";
   /** The source of each ad, which is told when the ad is shown, clicked or closed. */
   readonly #owners = new Map<string, PlacementSource>();
 
@@ -121,10 +123,9 @@ export class PlacementManager {
   }
 
   #rollDay(): void {
-    const day = new Date(this.#options.clock.now());
-    const stamp = `${day.getFullYear()}-${day.getMonth() + 1}-${day.getDate()}`;
-    if (stamp === this.#dayStamp) return;
-    this.#dayStamp = stamp;
+    const day = formatIsoDate(this.#options.clock.now(), "date");
+    if (day === this.#day) return;
+    this.#day = day;
     this.#shownToday.clear();
   }
 
