@@ -12,7 +12,7 @@ interface ControlLabels {
   readonly refresh: string;
   readonly previousPage: string;
   readonly nextPage: string;
-  /** What people who can't see it hear of a sheet without a title. */
+  /** Names a sheet without a title to people who can't see it. */
   readonly options: string;
 }
 

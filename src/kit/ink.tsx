@@ -4,7 +4,7 @@ import styles from "./ink.module.css";
 import "./kit.css";
 import { isOwn } from "./press.tsx";
 
-/** Only a finger that stays is a press; one that moves on at once scrolls. */
+/** How long a finger must stay before the ink shows: one that moves on at once is scrolling. */
 const TOUCH_DELAY_MS = 60;
 const SPREAD_MS = 320;
 const FADE_MS = 240;

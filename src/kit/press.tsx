@@ -2,7 +2,7 @@ import { type HTMLAttributes, type SyntheticEvent, useEffect, useRef, useState }
 import { tellFailure } from "../base/failure-notice.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 
-/** What a press does. One that takes time may return its promise: the person hears of a failure. */
+/** What a press does. It may return a promise: the person is told when it fails. */
 export type PressAction = () => unknown;
 
 export interface ScreenPosition {
@@ -22,8 +22,8 @@ const LONG_PRESS_MS = 500;
 const SLOP = 18;
 
 /**
- * Does what the person has asked for, and tells them when it fails. Screens catch only what they know better.
- * `takeBack` undoes what the control shows already.
+ * Runs an action of the person, and tells them when it fails: screens catch only errors for which they have something
+ * better to say. After a failure, `takeBack` undoes what the control shows already.
  */
 export function runAction(action: PressAction, takeBack?: () => void): void {
   const fail = (error: unknown) => {
@@ -38,7 +38,7 @@ export function runAction(action: PressAction, takeBack?: () => void): void {
   }
 }
 
-/** A press that takes no other one while the promise that its action returns is on its way: until then it is busy. */
+/** For a control that is busy, and takes no other press, until the promise that its action returns has settled. */
 export function useBusyPress(action: PressAction | null, label: string): [busy: boolean, press: () => void] {
   const context = useUiContext();
   const [busy, setBusy] = useState(false);
@@ -59,7 +59,7 @@ export function useBusyPress(action: PressAction | null, label: string): [busy: 
   return [busy, press];
 }
 
-/** Whether the element itself was pressed: a control inside of it answers for itself. */
+/** Whether the element itself was pressed, and not a control inside of it, which handles its own presses. */
 export function isOwn({ target, currentTarget }: Pick<SyntheticEvent | Event, "target" | "currentTarget">): boolean {
   return (target as Element).closest("button, a, input, select, textarea, [role], [tabindex]") === currentTarget;
 }
@@ -119,7 +119,7 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
     press.onContextMenu = (event) => {
       event.preventDefault();
       const { pointerType } = event.nativeEvent as PointerEvent;
-      // A finger that is held brings it too, and has its own timer.
+      // Holding a finger also causes this event, but the timer above handles that.
       if (pointerType === "touch" || pointerType === "pen") return;
       if (onSecondaryTap) runAction(() => onSecondaryTap({ x: event.clientX, y: event.clientY }));
       else if (onLongPress) runAction(onLongPress);

@@ -3,18 +3,18 @@ import { type PointerEvent, type RefObject, useEffect, useLayoutEffect, useRef }
 /** A pull that ends faster than this, in pixels a millisecond, decides by its direction. */
 const FLING = 0.5;
 
-/** What something makes of being pulled. Down is positive. */
+/** How an element reacts to being pulled. Distances and directions are positive downwards. */
 export interface PullTarget {
-  /** Whether it can go this way itself. If not, its content scrolls. */
+  /** Whether the element can move this way itself. If not, its content scrolls. */
   canMove(direction: 1 | -1): boolean;
   move(distance: number): void;
-  /** 0 when the finger had come to rest. */
+  /** The finger has let go: in a fast movement up or down, or 0 at rest. */
   end(fling: -1 | 0 | 1): void;
 }
 
 /**
- * Lets a finger pull an element up or down from anywhere on it, unless the content under the finger still has to
- * scroll that way. The mouse selects text there: it pulls by a handle, on which the result is spread.
+ * Lets a finger pull an element up or down from anywhere on it, unless the content under the finger can still scroll
+ * that way. A mouse selects text there, so it pulls by a handle: spread the result on that.
  */
 export function usePull(pulled: RefObject<HTMLElement | null>, target: PullTarget | null) {
   const latest = useRef(target);
@@ -36,12 +36,12 @@ export function usePull(pulled: RefObject<HTMLElement | null>, target: PullTarge
         // The browser scrolls unless the very first movement is taken from it.
         const [x, y] = [touch.clientX - start.clientX, touch.clientY - start.clientY];
         const direction = y > 0 ? 1 : -1;
-        // Something inside of it may have taken it already.
+        // An element inside may have taken the movement already.
         const isFree = !event.defaultPrevented && Math.abs(y) > Math.abs(x);
         const isOurs = isFree && latest.current?.canMove(direction);
         if (isOurs && !scrollsItself(event.target as Element, element, direction)) {
           pull = new Pull(touch.clientY, event.timeStamp);
-          // What the finger has touched isn't pressed.
+          // A pull is no press on the control under the finger.
           event.target!.dispatchEvent(new PointerEvent("pointercancel", { bubbles: true }));
         }
         start = null;

@@ -4,7 +4,7 @@ import { contrastRatio } from "../theme/skins/skin-tokens.ts";
 
 const fills = new WeakMap<LinearGradient, LinearGradient>();
 
-/** The gradient with its colours far enough from that of the texts on it: a brand may have chosen close ones. */
+/** The gradient with colours on which its texts can be read, whatever colours the brand has chosen. */
 export function fillBehindTexts(gradient: LinearGradient): LinearGradient {
   const { colors, texts = white } = gradient;
   const fill = fills.get(gradient) ?? { ...gradient, colors: colors.map((color) => movedOff(texts, color)) };

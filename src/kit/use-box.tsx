@@ -1,14 +1,14 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from "react";
 import type { PictureSize } from "../toolkit/picture-cache.ts";
 
-/** What elements of one kind had last. */
+/** The last box of all elements of one kind. */
 export interface BoxMemory {
   box: PictureSize | null;
 }
 
 /**
- * The room that an element gets, known before anything is drawn with it; null while there is none. With a `memory` it
- * begins with what the last one had: mostly that is right, and what depends on it needn't be made a second time.
+ * The size of an element, known before anything is shown; null while it has none. With a `memory` it begins with the
+ * size that the last such element had: mostly that is right, and saves drawing the content a second time.
  */
 export function useBox(element: RefObject<HTMLElement | null>, memory?: BoxMemory): PictureSize | null {
   const [box, setBox] = useState<PictureSize | null>(memory?.box ?? null);

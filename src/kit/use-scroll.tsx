@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
-/** Calls `update` at first, whenever the element is scrolled, and when it or its content gets another size. */
+/** Calls `update` once at the start, whenever the element is scrolled, and when it or its content changes its size. */
 export function useScroll(scroller: RefObject<HTMLElement | null>, update: (element: HTMLElement) => void): void {
   const latest = useRef(update);
   useLayoutEffect(() => {

@@ -10,7 +10,10 @@ test("an aborted job doesn't wait for its turn, and the others go on", async () 
   const waiting = limit.run(async () => assert.fail("aborted"), abort.signal);
   abort.abort();
   await assert.rejects(waiting, { name: "AbortError" });
-  await assert.rejects(limit.run(async () => assert.fail("aborted before"), abort.signal), { name: "AbortError" });
+  await assert.rejects(
+    limit.run(async () => assert.fail("aborted before"), abort.signal),
+    { name: "AbortError" },
+  );
   const last = limit.run(async () => "last");
   release("first");
   assert.deepEqual(await Promise.all([running, last]), ["first", "last"]);

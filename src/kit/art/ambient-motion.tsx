@@ -12,9 +12,9 @@ export function AppRootWrapper({ children }: { children: ReactNode }) {
 
 export interface BoundedMotion {
   readonly keyframes: Keyframe[] | PropertyIndexedKeyframes;
-  /** One way. With `reverse` every second one leads back. */
+  /** How long the movement takes once. With `reverse` every second one leads back. */
   readonly periodMs: number;
-  /** It ends with the period in which this time runs out. */
+  /** How long it is repeated; the period in which this time runs out is the last one. */
   readonly budgetMs: number;
   readonly reverse?: boolean;
   readonly easing?: string;
@@ -58,7 +58,7 @@ export function useBoundedMotion(element: RefObject<Element | null>, motion: Bou
   }, [element, allowed]);
   useEffect(() => {
     const playing = animation.current;
-    // Asked to play, one that has ended would begin again.
+    // An animation that has ended would begin again when it is asked to play.
     if (!playing || playing.playState === "finished" || playing.playState === "idle") return;
     if (runs) playing.play();
     else playing.pause();

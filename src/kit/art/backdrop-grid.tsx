@@ -2,7 +2,7 @@ import { cssColor } from "../../base/color.ts";
 import type { NBackdropGrid } from "../../theme/appearance.ts";
 import styles from "./backdrop-grid.module.css";
 
-/** A fine pattern of dots or lines over what it stands in. The browser draws one tile and repeats it. */
+/** Fills its parent with a fine pattern of dots or lines. The browser draws one tile and repeats it. */
 export function NBackdropGridLayer({ grid }: { grid: NBackdropGrid }) {
   const { kind, gap, weight } = grid;
   const color = cssColor(grid.color);

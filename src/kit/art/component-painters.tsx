@@ -7,7 +7,7 @@ import { Painter } from "../../toolkit/painter.tsx";
 import { useMotion } from "../../toolkit/use-animation.tsx";
 import styles from "./component-painters.module.css";
 
-/** An outline of dashes over the box that it stands in: an empty place, or one that can be moved. */
+/** Draws a dashed outline along the edges of its parent, which marks an empty place or one that can be moved. */
 export function NDashedBorderPainter({ color, radius }: { color: Color; radius: number }) {
   return (
     <svg className={styles.dashed} aria-hidden="true">

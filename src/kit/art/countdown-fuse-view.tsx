@@ -20,8 +20,8 @@ export function NFusePainter(props: { burst: NParticleBurst; counting: boolean; 
   const button = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLDivElement>(null);
 
-  // Fixed, the canvas takes part in no scrolling. Some ancestors still are its frame, so it is moved to
-  // where it belongs by what it sees of itself.
+  // The canvas has `position: fixed`, so that it can't make anything scroll. Some ancestors, such as those with a
+  // transform, then replace the window as its frame: so it is moved by the distance that is measured on the screen.
   useLayoutEffect(() => {
     const follow = () => {
       const target = button.current!.getBoundingClientRect();

@@ -5,7 +5,7 @@ import type { NCountdown } from "../content/controls/countdown.ts";
 import { NParticleBurst } from "./particle-burst.ts";
 
 const CELEBRATION_MS = 900;
-/** A frame that came late must not throw the sparks across the screen. */
+/** The longest step in seconds that one frame moves the sparks: a late frame must not throw them across the screen. */
 const LONGEST_STEP = 0.05;
 
 /**

@@ -3,9 +3,8 @@ import styles from "./fade-in-image.module.css";
 import { NSkeletonShimmer } from "./skeleton-shimmer.tsx";
 
 /**
- * Fades a picture in when its first frame is there; until then a shimmer holds its place. One that is there
- * from the beginning is simply shown, also where that is only found out while it is drawn for the first time
- * (`atOnce`).
+ * Fades a picture in when it has loaded; until then a shimmer holds its place. A picture that is `loaded` from the
+ * beginning doesn't fade in. With `atOnce` neither does one that turns out to be there when it is first drawn.
  */
 export function NFadeInImage(props: { loaded: boolean; atOnce?: boolean; children: ReactNode }) {
   const { loaded, atOnce, children } = props;

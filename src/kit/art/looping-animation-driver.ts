@@ -28,7 +28,7 @@ export class LoopingAnimationDriver {
   #halted = false;
   #segment: { readonly periodMs: number; readonly min: number; readonly max: number } | null = null;
   #spentMs = 0;
-  /** Tells a run that has ended from one that was replaced. */
+  /** The number of the current run: one that was replaced must not count as the end. */
   #run = 0;
 
   /** Without a budget it plays `repetitions` periods; with `reverse` each of them leads forth and back. */

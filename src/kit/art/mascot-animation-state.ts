@@ -3,7 +3,7 @@ import { AnimationController } from "../../toolkit/animation-controller.ts";
 import type { NMascotMood } from "../kit-enumerations.ts";
 import { LoopingAnimationDriver } from "./looping-animation-driver.ts";
 
-/** The parts of a vector animation file that say what is where in it. */
+/** The fields of a vector animation file that tell its frames, its size and its named parts. */
 export interface AnimationFile {
   readonly ip: number;
   readonly op: number;

@@ -14,12 +14,12 @@ interface Composition {
   readonly player: LottiePlayer;
 }
 
-/** Larger than the still picture: the animation's frame has room for hops around the same drawing. */
+/** How much larger than the still picture the animation is: it has room for hops around the same drawing. */
 const ROOM = 1.12;
 
 let composition: Promise<Composition> | null = null;
 
-/** One for all mascots, loaded when the first one moves. After a failure the next one tries again. */
+/** The composition of all mascots, loaded when the first one moves. After a failure the next mascot tries again. */
 export function mascotComposition(): Promise<Composition> {
   composition ??= loadComposition().catch((error: unknown) => {
     composition = null;

@@ -8,7 +8,7 @@ export interface OutlinePoint {
   normalY: number;
 }
 
-/** What an outline is drawn with: a canvas has it. */
+/** The two methods of a canvas that draw an outline. */
 interface Pen {
   moveTo(x: number, y: number): void;
   lineTo(x: number, y: number): void;
@@ -25,13 +25,13 @@ export class NParticle {
   maxLife = 1;
   width = 1;
   colorIndex = 0;
-  /** Twinkles before it goes out. */
+  /** Whether it twinkles before it goes out. */
   special = false;
   active = false;
 }
 
 const POOL = 140;
-/** Between the button and its fuse. */
+/** The distance between the button and its fuse. */
 export const FUSE_DISTANCE = 5;
 
 /**
@@ -46,7 +46,7 @@ export class NParticleBurst extends ChangeNotifier {
   /** The size of the tip's glow, different in every frame. */
   flicker = 1;
   #live = 0;
-  /** A part of a spark that is still to come. */
+  /** The fraction of a spark by which the last steps fell short: it counts for the next step. */
   #carry = 0;
   #outline: RoundedOutline | null = null;
   readonly #point: OutlinePoint = { x: 0, y: 0, normalX: 0, normalY: 0 };
@@ -99,7 +99,7 @@ export class NParticleBurst extends ChangeNotifier {
     this.notify();
   }
 
-  /** All at once, where the fuse ends. */
+  /** Throws 60 sparks at once from the end of the fuse. */
   explode(): void {
     if (!this.#outline) return;
     const end = this.pointAt(this.length);

@@ -62,7 +62,7 @@ const particles: readonly NBackdropParticle[] = (() => {
   }));
 })();
 
-/** They were placed on a field of 1440 × 900. */
+/** Draws the lights, whose places and speeds are meant for a field of 1440 × 900, on one of any size. */
 function paintLights(color: Color, time: ValueNotifier<number>): Paint {
   return (canvas, { width, height }) => {
     const scale = Math.max(width / 1440, height / 900);

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useBoundedMotion } from "./ambient-motion.tsx";
 import styles from "./skeleton-shimmer.module.css";
 
-/** Fills its parent while what belongs there is on its way: a band of light that comes to rest in the middle. */
+/** Fills its parent while the content loads: a moving band of light, which comes to rest in the middle. */
 export function NSkeletonShimmer() {
   const element = useRef<HTMLSpanElement>(null);
   const [done, setDone] = useState(false);

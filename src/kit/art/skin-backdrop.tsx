@@ -58,7 +58,10 @@ function SvgBackground({ picture }: { picture: NSkinPicture }) {
   );
 }
 
-/** Centre and radii on a page of 1440 × 900. On others the lights keep their shape, and their share of the way. */
+/**
+ * Centre and radii of the lights: the centre as a share of the page, the radii for a page of 1440 × 900. On other pages
+ * they keep their shape.
+ */
 const lights = [
   [0.094, 0.083, 205, 155],
   [0.424, 0.222, 190, 140],

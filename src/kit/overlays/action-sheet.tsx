@@ -23,10 +23,10 @@ export interface NMenuEntry {
   readonly icon: Glyph;
   readonly label: string;
   readonly onTap: PressAction;
-  /** It is on at the moment. */
+  /** Whether it is switched on at the moment. */
   readonly active?: boolean;
   readonly enabled?: boolean;
-  /** It takes something away. */
+  /** Whether it deletes or removes something. */
   readonly destructive?: boolean;
 }
 
@@ -53,7 +53,7 @@ export interface NToggleEntry {
   readonly icon: Glyph;
   readonly label: string;
   readonly value: boolean;
-  /** What it returns may be a promise: when that fails, the switch goes back. */
+  /** May answer a promise: when it fails, the switch goes back. */
   readonly onChanged: (value: boolean) => unknown;
   readonly enabled?: boolean;
 }
@@ -63,7 +63,7 @@ export interface NStepperRow {
   readonly label: string;
   readonly values: readonly string[];
   readonly index: number;
-  /** Like that of a switch. */
+  /** May answer a promise: when it fails, the stepper goes back. */
   readonly onChanged: (index: number) => unknown;
   readonly decreaseLabel: string;
   readonly increaseLabel: string;
@@ -91,8 +91,8 @@ interface Sections {
  * Offers what can be done with a page, an item or the whole app. On desktops plain entries open as a menu
  * where the person pressed.
  *
- * What is chosen happens when the sheet has gone; toggles and the stepper act at once and leave it open.
- * Settles after that.
+ * Settles when the sheet has closed. Only then the chosen entry runs; toggles and the stepper act at once and leave the
+ * sheet open.
  */
 export async function showActionSheet(
   context: UiContext,
@@ -244,7 +244,7 @@ function EntryTile({ entry, choose }: { entry: NMenuEntry } & Choosing) {
   );
 }
 
-/** Keeps its own copies of what it changes: the app may take its time, or refuse. */
+/** Toggles, links and the stepper. They show a change at once: the app may take its time, or refuse it. */
 function QuickSettings(
   props: {
     toggles: readonly NToggleEntry[];
@@ -333,7 +333,7 @@ function SettingLine({ icon, label, children }: { icon: Glyph; label: string; ch
   );
 }
 
-/** With `onTap` it is a button, with `checked` as well a switch. */
+/** A cell of the sheet: with `onTap` it is a button, with `checked`, too, a switch. */
 function RaisedCell(props: {
   onTap?: () => void;
   checked?: boolean | undefined;

@@ -35,7 +35,7 @@ addEventListener(
   { capture: true, passive: true },
 );
 
-/** In pixels: buttons that are higher show something of their own. */
+/** The height up to which a button counts as small, in pixels: higher ones are rows or cards. */
 const SMALL = 56;
 
 /** Where a menu opens: where the person last pressed. */

@@ -24,7 +24,7 @@ export function NBottomBar({ children }: { children: ReactNode }) {
   return <div ref={element}>{children}</div>;
 }
 
-/** The upper edge of the highest bar of this route; endlessly low without one. */
+/** The upper edge of the highest bar of this route; infinity without one. */
 export function highestBottomBar(route: Route<unknown> | null): number {
   let top = Number.POSITIVE_INFINITY;
   for (const bar of bottomBarRegistry) {

@@ -67,7 +67,7 @@ function BottomSheet(props: {
   );
 }
 
-/** Moves a sheet with its route, and lets it be pulled down. Gives what belongs on its handle. */
+/** Moves a sheet with its route, and lets it be pulled down. Spread the result on the sheet's handle. */
 function useSheetMotion(sheet: RefObject<HTMLElement | null>, dismissible: boolean) {
   const { navigator, route } = useUiContext();
   const animation = route!.animation;
@@ -82,7 +82,7 @@ function useSheetMotion(sheet: RefObject<HTMLElement | null>, dismissible: boole
           canMove: (direction) => direction > 0,
           move(distance) {
             const shown = curve.current(animation.value);
-            // From here on the sheet is exactly where the finger has it.
+            // From now on the sheet follows the finger exactly.
             curve.current = linear;
             animation.value = Math.min(Math.max(shown - distance / sheet.current!.offsetHeight, 0), 1);
           },

@@ -13,7 +13,7 @@ import styles from "./dialogs.module.css";
 import { takeFirstFocus } from "./first-focus.tsx";
 import { type PopupBuilder, pushPopup } from "./popup.tsx";
 
-/** Tells something that must be read. Done when it has been closed, in whatever way. */
+/** Shows a message that must be read. Settles when it has been closed, in whatever way. */
 export async function showMessageDialog(context: UiContext, message: string, title: string): Promise<void> {
   await showDialog(context, (close) => <MessageDialog message={message} title={title} close={close} />);
 }
@@ -113,7 +113,7 @@ export function showDialog<R>(context: UiContext, builder: PopupBuilder<R>): Pro
 /** The frame of every dialog: title, content that scrolls when it is long, and the buttons below. */
 export function Dialog(props: {
   title?: string | null | undefined;
-  /** It asks for more than an answer to its text. */
+  /** Whether it has fields to fill in. */
   isForm?: boolean;
   /** For a dialog with a single answer: the Enter key gives it, too. */
   onEnter?: () => void;
@@ -128,9 +128,9 @@ export function Dialog(props: {
     "aria-describedby": title && !isForm ? `${id}content` : undefined,
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    // A key that is still held was meant for what was there before.
+    // A key that has been held since before the dialog opened wasn't meant for it.
     if (!onEnter || event.key !== "Enter" || event.target !== event.currentTarget || event.repeat) return;
-    // Or it would also press what has the focus afterwards.
+    // Or the key would also press the element that has the focus afterwards.
     event.preventDefault();
     onEnter();
   };

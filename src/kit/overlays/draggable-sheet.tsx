@@ -37,7 +37,7 @@ function NTallSheetPanel({ children }: { children: ReactNode }) {
   const blur = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => takeFirstFocus(panel.current), []);
-  // Each by itself: a blur inside of something that is half transparent would not reach the page below.
+  // Blur and panel fade separately: inside of a half transparent element the blur would not reach the page below.
   useMotion(blur, route!.animation, (progress) => (progress === 1 ? {} : { opacity: progress }));
   useMotion(panel, route!.animation, (progress) =>
     progress === 1 ? {} : { opacity: progress, transform: `scale(${0.96 + 0.04 * overshoot(progress)})` },
@@ -59,7 +59,7 @@ function NTallSheetPanel({ children }: { children: ReactNode }) {
   );
 }
 
-/** Shares of the height that there is. */
+/** The heights of the sheet, as shares of the height of the page. */
 const START = 0.86;
 const LOWEST = 0.4;
 const HIGHEST = 0.92;

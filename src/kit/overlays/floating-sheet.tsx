@@ -21,8 +21,8 @@ export function showFloatingSheet<R = void>(
 }
 
 /**
- * A card in the middle of the window. When its content turns out to be too long for that, it docks to the side
- * and takes the whole height; what is in it stays as it is.
+ * A card in the middle of the window. When its content turns out to be too long for that, the card moves to the side
+ * and takes the whole height; its content keeps its state.
  */
 function NDesktopSheet({ title, children }: { title: string | null; children: ReactNode }) {
   const context = useUiContext();
@@ -32,7 +32,7 @@ function NDesktopSheet({ title, children }: { title: string | null; children: Re
   useLayoutEffect(() => {
     const element = scroller.current!;
     const observer = new ResizeObserver(() => {
-      // Both are rounded.
+      // Both heights are rounded, so they may differ by 1.
       if (element.scrollHeight > element.clientHeight + 1) setDocked(true);
     });
     observer.observe(element);

@@ -13,7 +13,7 @@ import { useTheme } from "../use-theme.tsx";
 import type { NSheetAction } from "./anchored-menu.tsx";
 import styles from "./menu-panel.module.css";
 
-/** The lines of a menu, for mouse, touch and keyboard. It closes before what was chosen happens. */
+/** The lines of a menu, for mouse, touch and keyboard. The menu closes before the chosen action runs. */
 export function NMenuPanel(props: { items: readonly NSheetAction[]; filterable: boolean; close: () => void }) {
   const { items, filterable, close } = props;
   const context = useUiContext();

@@ -4,13 +4,13 @@ import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import styles from "./option-sheet.module.css";
 
-/** Options for a sheet, one of them marked. Choosing one doesn't close the sheet: whoever shows it does. */
+/** Options for a sheet, one of them marked. Choosing one doesn't close the sheet: `onSelected` does. */
 export function NOptionSheet<T>(props: {
   options: readonly (readonly [value: T, label: string])[];
   selected: T | null;
   onSelected: (value: T) => unknown;
   enabled?: boolean;
-  /** Names them to people who can't see them. */
+  /** Names the group of options to people who can't see it. */
   label: string;
   leadingBuilder?: ((value: T) => ReactNode) | null | undefined;
 }) {
@@ -44,11 +44,11 @@ export function NOptionSheet<T>(props: {
   );
 }
 
-/** The selected option may stand below what fits on the sheet. */
+/** Scrolls to the selected option, which may stand below the visible part of the list. */
 function showSelected(list: HTMLElement | null): void {
   const selected = list?.querySelector("[aria-checked=true]");
   if (!list || !selected) return;
-  // Only the list may scroll: the sheet is still on its way.
+  // `scrollIntoView` would also move the sheet, which is still coming in.
   list.scrollTop = selected.getBoundingClientRect().bottom - list.getBoundingClientRect().top - list.clientHeight / 2;
 }
 

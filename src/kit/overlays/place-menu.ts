@@ -3,9 +3,9 @@ interface Place {
   readonly y: number;
 }
 
-/** Where a menu belongs. */
+/** The place at which a menu opens. */
 export interface MenuAnchor extends Place {
-  /** Where it ends when it opens upwards: above what it must not cover. */
+  /** Where the menu ends when it opens upwards: the upper edge of a button that it must not cover. */
   readonly top?: number;
 }
 

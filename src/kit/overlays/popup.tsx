@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { ThemeOfPlace } from "../../theme/theme-provider.tsx";
 import type { Navigator, Route, RouteSpec, UiContext } from "../../toolkit/ui-context.ts";
 
-/** Draws what a sheet or dialog holds. `close` takes it away, with what it answers. */
+/** Draws the content of a sheet or dialog. `close` closes it with a result. */
 export type PopupBuilder<R> = (close: (result?: R) => void) => ReactNode;
 
 /** Opens a sheet, dialog or menu over a navigator, in the colours of the place where it is opened. */
@@ -19,7 +19,7 @@ export function pushPopup<R>(
   });
 }
 
-/** Closes this route and no other: one press too many must not take away the page below. */
+/** Closes this route and no other: a second press must not close the page below. */
 function closerOf<R>(navigator: Navigator, route: Route<R>): (result?: R) => void {
   return (result) => {
     if (route.isCurrent) navigator.pop(result);

@@ -1,8 +1,8 @@
 import type { UiContext } from "../../toolkit/ui-context.ts";
 
-/** The app's dialogs, with which the person is asked. Closing one without an answer counts as a no. */
+/** The dialogs with which services ask the person. Closing one without an answer counts as a no. */
 export interface PromptScreen {
-  /** That of the browser page: it may have gone by the time of an answer. */
+  /** The context of the browser page, which may have gone by the time of an answer. */
   readonly context: UiContext;
   showMessage(message: string, title: string): Promise<void>;
   confirm(

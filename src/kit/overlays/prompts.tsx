@@ -10,12 +10,12 @@ import { controlLabelsOf } from "../control-labels.ts";
 import { Dialog, showDialog } from "./dialogs.tsx";
 import styles from "./prompts.module.css";
 
-/** Says what is wrong with an answer, or null when it can be taken. Whatever it does with it is done then. */
+/** Says what is wrong with an answer; null when it is accepted. It may also act on the answer, such as save it. */
 export type PromptCheck<Answer> = (answer: Answer) => Promise<string | null> | string | null;
 
 /**
- * Asks for one line of text and lets go of it only when `validator` finds nothing wrong. Answers it as typed, or
- * undefined when the question was dismissed. What is `suggested` gives way to the first letter that is typed.
+ * Asks for one line of text, and closes only when `validator` accepts it. Answers it as typed, or undefined when the
+ * question was dismissed. With `suggested`, the first letter that is typed replaces the whole initial text.
  */
 export function promptForText(
   context: UiContext,
@@ -86,8 +86,8 @@ export interface PromptField {
 export type PromptValidator = PromptCheck<readonly string[]>;
 
 /**
- * Asks for several texts at once and lets go of them only when `validator` finds nothing wrong. Answers them
- * as typed, or undefined when the question was dismissed.
+ * Asks for several texts at once, and closes only when `validator` accepts them. Answers them as typed, or undefined
+ * when the question was dismissed.
  */
 export function promptForTexts(
   context: UiContext,
@@ -171,7 +171,7 @@ function useSubmit<Answer>(
   return { busy, error, submit };
 }
 
-/** A field on the page below would bring the keyboard back as soon as the question is answered. */
+/** Takes the focus from a field on the page below: it would bring the keyboard back when the question is answered. */
 function releaseKeyboard(): void {
   const focused = document.activeElement;
   if (focused instanceof HTMLElement && focused.matches("input, textarea, [contenteditable]")) focused.blur();

@@ -11,8 +11,8 @@ import styles from "./sheets.module.css";
  * Shows something short: options, a small form, the details of an item. From the bottom on phones, floating
  * on desktops.
  *
- * Answers what the content closes it with, and nothing when it is dismissed. One that isn't `dismissible`
- * can only be closed by its content.
+ * Answers the result with which its content closes it, and nothing when it is dismissed. A sheet that isn't
+ * `dismissible` can only be closed by its content.
  */
 export function showAdaptiveSheet<R = void>(
   context: UiContext,

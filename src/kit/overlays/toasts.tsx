@@ -33,19 +33,19 @@ const EXIT_MS = 200;
 /**
  * Says something in a few words, low on the screen, for a few seconds.
  *
- * The newest toast takes the place of the one on screen. After an `await` the page may have closed: take a
- * presenter before it.
+ * A new toast replaces the one on screen. The page may close during an `await`: to show a toast afterwards, get a
+ * presenter with `toastPresenterOf` before it.
  */
 export function showToast(context: UiContext, message: string, options: ToastOptions = {}): void {
   toastPresenterOf(context).show(message, options);
 }
 
-/** For what belongs to no page: it stands clear of the bars of the page in front. */
+/** Like `showToast`, for messages that belong to no page: the toast stands clear of the bars of the page in front. */
 export function showToastInFront(context: UiContext, message: string, options: ToastOptions = {}): void {
   toastPresenterOf(context).show(message, { ...options, route: context.rootNavigator.routes.at(-1) });
 }
 
-/** Shows toasts for this place in the app, even when the component that asked for it has gone. */
+/** Shows toasts for this place in the app, even after the component of `context` has gone. */
 export function toastPresenterOf(context: UiContext): NToastPresenter {
   return new NToastPresenter(context);
 }
@@ -59,7 +59,7 @@ export class NToastPresenter {
     this.#overlays = context.overlays;
   }
 
-  /** The returned function takes the toast away before its time. */
+  /** Shows a toast; the returned function removes it before its time. */
   show(
     message: string,
     options: ToastOptions & { mood?: NMascotMood; durationMs?: number; route?: Route<unknown> | undefined } = {},
@@ -92,8 +92,8 @@ export class NToastPresenter {
 }
 
 /**
- * For what opens where the toast is: whoever goes on has read it. One that offers something only steps aside, until
- * the returned function is called.
+ * Removes the toast when something opens in its place: the person goes on, so they have read it. A toast with an action
+ * is only hidden until the returned function is called.
  */
 export function clearToast(context: UiContext): () => void {
   const toast = shown.get(context.overlays);
@@ -165,7 +165,7 @@ function ToastPlace(props: {
   const leaving = useValue(props.leaving);
   const { safeArea } = useValue(deviceFacts);
   const [inset, setInset] = useState(props.inset);
-  // The page that had something to say may close: the bars of the one below it must stay free.
+  // The page of the toast may close: then the toast must stay clear of the bars of the page below.
   useEffect(() => {
     const { rootNavigator } = context;
     const rise = () => setInset((now) => Math.max(now, toastBottomInset(rootNavigator.routes.at(-1)!)));

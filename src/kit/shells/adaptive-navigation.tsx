@@ -24,7 +24,7 @@ export function NAdaptiveNavigation(props: {
   items: readonly NTabItem[];
   selectedIndex: number;
   onSelect: (index: number) => unknown;
-  /** Something lies over the bar at the bottom, which takes no keys then either. */
+  /** Whether something lies over the bar at the bottom, which then takes no keys either. */
   covered?: boolean;
   /** Lies over the page where the items are at the bottom. */
   floatingAction?: ReactNode;

@@ -6,7 +6,7 @@ import { type PressAction, usePress } from "../press.tsx";
 import styles from "./load-state-view.module.css";
 import { NStatusPanel } from "./status-panel.tsx";
 
-/** Shows what was loaded, or instead of it that it is on its way, has failed or is empty. */
+/** Shows the loaded content with `builder`, or that it is loading, has failed or is empty. */
 export function NLoadStateView(props: {
   loading: boolean;
   error?: string | null;
@@ -18,7 +18,7 @@ export function NLoadStateView(props: {
   empty: boolean;
   emptyIcon: Glyph;
   emptyText: string;
-  /** Keeps the progress indicator away from what surrounds it. */
+  /** Leaves room around the progress indicator. */
   padded?: boolean;
   builder: () => ReactNode;
 }) {

@@ -10,10 +10,10 @@ import { useTheme } from "../use-theme.tsx";
 import styles from "./page-backdrop.module.css";
 
 /**
- * What lies behind a whole page, as the skin wants it. It hides everything below.
+ * A page on the backdrop of its skin, which hides everything below.
  *
- * `horizon` adds a rising planet where there is a sky. `quiet` asks for a calm, dark one, in light mode too; a
- * skin's own wall stays, without movement.
+ * `horizon` adds a rising planet to skins with a sky. With `quiet` the sky is calm and dark, in light mode, too, and a
+ * skin's own wall doesn't move.
  */
 export function NPageBackdrop(props: { horizon?: boolean; quiet?: boolean; children: ReactNode }) {
   const { horizon = false, quiet = false, children } = props;

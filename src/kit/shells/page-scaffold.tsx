@@ -11,7 +11,7 @@ import { useTheme } from "../use-theme.tsx";
 import { NPageBackdrop } from "./page-backdrop.tsx";
 import styles from "./page-scaffold.module.css";
 
-/** Whether pages stand inside of another one here, which has the bar at the top. */
+/** Whether a page is shown inside of another one, which has the bar at the top. */
 export const PageHostKey = contextKey("page host", () => false);
 
 /**
@@ -20,7 +20,7 @@ export const PageHostKey = contextKey("page host", () => false);
  */
 export function NPageScaffold(props: {
   title: string;
-  /** Ends a mode of the page, such as the selection of rows: its cross stands where else the way back is. */
+  /** Ends a mode of the page, such as the selection of rows. A cross for it replaces the back button. */
   onClose?: PressAction | null;
   /** Controls at the end of the title bar. */
   actions?: ReactNode;

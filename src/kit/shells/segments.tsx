@@ -7,7 +7,7 @@ import { runAction } from "../press.tsx";
  */
 export function segmentsOf(options: {
   kind: "tabs" | "choice";
-  /** What is chosen here, for people who can't see it. */
+  /** Names the row to people who can't see it. */
   name?: string;
   count: number;
   selected: number;

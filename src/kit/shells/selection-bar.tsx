@@ -15,8 +15,8 @@ export interface NSelectionAction {
 }
 
 /**
- * What can be done with the selected items of a list. It floats over the lower edge of its positioned parent; `asRow`
- * it stands where it is put.
+ * Offers what can be done with the selected items of a list. It floats over the lower edge of its positioned parent;
+ * with `asRow` it is an ordinary row in the layout.
  */
 export function NSelectionBar(props: {
   /** How many are selected. */

@@ -1,6 +1,6 @@
 import styles from "./skeleton.module.css";
 
-/** Holds the place of something that is still to come: of a row of a list, or of a whole `block`. */
+/** A grey shape in place of content that is still loading: a row of a list, or a whole `block`. */
 export function NSkeleton({ block = false }: { block?: boolean }) {
   if (block) return <div className={`${styles.shape} ${styles.block}`} aria-hidden="true" />;
   return (

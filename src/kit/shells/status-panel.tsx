@@ -10,7 +10,7 @@ import styles from "./status-panel.module.css";
 
 /** Says why there is nothing to see here, and what can be done about it. It stands in the middle of its room. */
 export function NStatusPanel(props: {
-  /** Where the skin shows no mascot. */
+  /** The icon for skins that show no mascot. */
   icon?: Glyph | null;
   mood?: NMascotMood;
   title?: string | null;

@@ -9,8 +9,8 @@ import { useWidth } from "./use-width.tsx";
 const TWO_PANES_FROM = 840;
 
 /**
- * A list and, where there is room for both, the page that was opened from it with `pushPage` beside it. Until
- * then the second pane shows `placeholder`.
+ * A list and, where there is room for it, a second pane beside it with the page that was opened from the list with
+ * `pushPage`. Until one is opened, that pane shows `placeholder`.
  */
 export function NTwoPaneLayout({ list, placeholder }: { list: ReactNode; placeholder: ReactNode }) {
   const frame = useRef<HTMLDivElement>(null);

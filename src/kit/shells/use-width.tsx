@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
 
-/** Tells the width that an element gets, before anything is drawn with it. What fits depends on it, not on the screen. */
+/** Calls `onWidth` with the width of an element, at first before anything is shown, and whenever it changes. */
 export function useWidth(element: RefObject<HTMLElement | null>, onWidth: (width: number) => void): void {
   const latest = useRef(onWidth);
   useLayoutEffect(() => {

@@ -3,7 +3,7 @@ import { NIcon } from "../../icon.tsx";
 import { Ink } from "../../ink.tsx";
 import styles from "./check-row.module.css";
 
-/** Something to agree to or to choose: a box with a sentence beside it. Without `onChanged` it is disabled. */
+/** A check box with a sentence beside it, to agree to or to choose. Without `onChanged` it is disabled. */
 export function NCheckRow(props: { label: string; value: boolean; onChanged: ((value: boolean) => void) | null }) {
   const { label, value, onChanged } = props;
   return (

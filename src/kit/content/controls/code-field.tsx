@@ -11,7 +11,7 @@ import { NTextField } from "./text-field.tsx";
 /** Takes a code that was sent to the person, and asks for a new one no sooner than it may. */
 export function NCodeField(props: {
   controller: ValueNotifier<string>;
-  /** The address as it is being typed: another one may get a code at once. */
+  /** The address that gets the code, as it is being typed. A changed address may get a code at once. */
   sentTo?: ValueNotifier<string>;
   label: string;
   hint?: string | null;
@@ -19,10 +19,10 @@ export function NCodeField(props: {
   note?: string | null;
   requestLabel: string;
   resendLabel: (seconds: number) => string;
-  /** Sends a code; answers the seconds before the next one may be asked for. Its failure is the caller's to show. */
+  /** Sends a code; answers the seconds until the next one may be asked for. The caller shows its failures. */
   onRequestCode: () => Promise<number | null>;
   errorText?: string | null;
-  /** Whether a code can be asked for: typing is always possible. */
+  /** Whether a code can be asked for. Typing is always possible. */
   enabled?: boolean;
   onSubmitted?: ((text: string) => unknown) | null;
   textInputAction?: "next" | "done";

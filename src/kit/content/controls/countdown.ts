@@ -46,7 +46,7 @@ export class NCountdown extends ChangeNotifier {
     this.notify();
   }
 
-  /** Stops where it is. */
+  /** Stops counting; `remaining` stays as it is. */
   cancel(): void {
     this.#run?.timer.cancel();
     this.#run?.unsubscribe();

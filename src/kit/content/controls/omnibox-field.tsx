@@ -18,7 +18,7 @@ export function OmniboxField(props: {
   hint: string;
   /** What is shown at rest in place of the text. */
   display?: string | null;
-  /** When it is too long for the field, its end stays: that of a host tells whose it is. */
+  /** Whether the end of a text that is too long stays in sight: the end of a host tells who owns it. */
   showsEnd?: boolean;
   secure?: boolean;
   busy?: boolean;
@@ -29,10 +29,12 @@ export function OmniboxField(props: {
   trailing?: ReactNode;
   keyboard?: "text" | "url";
   autofocus?: boolean;
-  /** Bare, for a header that has its own look. */
+  /** Without frame and icons, for a header that has its own look. */
   flat?: boolean;
   semanticLabel?: string;
-  /** What belongs to the field, such as suggestions: while the focus is in there, the field counts as having it. */
+  /**
+   * An element that belongs to the field, such as suggestions. While the focus is in it, the field counts as focused.
+   */
   area?: RefObject<HTMLElement | null>;
   onChanged?: (text: string) => void;
   onSubmitted?: (text: string) => unknown;
@@ -112,14 +114,14 @@ export function OmniboxField(props: {
           props.onChanged?.(event.target.value);
         }}
         onFocus={(event) => {
-          // It comes back from its area: what was typed goes on.
+          // The focus comes back from `area`: the person goes on typing.
           if (hadFocus.current) return;
           event.currentTarget.select();
           fresh.current = true;
           changeFocus(true);
         }}
         onClick={(event) => {
-          // The click that gave it the focus has set the cursor somewhere.
+          // The click that gave the field its focus has put the cursor somewhere and ended the selection.
           if (fresh.current && event.currentTarget.selectionStart === event.currentTarget.selectionEnd) {
             event.currentTarget.select();
           }

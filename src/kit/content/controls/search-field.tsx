@@ -14,7 +14,7 @@ export function NSearchField({ hint, onChanged }: { hint: string; onChanged: (te
         enterKeyHint="search"
         autoComplete="off"
         onChange={(event) => onChanged(event.target.value)}
-        // The browser empties the field with it; an empty one lets it lead back.
+        // With the Escape key the browser empties the field. Only in an empty field it leads back.
         onKeyDown={(event) => event.key === "Escape" && event.currentTarget.value !== "" && event.stopPropagation()}
       />
     </label>

@@ -4,7 +4,7 @@ import { AnimationController } from "../../../toolkit/animation-controller.ts";
 import type { ValueListenable } from "../../../toolkit/change-notifier.ts";
 import { cubicBezier, easeOut } from "../../../toolkit/curves.ts";
 
-/** Where something lies in the strip, in pixels. */
+/** A box in the strip, in pixels. */
 export interface Rect {
   readonly left: number;
   readonly top: number;
@@ -36,7 +36,7 @@ export class NTabStripState {
   /** The way to the newly selected item, 0 to 1. */
   readonly move: AnimationController;
   readonly pulse: AnimationController;
-  /** How visible the indicator is: where nothing may glide, it fades in at its new place. */
+  /** How visible the indicator is. With reduced motion it doesn't glide, but fades in at its new place. */
   readonly fade: AnimationController;
   #start: Rect | null = null;
   /** Where an elastic indicator reaches to before it settles. */
@@ -62,7 +62,10 @@ export class NTabStripState {
     return time <= this.#legMs ? reached : lerpRect(reached, target, springy((time - this.#legMs) / MOVE_MS));
   }
 
-  /** Tells which item is selected now and where it lies. Where it only got another size, nothing moves. */
+  /**
+   * Tells which item is selected now and where it lies. An item that has only changed its size moves the indicator at
+   * once.
+   */
   select(index: number, rect: Rect | null, direction: StripDirection, stretch: NRailStretch): void {
     if (index === this.#index && sameRect(rect, this.#target)) return;
     const from = this.currentRect;
@@ -92,7 +95,7 @@ export class NTabStripState {
   }
 }
 
-/** From the target's near edge on, as much longer as the way is long. */
+/** The indicator on its way, made longer by a share of the distance. */
 export function stretchRect(current: Rect, target: Rect, amount: number, direction: StripDirection): Rect {
   if (direction === "vertical") {
     const way = Math.abs(target.top - current.top);

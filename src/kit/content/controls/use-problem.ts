@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { ValueNotifier } from "../../../toolkit/change-notifier.ts";
 
-/** What is wrong with the texts of a form, until one of them changes. `fields` is the same list each time. */
+/** What is wrong with the texts of a form, until one of them changes. `fields` must be the same list each time. */
 export function useProblem(fields: readonly ValueNotifier<string>[]) {
   const [problem, setProblem] = useState<string | null>(null);
   useEffect(() => {

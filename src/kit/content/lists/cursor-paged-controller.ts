@@ -10,7 +10,7 @@ export function cursorPagedController<T>(
     if (page === 1) refreshes++;
     const own = refreshes;
     const { items, nextCursor } = await load(page === 1 ? null : (cursors.get(page) ?? null));
-    // A late page of an older list doesn't end where the new one goes on.
+    // The cursor of a page that was asked for before a refresh doesn't fit the new list.
     if (own === refreshes) cursors.set(page + 1, nextCursor);
     return { items, hasMore: nextCursor !== null };
   });

@@ -3,7 +3,7 @@ import { ChangeNotifier, ValueNotifier } from "../../../toolkit/change-notifier.
 export interface DrivePageRequest {
   readonly offset: number;
   readonly limit: number;
-  /** Where the page before this one said that it starts; null when that isn't known. */
+  /** The cursor of this page, which the page before it has told; null when that one hasn't been read. */
   readonly cursor: string | null;
 }
 
@@ -30,11 +30,11 @@ const CURSORS_KEPT = 512;
 export class DriveFileList<T> extends ChangeNotifier {
   /** The index of the first item that can be seen. */
   readonly firstVisible = new ValueNotifier(0);
-  /** Scrolls the view that shows the list. */
+  /** Scrolls the view that shows the list to an item; null while there is no view. */
   jumpHook: ((index: number) => void) | null = null;
-  /** Where the next view begins. */
+  /** The item at which the next view begins, when one was asked for while there was none. */
   pendingJump: number | null = null;
-  /** While it is scrolled, nothing is asked for: most of it would only be passed by. */
+  /** Whether the view is being scrolled. Nothing is read meanwhile: most pages would only be passed by. */
   paused = false;
   readonly #loader: DrivePageLoader<T>;
   readonly #pages = new Map<number, readonly T[]>();
@@ -60,7 +60,7 @@ export class DriveFileList<T> extends ChangeNotifier {
     void this.reload();
   }
 
-  /** How many items there are; a little more than is known while others may follow. */
+  /** How many items there are. Without a total it is one page more than has been read, as long as others may follow. */
   get count(): number {
     return this.#total ?? this.#loadedExtent + (this.#hasMore ? ITEMS_PER_PAGE : 0);
   }
@@ -69,7 +69,7 @@ export class DriveFileList<T> extends ChangeNotifier {
     return this.#hasData;
   }
 
-  /** Why there is nothing at all; null when there is something or it is still on its way. */
+  /** Why not a single page could be read; null when one was, or while the first is on its way. */
   get firstError(): unknown {
     return this.#firstError;
   }
@@ -150,7 +150,7 @@ export class DriveFileList<T> extends ChangeNotifier {
     }
   }
 
-  /** The page after the window counts: it is wanted next. */
+  /** The pages in the window and the one after it, which is wanted next. */
   #visiblePages(): number[] {
     const first = Math.floor(this.firstVisible.value / ITEMS_PER_PAGE);
     const last = Math.floor(this.#lastVisible / ITEMS_PER_PAGE) + 1;

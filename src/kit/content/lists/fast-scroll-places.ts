@@ -14,7 +14,7 @@ export function itemUnder(y: number, height: number, itemCount: number): number 
 
 export type ScrollMark = readonly [index: number, label: string];
 
-/** Without those that would lie over the one before. */
+/** The marks without those that would cover the one before. */
 export function shownMarks(marks: readonly ScrollMark[], height: number, itemCount: number): readonly ScrollMark[] {
   let free = 0;
   return marks.filter(([index]) => {

@@ -102,7 +102,7 @@ function Track(props: TrackProps) {
           if (event.currentTarget.hasPointerCapture(event.pointerId)) setDragged(indexUnder(event));
         }}
         onPointerUp={(event) => {
-          // Where the finger has left, which a slow phone may not have drawn yet.
+          // The event tells where the finger has left; a slow phone may not have drawn `dragged` yet.
           const isHeld = event.currentTarget.hasPointerCapture(event.pointerId);
           if (isHeld && indexUnder(event) !== jumped.current) jumpUnder(event);
         }}

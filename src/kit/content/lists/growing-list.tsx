@@ -11,8 +11,8 @@ interface Rows<T> {
 }
 
 /**
- * How many rows of a long list to draw. More join as one comes near `end`, the element behind them, since all at once
- * would take a while.
+ * How many rows of a long list to draw, since drawing all at once would take a while. More are added when the person
+ * scrolls near `end`, the element behind the rows.
  */
 export function useGrowingCount(
   total: number,
@@ -51,7 +51,7 @@ export function GrowingList<T>(rows: Rows<T>) {
   );
 }
 
-/** Isn't drawn again because others join. */
+/** A component of its own, so that the rows aren't drawn again when others are added. */
 const Step = memo(function Step({ start, items, keyOf, rowOf }: Rows<unknown> & { readonly start: number }) {
   return (
     <div className={styles.step}>

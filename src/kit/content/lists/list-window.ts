@@ -36,7 +36,9 @@ export class ListWindow<T> extends ChangeNotifier {
   #element: { scrollTop: number } | null = null;
   #layout: ListLayout | null = null;
   #drawn: DrawnRows = { first: 0, last: -1, shift: 0 };
-  /** The item that a jump has brought to the top. A short last screen can't show it there, but it counts. */
+  /**
+   * The item that a jump was meant to bring to the top: it counts as the first one, even where the list ends too soon.
+   */
   #anchor: number | null = null;
   #reported = "";
   #rest: Timer | null = null;
@@ -86,7 +88,7 @@ export class ListWindow<T> extends ChangeNotifier {
       this.#scrollTo(offset + layout.headerHeight - old.headerHeight);
     }
     this.#update();
-    // Everything that is new in the window is read, but not what one only passes by.
+    // New items in the window are read, unless the person is still scrolling past them.
     if (this.#report() && !source.paused) source.resume();
   }
 
@@ -126,7 +128,7 @@ export class ListWindow<T> extends ChangeNotifier {
     this.#element!.scrollTop = this.#scale.moveTo(offset);
   }
 
-  /** Tells the source what can be seen, and whether that is news. */
+  /** Tells the source which items can be seen. Answers whether they have changed. */
   #report(): boolean {
     const layout = this.#layout!;
     const { count, columns, rowExtent, viewport } = layout;
@@ -148,7 +150,8 @@ export class ListWindow<T> extends ChangeNotifier {
     const { count, columns, rowExtent, viewport } = layout;
     const start = this.#scale.offset - above(layout);
     const lastRow = Math.ceil(count / columns) - 1;
-    // One more screen on each side: the browser scrolls by itself, and comes there before we hear of it.
+    // One more screen on each side: the browser scrolls by itself, and shows these rows before it reports the
+    // scrolling.
     const first = clamp(Math.floor((start - viewport) / rowExtent), 0, lastRow);
     const last = clamp(Math.ceil((start + 2 * viewport) / rowExtent) - 1, first, lastRow);
     const { shift } = this.#scale;

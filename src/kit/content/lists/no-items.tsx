@@ -3,11 +3,11 @@ import { NLoadStateView } from "../../shells/load-state-view.tsx";
 import styles from "./no-items.module.css";
 import type { ListLook } from "./paged-list-view.tsx";
 
-/** Fills a list without items: they are on their way, or can't be had, or there are none. */
+/** Fills a list without items: they are loading, couldn't be loaded, or there are none. */
 export function NoItems<T>(props: {
   look: ListLook<T>;
   loading: boolean;
-  /** Null unless it is why there are no items. */
+  /** Why there are no items; null when nothing has failed. */
   error: unknown;
   onRetry: () => Promise<void>;
 }) {

@@ -11,8 +11,8 @@ export type PageLoader<T> = (page: number) => Promise<PagedListPage<T>>;
 /**
  * A list that a server gives page by page. It loads its first page at once.
  *
- * A refresh leaves the old items in place until the new ones are there, and makes everything that is still on its
- * way from before worthless: only the newest load may change the list.
+ * A refresh leaves the old items in place until the new ones are there. Answers to earlier loads are ignored from then
+ * on: only the newest load may change the list.
  */
 export class PagedListController<T> extends ChangeNotifier {
   readonly #loader: PageLoader<T>;
@@ -30,7 +30,7 @@ export class PagedListController<T> extends ChangeNotifier {
     void this.refresh();
   }
 
-  /** Of all pages so far, in their order. */
+  /** The items of all pages so far, in their order. */
   get items(): readonly T[] {
     return this.#items;
   }

@@ -43,9 +43,11 @@ export interface WindowedMode<T> {
 
 export type NPagedListViewProps<T> = ListLook<T> & (PagedMode<T> | WindowedMode<T>);
 
-/** Shows a list from a server, with all that can happen to it on its way. Pulled down, it is read anew. */
+/**
+ * Shows a list from a server, also while it loads, when it is empty and when it fails. Pulling it down refreshes it.
+ */
 export function NPagedListView<T>(props: NPagedListViewProps<T>) {
-  // What is drawn is decided once: a screen keeps the kind of its list.
+  // Decided once: a screen always shows the same kind of list.
   const [windowed] = useState("source" in props);
   return windowed ? (
     <WindowedRows {...(props as ListLook<T> & WindowedMode<T>)} />

@@ -8,10 +8,13 @@ import type { ListLook } from "./paged-list-view.tsx";
 import styles from "./paged-rows.module.css";
 import { Refreshable } from "./refreshable.tsx";
 
-/** How much of the list may still be below when the next page is asked for. */
+/** How many pixels from the end of the list the next page is asked for. */
 const AHEAD = 300;
 
-/** Whether so many can be seen is asked at once: a browser that asked for thousands, in each frame, would stutter. */
+/**
+ * So many rows are one block, which the browser skips as a whole: checking thousands of rows in each frame would
+ * stutter.
+ */
 const BLOCK = 40;
 
 /** The items of all pages so far. They stay in the document, and the browser skips what can't be seen. */
@@ -21,7 +24,7 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
   const scroller = useRef<HTMLDivElement>(null);
 
   const loadAhead = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement) => {
-    // Hidden, it has no height, and would ask for page after page.
+    // A hidden list has no height, and would ask for page after page.
     if (clientHeight > 0 && scrollHeight - clientHeight - scrollTop < AHEAD) void controller.loadMore();
   };
   useScroll(scroller, loadAhead);
@@ -58,7 +61,7 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
         ) : (
           <NoItems
             look={props}
-            // Those of the pages so far may all have been deleted.
+            // All items of the pages so far may have been deleted, while others follow.
             loading={hasMore && error === null}
             error={hasMore ? error : null}
             onRetry={() => controller.refresh()}
@@ -69,7 +72,7 @@ export function PagedRows<T>(props: ListLook<T> & { controller: PagedListControl
   );
 }
 
-/** A grid is one block: its rows end where they want. */
+/** The items in blocks of `BLOCK`. A grid is a single block, since its rows wouldn't end with the blocks. */
 function blocksOf<T>(items: readonly T[], columns: number): (readonly T[])[] {
   if (columns > 1) return [items];
   return Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, i) => items.slice(i * BLOCK, (i + 1) * BLOCK));

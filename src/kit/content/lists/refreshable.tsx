@@ -11,8 +11,8 @@ import { CircularProgress } from "../controls/circular-progress.tsx";
 import styles from "./refreshable.module.css";
 
 /**
- * Scrolls its content, which is read anew when one pulls it down beyond its beginning. For the keyboard and for
- * people who can't see it there is a button, which appears when it gets the focus.
+ * Scrolls its content, and refreshes it when it is pulled down beyond its beginning. For keyboards and screen readers
+ * there is a button, which appears when it gets the focus.
  */
 export function Refreshable(props: {
   scroller: RefObject<HTMLDivElement | null>;
@@ -27,7 +27,7 @@ export function Refreshable(props: {
   const [atTop, setAtTop] = useState(true);
   const [refreshing, setRefreshing] = useState(false);
   const distance = useRef(0);
-  /** 1 is far enough. */
+  /** How far the content is pulled down: from 1 on, letting go refreshes it. */
   const pulled = useAnimation({ durationMs: 200 });
   useMotion(indicator, pulled, (value) => ({
     opacity: Math.min(value, 1),
@@ -44,7 +44,7 @@ export function Refreshable(props: {
     }
   }
 
-  // Only while it can be pulled: whoever listens to touches makes the browser wait with scrolling.
+  // Only while the content can be pulled: a listener for touches makes the browser wait before it scrolls.
   usePull(
     frame,
     atTop && !refreshing

@@ -47,7 +47,7 @@ export function NScrollHints(props: { color: Color; style: NScrollHintStyle; sna
   const hint = (direction: 1 | -1, shown: boolean) => {
     if (!chevrons) return shown && <span className={`${styles.line} ${direction < 0 ? styles.top : styles.bottom}`} />;
     return (
-      // The content can be reached without it, so only the pointer needs it.
+      // Keyboards and screen readers reach the content without this button.
       <button
         type="button"
         tabIndex={-1}

@@ -1,6 +1,6 @@
 /** Browsers lay out nothing higher than some 33 million pixels. */
 export const highestElement = 16_000_000;
-/** No fling is that fast: this was the scroll bar, or a key that leads to an end. */
+/** A movement of more pixels than this comes from the scroll bar or from a key such as End: no fling is so fast. */
 const JUMP = 10_000;
 
 /**
@@ -22,7 +22,7 @@ export class ScrollScale {
     this.#viewport = viewport;
   }
 
-  /** Of the element that scrolls. */
+  /** The height of the element that scrolls. */
   get height(): number {
     return Math.min(this.#content, highestElement);
   }
@@ -43,7 +43,7 @@ export class ScrollScale {
     this.#top = top;
   }
 
-  /** Gives the place to which the element must be scrolled to show the content at `offset`. */
+  /** Moves to `offset` in the content. Answers the place to which the element must be scrolled for that. */
   moveTo(offset: number): number {
     const wanted = Math.min(Math.max(offset, 0), this.#lastOffset);
     this.#top = Math.round(this.#topFor(wanted));
@@ -51,7 +51,7 @@ export class ScrollScale {
     return this.#top;
   }
 
-  /** Gives the place to which the element must be scrolled, without anything seeming to move. */
+  /** Makes room in both directions, see above. Answers the place to which the element must be scrolled for that. */
   settle(): number {
     return this.moveTo(this.offset);
   }

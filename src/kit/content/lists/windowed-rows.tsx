@@ -28,7 +28,7 @@ export function WindowedRows<T>(props: ListLook<T> & WindowedMode<T>) {
     const measure = () => {
       const { clientWidth: width, clientHeight } = element;
       const height = clientHeight - Number.parseFloat(getComputedStyle(element).paddingBottom);
-      // Hidden, it keeps its size and its place.
+      // While it is hidden, the list keeps its last size and so its place.
       if (height > 0) setSize((old) => (old.width === width && old.height === height ? old : { width, height }));
     };
     measure();
@@ -105,7 +105,7 @@ function indexOf(element: Element): number {
   return Number(element.closest<HTMLElement>("[data-index]")?.dataset.index);
 }
 
-/** The item that has the focus stays, wherever one scrolls: the focus would be lost with it. */
+/** The item that has the focus is drawn wherever the list is scrolled to: the focus would be lost with it. */
 function itemsToDraw({ first, last }: DrawnRows, focused: number | null, columns: number, count: number): number[] {
   const start = first * columns;
   const end = Math.min((last + 1) * columns, count);
@@ -126,7 +126,7 @@ interface CellProps<T> {
   readonly height: number;
 }
 
-/** Drawn again only when something of its own changes, not for every one that comes or goes. */
+/** A component of its own, so that a cell isn't drawn again when others come or go. */
 const Cell = memo(function Cell({ item, index, count, itemBuilder, inGrid, ...place }: CellProps<unknown>) {
   return (
     <li data-index={index} aria-posinset={index + 1} aria-setsize={count} style={place}>

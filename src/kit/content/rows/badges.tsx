@@ -19,7 +19,7 @@ export function NBadge({ text, tone }: { text: string; tone: NTone }) {
   );
 }
 
-/** How many there are, over the corner of what it counts. Shows nothing for 0. */
+/** A number over the upper corner of `children`, or alone without them. Shows nothing for 0. */
 export function NCountBadge({ count, children }: { count: number; children?: ReactNode }) {
   const { actionShadows } = useTheme().tokens;
   const glow = actionShadows.length > 0 ? styles.glow : "";

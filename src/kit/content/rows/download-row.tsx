@@ -23,15 +23,15 @@ export function NDownloadRow(props: {
   thumbLabel?: string | null;
   tags?: readonly string[];
   progress?: number | null;
-  /** It runs, but nobody knows how far it has come. */
+  /** Whether it runs without telling how far it is. */
   indeterminate?: boolean;
-  /** It waits or is paused. */
+  /** Whether it waits or is paused. */
   mutedProgress?: boolean;
   tone?: NDownloadRowTone;
   action: { readonly icon: Glyph; readonly label: string; readonly onPressed: PressAction | null };
   onTap?: PressAction | null;
   onLongPress?: PressAction | null;
-  /** The list is choosing rows: `selected` tells whether this is one of them. */
+  /** Whether rows of the list are being selected: `selected` tells whether this is one of them. */
   selecting?: boolean;
   selected?: boolean;
 }) {

@@ -1,6 +1,8 @@
 import styles from "./file-name.module.css";
 
-/** The name of a file on one line. Where there is no room for all of it, its middle goes: the ending tells the kind. */
+/**
+ * The name of a file on one line. One that is too long is cut in its middle, since the ending tells the kind of file.
+ */
 export function FileName({ name }: { name: string }) {
   const end = /(?<=.).{0,3}\.[^.\s]{1,8}$/u.exec(name)?.[0] ?? "";
   return (

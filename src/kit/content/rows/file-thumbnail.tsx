@@ -21,11 +21,11 @@ export function NListRow(props: {
   size?: number;
   /** Width to height, where there is no `size`. */
   aspectRatio?: number;
-  /** Stand in the lower corners, unless the thumbnail is small. */
+  /** This label and `durationLabel` stand in the lower corners, unless the thumbnail is small. */
   label?: string | null;
   durationLabel?: string | null;
   radius?: number;
-  /** The file is on its way to somebody who has tapped it. */
+  /** Whether the person has tapped the file and it is about to open. */
   busy?: boolean;
 }) {
   const { kind, picture, size, aspectRatio = 1, label, durationLabel, busy = false } = props;

@@ -19,7 +19,7 @@ export function NIconTile(props: {
   /** Shown in a badge on the corner, from 1 on. */
   count?: number;
   active?: boolean;
-  /** Where the skin has no accent hues. */
+  /** The colour of the icon in skins without accent hues. */
   foreground?: Color;
 }) {
   const { icon, children, hue = "blue", count = 0, active = false, foreground } = props;

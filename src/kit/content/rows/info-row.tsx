@@ -22,7 +22,7 @@ export function NInfoRow(props: {
   /** Small parts under the texts. */
   chips?: readonly ReactNode[];
   trailing?: ReactNode;
-  /** Controls bring the room around them along; a badge needs some. */
+  /** The distance of the trailing part: a badge needs some, while controls have room around them already. */
   trailingGap?: number;
   /** Shows that a press leads on. */
   chevron?: boolean;
@@ -31,7 +31,7 @@ export function NInfoRow(props: {
 }) {
   const { title, titleLines = 1, subtitle, subtitleLines = 2, icon, hue } = props;
   const { leading, wideLeading, chips, trailing, chevron } = props;
-  // Tells the group around the rows where the texts begin: its dividers start there.
+  // The `NListGroup` around the rows starts its dividers where the texts begin, which this class tells.
   const inset = leading && wideLeading ? "n-text-after-picture" : leading || icon ? "n-text-after-tile" : undefined;
   return (
     <NListTile

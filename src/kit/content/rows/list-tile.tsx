@@ -11,7 +11,7 @@ export function NListTile(
     titleStyle?: CSSProperties;
     /** Cut with an ellipsis; without a limit the title takes the lines that it needs. */
     titleMaxLines?: number;
-    /** The title is the name of a file, on one line: its ending stays in sight. */
+    /** Whether the title is the name of a file: on one line, its ending always in sight. */
     titleIsFileName?: boolean;
     subtitle?: string | null;
     subtitleMaxLines?: number;
@@ -66,7 +66,7 @@ export function NListTile(
 }
 
 function lines(count: number | undefined): CSSProperties | undefined {
-  // A single line ends at the edge, not where a word or an address could be parted before it.
+  // A single line is cut right at the edge, and not at the last place before it where the text could wrap.
   if (count === 1) return { whiteSpace: "nowrap", textOverflow: "ellipsis" };
   return count === undefined ? undefined : { display: "-webkit-box", WebkitLineClamp: count };
 }

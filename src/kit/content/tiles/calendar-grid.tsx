@@ -12,10 +12,10 @@ import styles from "./calendar-grid.module.css";
 
 export interface NCalendarDay {
   readonly label: string;
-  /** What the day gives. Null keeps its place free, so that all labels stand in line; without it the label is alone. */
+  /** The reward of the day. Null leaves its place empty, so that all labels stand in line; undefined leaves it out. */
   readonly reward?: string | null;
   readonly state: NDayState;
-  /** Done this very moment: the cell fills from its middle, and stays full. */
+  /** Whether the day has been done just now: the cell fills from its middle and stays filled. */
   readonly isFresh?: boolean;
   /** What can still be done about the day. */
   readonly offer?: { readonly icon: Glyph; readonly label: string; readonly onTap: PressAction } | null;
@@ -55,7 +55,7 @@ function NCalendarDayCell({ day, column }: { day: NCalendarDay; column: number |
   );
 }
 
-/** What stands below the number. */
+/** What stands below the number of a day. */
 function DaySign({ day: { reward, state, offer } }: { day: NCalendarDay }): ReactNode {
   if (state === "done") return <NIcon glyph={glyphs.circleCheck} size={18} className={styles.check} />;
   if (offer) return <NIcon glyph={offer.icon} size={18} />;

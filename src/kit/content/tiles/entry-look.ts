@@ -8,7 +8,7 @@ const seedColors: readonly Color[] = [
   0xffff5c93, 0xff8f6bff, 0xffff7a45, 0xffff4d6a, 0xffe8337a, 0xff5a6cff, 0xffff6a3d, 0xff13b28a,
 ];
 
-/** The two colours of a launcher tile. Tiles without an art of their own take turns by their place. */
+/** The two colours of a launcher tile. Those of tiles without an art of their own follow from their place (`seed`). */
 export function entryColors(art: NEntryArt, seed: number | null): readonly [Color, Color] {
   const { primary, secondary } = currentPalette.value;
   switch (art) {

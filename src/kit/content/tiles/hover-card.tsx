@@ -3,7 +3,7 @@ import { reducedMotion } from "../../../theme/motion.ts";
 import { useTheme } from "../../use-theme.tsx";
 import styles from "./hover-card.module.css";
 
-/** Lies above the whole app, below the middle of what it belongs to, and takes no presses. */
+/** A card above the whole app, centred below `anchor`. It takes no presses. */
 export function HoverCard({ anchor, children }: { anchor: RefObject<HTMLElement | null>; children: ReactNode }) {
   const { spaceXs, spaceS } = useTheme().tokens;
   const element = useRef<HTMLDivElement>(null);

@@ -27,11 +27,11 @@ export interface LauncherTileData {
   readonly count?: number;
   readonly onTap?: PressAction | null;
   readonly onLongPress?: PressAction | null;
-  /** Makes the tile a glossy one: its colours follow from its place … */
+  /** Makes the tile a glossy one, with colours that follow from this number: its place. */
   readonly colorSeed?: number | null;
-  /** … or from what it stands for. */
+  /** Makes the tile a glossy one, with the colours and the movement of what it stands for. */
   readonly art?: NEntryArt | null;
-  /** The free place behind the last tile: also one of the glossy kind. */
+  /** Makes the tile the free place behind the last glossy one. */
   readonly placeholder?: boolean;
 }
 
@@ -60,7 +60,7 @@ export function NLauncherTile(
   const { title, badgeText, onTap, onLongPress, onRemove, removeLabel } = props;
   const press = usePress({
     onTap,
-    // Where menus open at the pointer, holding the button down means nothing.
+    // On desktops the right button opens the menu, so holding the left one does nothing.
     onLongPress: prefersFloatingSheets() ? null : onLongPress,
     onSecondaryTap: onLongPress,
   });

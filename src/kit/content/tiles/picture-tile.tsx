@@ -10,7 +10,7 @@ import { useTheme } from "../../use-theme.tsx";
 import { NIconTile } from "../rows/icon-tile.tsx";
 
 export interface PictureTileLook {
-  /** An icon or a letter that stands there without a picture. */
+  /** An icon or a letter for when there is no picture. */
   readonly fallback: Glyph | string;
   readonly hue?: NHue;
   readonly size?: number;

@@ -12,7 +12,7 @@ export function TabCard(props: {
   title: string;
   /** The picture's address; null while there is none. */
   thumbnail: string | null;
-  /** It is the tab in front, which wears a bright ring. */
+  /** Whether it is the tab in front, which has a bright ring. */
   current: boolean;
   incognito: boolean;
   onTap: PressAction;

@@ -5,7 +5,7 @@ const CYCLE_MS = 6000;
 const TICKS = 60;
 
 /**
- * Counts the time for which a slide is shown. Where nothing may move it counts by a timer, and the controller
+ * Counts the time for which a slide is shown. Where animations aren't allowed it counts by a timer, and the controller
  * stays at 0.
  */
 export class NCarouselAutoAdvance {
@@ -31,7 +31,7 @@ export class NCarouselAutoAdvance {
       });
     } else if (!this.controller.isAnimating) {
       void this.controller.forward().then((completed) => {
-        // It may have been reset since.
+        // The controller may have been reset in the meantime.
         if (completed && this.controller.value === 1) this.#finish();
       });
     }

@@ -9,12 +9,12 @@ import styles from "./cover-image.module.css";
 import { coverResized } from "./covers.ts";
 
 /**
- * A picture that covers its parent and fades in when it is there, decoded no larger than that needs.
- * `fallback` stands in its place when there is none to be had.
+ * A picture that covers its parent and fades in when it has loaded, decoded no larger than the parent needs.
+ * `fallback` stands in its place when it can't be shown.
  */
 export function NCoverImage(props: {
   source: PictureSource;
-  /** How much larger than its box it is drawn at most. */
+  /** How many times as large as its parent it is drawn at most. */
   scale?: number;
   fallback?: ReactNode;
 }) {
@@ -29,7 +29,7 @@ export function NCoverImage(props: {
   );
 }
 
-/** The same, decoded to cover `cover`, in device pixels. With `whole`, all of it is shown. */
+/** Like `NCoverImage`, decoded for a box of `cover` device pixels. With `whole`, no part of the picture is cut off. */
 export function NFadingPicture(props: {
   source: PictureSource;
   cover?: PictureSize | undefined;

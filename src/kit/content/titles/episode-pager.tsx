@@ -15,11 +15,11 @@ export function EpisodePager(props: {
   page: number;
   /** How many cells the page has by now. */
   count: number;
-  /** The others are on their way: their places are kept, so that nothing below moves. */
+  /** Whether the other cells are still loading: their places are kept free, so that nothing below moves. */
   loading?: boolean;
-  /** Takes the place on the page. */
+  /** Gives the cell for a place on the page. */
   cellOf: (index: number) => NNumberCellItem;
-  /** Without one the cells only show what there is. */
+  /** Without it the cells can't be pressed. */
   onTap: ((index: number) => unknown) | null;
   onPage: (page: number) => void;
 }) {

@@ -20,7 +20,7 @@ export interface CarouselSettings {
   readonly onChanged?: ((index: number) => void) | undefined;
 }
 
-/** What a preview tells the carousel. From one that has been replaced, nothing of this is heard. */
+/** What a preview tells the carousel. Calls of a preview that has been replaced are ignored. */
 export interface PreviewEvents {
   /** Its first frames are there. */
   readonly onStarted: () => void;
@@ -78,7 +78,7 @@ export class NHeroCarouselState extends ChangeNotifier {
     return this.#hovered;
   }
 
-  /** The slide whose preview is there, though perhaps not to be seen yet. */
+  /** The slide whose preview is open; `previewShown` tells whether it can be seen already. */
   get previewIndex(): number | null {
     return this.#previewIndex;
   }
@@ -87,7 +87,7 @@ export class NHeroCarouselState extends ChangeNotifier {
     return this.#previewShown;
   }
 
-  /** For the preview that is there now. */
+  /** The events of the preview that is open now. */
   get previewEvents(): PreviewEvents | null {
     return this.#previewEvents;
   }
@@ -245,7 +245,7 @@ export class NHeroCarouselState extends ChangeNotifier {
       onStopped: guarded(({ markTried }) => {
         const wasShown = this.#previewShown;
         this.stopPreview({ markTried });
-        // Something else has ended it: it may try again.
+        // The preview hasn't failed but was ended by something else, so it may be opened again.
         if (!markTried && wasShown) this.schedulePreview();
       }),
       onProgress: guarded((fraction) => {

@@ -34,14 +34,14 @@ import { NTitleCover } from "./title-cover.tsx";
 /** From this width on, thumbnails stand beside the text and previews take only a part of the slide. */
 const WIDE = 720;
 
-/** What a preview gets: whom to tell how it goes, and whether it covers the whole slide. */
+/** What a preview gets: the calls with which it tells how it goes, and whether it covers the whole slide. */
 export interface PreviewRequest extends PreviewEvents {
   readonly narrow: boolean;
 }
 
 interface CarouselProps {
   readonly slides: readonly HeroSlide[];
-  /** Shows only its place. */
+  /** Whether the slides are still loading: only the empty frame is shown. */
   readonly loading?: boolean;
   /** Gives something that starts playing at once, or null where the slide has nothing to play. */
   readonly previewBuilder?: ((index: number, request: PreviewRequest) => ReactNode) | null;
@@ -52,7 +52,7 @@ interface CarouselProps {
   /** What the sound button does while the sound is on, and while it is off. */
   readonly muteLabel: string;
   readonly unmuteLabel: string;
-  /** Marks a preview; nothing does when it is empty. */
+  /** The text of the badge on a preview; "" for none. */
   readonly trailerLabel: string;
   readonly playLabel: string;
   readonly detailsLabel: string;
@@ -102,7 +102,7 @@ function Carousel(props: CarouselProps) {
   const hover = (event: PointerEvent, hovered: boolean) => {
     if (event.pointerType === "touch") return;
     state.setHovered(hovered);
-    // So that the arrow keys work, unless they are needed where somebody types.
+    // With the focus the carousel takes the arrow keys. A field in which the person types keeps it.
     const isTyping = document.activeElement?.matches("input, textarea, [contenteditable]");
     if (hovered && !isTyping && !element.current!.contains(document.activeElement)) {
       element.current!.focus({ preventScroll: true });
@@ -131,7 +131,7 @@ function Carousel(props: CarouselProps) {
   );
 }
 
-/** Keeps the state true to what surrounds the carousel. */
+/** Tells the state whether the carousel can be seen and what it may do. */
 function useCarouselState(element: RefObject<HTMLElement | null>, settings: CarouselSettings): NHeroCarouselState {
   const state = useOwned(() => new NHeroCarouselState(systemClock));
   const isInFront = useIsInFront();
@@ -335,7 +335,7 @@ function coverOf({ title }: HeroSlide): ReactNode {
   return <NTitleCover title={title} showText={false} />;
 }
 
-/** How soon the next slide comes. */
+/** A bar that fills until the next slide comes. */
 function ClockBar({ state }: { state: NHeroCarouselState }) {
   const bar = useRef<HTMLSpanElement>(null);
   useMotion(bar, state.clock.controller, (passed) => ({ transform: `scaleX(${passed})` }));

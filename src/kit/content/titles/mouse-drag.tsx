@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useRef } from "react";
 
-/** A mouse that has moved less is pressing. */
+/** A mouse that has moved fewer pixels is pressing and not dragging. */
 const SLOP = 6;
 
 /** Lets a mouse drag a scroller sideways, as fingers do by themselves: spread the result on it. */
@@ -32,7 +32,7 @@ export function useMouseDrag(scroller: RefObject<HTMLElement | null>) {
       if (start.current?.moved && event.detail > 0) event.stopPropagation();
       start.current = null;
     },
-    /** Pictures and links would be dragged away. */
+    /** The browser would drag pictures and links out of the strip. */
     onDragStart(event: MouseEvent) {
       event.preventDefault();
     },

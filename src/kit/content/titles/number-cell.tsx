@@ -6,7 +6,7 @@ import styles from "./number-cell.module.css";
 export interface NNumberCellItem {
   readonly label: string;
   readonly badge?: string | null;
-  /** The one that the person is on. */
+  /** Whether the person is at this one, such as the episode that they watch. */
   readonly current?: boolean;
   readonly muted?: boolean;
 }
@@ -14,9 +14,9 @@ export interface NNumberCellItem {
 /** One of many numbered items, such as the episodes of a series. */
 export function NNumberCell(props: {
   item: NNumberCellItem;
-  /** Without one the cell only shows what there is. */
+  /** Without it the cell can't be pressed. */
   onTap: PressAction | null;
-  /** Several can be chosen: `picked` tells whether this is one of them. */
+  /** Whether several cells can be chosen: `picked` tells whether this is one of them. */
   selectable?: boolean;
   picked?: boolean;
 }) {

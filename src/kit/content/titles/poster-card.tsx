@@ -11,7 +11,7 @@ import { NTitleCover } from "./title-cover.tsx";
 /** A title that can be watched or read: its cover with what matters about it, and its name below. */
 export function NPosterCard(props: {
   title: string;
-  /** The lines that its name may take: one unless there is more to tell apart. */
+  /** How many lines the title may take; by default one. */
   titleLines?: 1 | 2;
   subtitle?: string | null;
   description?: string | null;
@@ -25,7 +25,7 @@ export function NPosterCard(props: {
   footnote?: string | null;
   /** Shown where there is no picture; without one the title gets a cover of its own. */
   placeholderIcon?: Glyph | null;
-  /** It is on its way to somebody who has tapped it. */
+  /** Whether the person has tapped the title and it is about to open. */
   busy?: boolean;
   onTap?: PressAction | null;
   onLongPress?: PressAction | null;

@@ -11,8 +11,8 @@ import { NTitleCover } from "./title-cover.tsx";
 const ZOOM = 1.08;
 
 /**
- * The picture of a slide. One that is too small or too narrow for the box is shown whole, over a blurred copy
- * of itself; so is every one while a preview stands beside it (`behindPreview`).
+ * The picture of a slide. One that is too small or too narrow for the box is shown whole, over a blurred copy of
+ * itself. While a preview stands beside it (`behindPreview`), only the blurred copy is shown.
  */
 export function SlideArt(props: { slide: HeroSlide; box: PictureSize; wide: boolean; behindPreview: boolean }) {
   const { slide, box, wide, behindPreview } = props;
@@ -30,7 +30,7 @@ export function SlideArt(props: { slide: HeroSlide; box: PictureSize; wide: bool
   const scale = Math.min(box.width / width!, box.height / height!, TOLERATED_UPSCALE / pixelRatio);
   const isSized = (width ?? 0) >= 1 && (height ?? 0) >= 1;
   const size = isSized ? { width: width! * scale, height: height! * scale } : box;
-  // Light and horizon go on into the blurred copy.
+  // The edges of the picture fade into the blurred copy.
   const fades = `${size.width < box.width - 1 ? styles.fadesAside : ""} ${size.height < box.height - 1 ? styles.fadesAbove : ""}`;
   return (
     <>

@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 
-/** Pixels a second. */
+/** How fast a movement must be to count as a swipe, in pixels a second. */
 const FLING = 200;
 const SLOP = 18;
 
