@@ -21,12 +21,12 @@ interface PartnerAd {
   readonly id: string;
   readonly title: string;
   readonly description?: string;
-  /** Below "/media/", as `page` is. */
+  /** A file below "/media/". */
   readonly picture?: string;
   readonly page: "tea" | "crane" | "camp";
 }
 
-/** The partner isn't told which language somebody reads. */
+/** The same for everybody: the partner isn't told which language somebody reads. */
 const ads: Readonly<Record<string, readonly PartnerAd[]>> = {
   "newtab.sites": [
     { id: "tea-tile", title: "Cloud Tea", picture: "ads/tea.webp", page: "tea" },

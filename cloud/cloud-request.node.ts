@@ -12,7 +12,7 @@ export interface Session {
 
 /** A full batch of bookmarks has 6 MB and more. */
 const MAX_JSON_BYTES = 16 * 1024 * 1024;
-/** What the memory may hold for those who aren't signed in. */
+/** The limit for those who aren't signed in. */
 const MAX_STRANGERS_BYTES = 64 * 1024;
 
 export class CloudRequest {
@@ -55,24 +55,30 @@ export class CloudRequest {
 
   /** The fields of the body, which must be a JSON object; none when there is no body. */
   async json(): Promise<JsonFields> {
-    const limit = this.#sessionOrNull() ? MAX_JSON_BYTES : MAX_STRANGERS_BYTES;
-    const pieces: Buffer[] = [];
-    let length = 0;
-    for await (const piece of this.incoming as AsyncIterable<Buffer>) {
-      length += piece.length;
-      if (length > limit) throw new CloudError("too_large");
-      pieces.push(piece);
-    }
-    if (length === 0) return new JsonFields({});
-    try {
-      return new JsonFields(JSON.parse(Buffer.concat(pieces).toString()));
-    } catch (error) {
-      if (!(error instanceof SyntaxError)) throw error;
-      throw new CloudError("bad_request");
-    }
+    const json = await readJsonBody(this.incoming, this.#sessionOrNull() ? MAX_JSON_BYTES : MAX_STRANGERS_BYTES);
+    return new JsonFields(json === undefined ? {} : json);
   }
+
   #sessionOrNull(): Session | null {
     const [, token] = /^Bearer (\S+)$/.exec(this.headers.authorization ?? "") ?? [];
     return token === undefined ? null : this.#findSession(token);
+  }
+}
+
+/** Undefined when there is no body. Refuses one that is too long or isn't JSON. */
+export async function readJsonBody(incoming: IncomingMessage, maxBytes: number): Promise<unknown> {
+  const pieces: Buffer[] = [];
+  let length = 0;
+  for await (const piece of incoming as AsyncIterable<Buffer>) {
+    length += piece.length;
+    if (length > maxBytes) throw new CloudError("too_large");
+    pieces.push(piece);
+  }
+  if (length === 0) return undefined;
+  try {
+    return JSON.parse(Buffer.concat(pieces).toString());
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new CloudError("bad_request");
   }
 }

@@ -106,7 +106,7 @@ export class CloudServer {
       if (result instanceof CloudReply) return result;
       return result === undefined ? new CloudReply(204, {}) : new CloudReply(200, { body: result as object });
     } catch (error) {
-      // Who hangs up in the middle of a request wants no answer.
+      // Errors that come from a client that has hung up are no failures of the cloud.
       if (!(error instanceof CloudError) && !request.destroyed) reportError(error, `cloud: ${request.method} ${path}`);
       const refusal = error instanceof CloudError ? error : new CloudError("internal_error");
       const requestId = String(request.headers["x-request-id"] ?? randomUUID());

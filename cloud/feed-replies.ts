@@ -48,7 +48,7 @@ export class FeedReplies {
     return { items: wanted === "" ? [] : this.titles(found.slice(0, limit)) };
   }
 
-  /** Those that have most in common with it. */
+  /** The titles that have most in common with this one. */
   related(title: CatalogueTitle): object {
     const likeness = ({ kind, genres }: CatalogueTitle) =>
       genres.filter((genre) => title.genres.includes(genre)).length * 2 + (kind === title.kind ? 1 : 0);

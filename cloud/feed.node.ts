@@ -43,7 +43,7 @@ export const feed: Subject = (cloud) => {
     "GET /feed/episodes": (request) =>
       replies(request).episodes(titleOf(request), request.query.get("cursor"), limitOf(request, 30)),
     "GET /feed/resolve": (request) => ({ action: replies(request).action(titleOf(request)) }),
-    // Nobody looks at them.
+    // Taken, but not stored.
     "POST /feed/events": async (request) => void (await request.json()),
     // For the AI search, a web page. "hidden" says how many more there are for those who have confirmed their age.
     "GET /media/search": (request) => {

@@ -50,7 +50,7 @@ const child = new RegExp(
   "g",
 );
 
-/** They leave out a letter of "children" at most, or it is another word, as "chilled" and "cheered". */
+/** Finds "children" with wrong letters: one at most may be missing, or it is another word, as "chilled". */
 const children = (word: string) =>
   [..."children"].filter((letter) => !word.includes(letter)).length > 1 ? word : " child ";
 
@@ -120,7 +120,7 @@ export function wordsOf(text: string): readonly string[] {
   return [...tokens, ...pairsOf(tokens)];
 }
 
-/** The same for the same words, however they are written. */
+/** The one form in which texts with the same words are equal, however they are written. */
 export function phraseOf(text: string): string {
   return tokensOf(text).join(" ");
 }

@@ -7,7 +7,7 @@ import { CloudReply } from "./subject.node.ts";
 export interface SentFile {
   readonly path: string;
   readonly type: string;
-  /** For files that may never change. */
+  /** For files that never change: how long clients may keep them without asking again. */
   readonly maxAgeSeconds?: number;
 }
 

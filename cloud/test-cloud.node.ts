@@ -33,7 +33,7 @@ export class TestCloud {
   clockOffsetMs = 0;
   readonly #faults = new Map<string | RegExp, { fault: Fault; left: number }>();
   readonly #http: NodeHttpClient;
-  /** Goes on without the servers, or the app would start some of its own. */
+  /** Stays open while the cloud is stopped, or the app would start a cloud of its own. */
   readonly #lifeline = new Lifeline();
   readonly #limits: Readonly<Record<string, number>>;
   #cloud: Cloud | null = null;

@@ -1,6 +1,6 @@
 import { randomInt } from "node:crypto";
 
-/** None looks like another. */
+/** Without 0, 1, I, L and O, which are easily taken for each other. */
 const LETTERS = "23456789ABCDEFGHJKMNPQRSTUVWXYZ";
 
 /** A code that people tell each other and type. */

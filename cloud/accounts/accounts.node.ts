@@ -15,7 +15,7 @@ export interface Account {
 
 const HOUR_MS = 60 * 60_000;
 const MAX_NEW_FROM_DEVICE = 10;
-/** Devices can lie about who they are. */
+/** For all devices together: one that creates accounts without end can claim to be another each time. */
 const MAX_NEW = 100;
 
 /** The accounts themselves. What else belongs to one refers to its id, and is deleted with it. */
@@ -35,7 +35,7 @@ export class Accounts {
     `);
   }
 
-  /** Who is signed in, with all there is about them; refuses somebody whose account has just been deleted. */
+  /** The account of somebody who is signed in. Refuses them when it has just been deleted. */
   byId(id: string): Account {
     const account = this.#database.one<Account>`
       SELECT id, username, email, phone, display_name AS displayName, password FROM accounts WHERE id = ${id}`;

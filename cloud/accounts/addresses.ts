@@ -7,7 +7,7 @@ export interface Identity {
   readonly value: string;
 }
 
-/** As requests name them. */
+/** The kinds of addresses, by the names that requests have for them. */
 const channels: Readonly<Record<string, Identity["kind"]>> = { username: "username", email: "email", sms: "phone" };
 
 /** Who a request's `channel` and `target` mean. The target comes as it was typed. */
@@ -17,7 +17,7 @@ export function readIdentity(fields: JsonFields): Identity {
   return { kind, value: kind === "phone" ? typed.replace(/[ ()-]/g, "") : typed.toLowerCase() };
 }
 
-/** The same for what codes can be sent to. */
+/** The same for an email address or a phone number, to which codes can be sent. */
 export function readCodeAddress(fields: JsonFields): Identity {
   const identity = readIdentity(fields);
   if (identity.kind === "username") throw new CloudError("method_disabled");

@@ -21,7 +21,7 @@ export async function hashSecret(password: string): Promise<string> {
   return `${salt.toString("base64url")}.${(await derive(password, salt, 32, COST)).toString("base64url")}`;
 }
 
-/** As slow to compare with as a real one. */
+/** Compared with where there is no account: that must take as long as with a real password. */
 const nobodysPassword = `${randomBytes(16).toString("base64url")}.${randomBytes(32).toString("base64url")}`;
 
 /** Compares passwords, and stops who guesses them. */

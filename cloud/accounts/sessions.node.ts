@@ -16,7 +16,7 @@ export interface SignedInDevice extends Device {
 
 const ACCESS_MS = 60 * 60_000;
 const REFRESH_MS = 60 * 24 * 60 * 60_000;
-/** Devices needn't be seen more exactly, and each time is a write. */
+/** How exactly it is stored when a device was last seen: each change is a write. */
 const SEEN_STEP_MS = 60_000;
 
 /**
@@ -123,7 +123,7 @@ export class Sessions {
   }
 }
 
-/** Who reads the database can't sign in with it. */
+/** Only hashes of tokens are stored: whoever reads the database can't sign in with them. */
 function hashOf(token: string): string {
   return createHash("sha256").update(token).digest("base64url");
 }

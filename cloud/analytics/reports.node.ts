@@ -1,6 +1,6 @@
 import { createCipheriv, createHmac, randomBytes } from "node:crypto";
-import type { IncomingMessage } from "node:http";
 import { CloudError } from "../cloud-error.ts";
+import { readJsonBody } from "../cloud-request.node.ts";
 import { CloudReply, type Subject } from "../subject.node.ts";
 import { type ReportKeys, reportKeysOf } from "./report-keys.node.ts";
 
@@ -58,7 +58,8 @@ export const reports: Subject = ({ database, now, limits }) => {
     },
     "GET /reports": () => ({}),
     "POST /reports/api/eventTracking/batchReport.json": async ({ incoming }) => {
-      const events = await readList(incoming);
+      const events = await readJsonBody(incoming, MAX_BODY_BYTES);
+      if (!Array.isArray(events)) throw new CloudError("bad_request");
       database.transaction(() => {
         for (const event of events.filter((event) => isValid(event, keys))) {
           // The same one comes again when its answer was lost.
@@ -66,7 +67,7 @@ export const reports: Subject = ({ database, now, limits }) => {
         }
         forgetOld();
       });
-      // Also when some weren't stored: apps would send them for ever, and nothing behind them.
+      // Also when some were refused: apps would send those for ever, and nothing behind them.
       return {};
     },
   };
@@ -78,23 +79,6 @@ function encrypt(text: string, key: string) {
   const cipher = createCipheriv("aes-256-gcm", Buffer.from(key, "base64"), iv);
   const bytes = Buffer.concat([iv, cipher.update(text), cipher.final(), cipher.getAuthTag()]);
   return new CloudReply(200, { headers: { "Content-Type": "text/plain" }, body: bytes.toString("base64url") });
-}
-
-async function readList(incoming: IncomingMessage): Promise<readonly unknown[]> {
-  const pieces: Buffer[] = [];
-  let length = 0;
-  for await (const piece of incoming as AsyncIterable<Buffer>) {
-    length += piece.length;
-    if (length > MAX_BODY_BYTES) throw new CloudError("too_large");
-    pieces.push(piece);
-  }
-  try {
-    const json: unknown = JSON.parse(Buffer.concat(pieces).toString());
-    if (Array.isArray(json)) return json;
-  } catch {
-    // As little as a list as anything else.
-  }
-  throw new CloudError("bad_request");
 }
 
 function isValid(event: unknown, { appId, signKey }: ReportKeys): event is ReportedEvent {

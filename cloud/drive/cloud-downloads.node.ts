@@ -37,7 +37,7 @@ const RUNNING = 3;
 const REDIRECTS = 10;
 const HEAD_LIMIT_MS = 30_000;
 const SILENCE_LIMIT_MS = 60_000;
-/** How often people see a download grow. */
+/** Each time that so many bytes have come, the download's progress is stored for the app. */
 const REPORT_BYTES = 1024 * 1024;
 
 /** Why a download can't be had, in the words that the app has texts for. */
@@ -129,7 +129,7 @@ export class CloudDownloads {
       WHERE state NOT IN ('queued', 'running') AND created <= ${now() - limits.cloudDownloadLifeMs}`;
   }
 
-  /** Begins what waits, as far as there is a place for it. */
+  /** Starts waiting downloads until `RUNNING` of them run. */
   pump(): void {
     while (!this.#isOver && this.#running.size < RUNNING) {
       const waiting = this.#drive.database.all<Download>`
@@ -158,7 +158,7 @@ export class CloudDownloads {
       else if (tries + 1 >= limits.cloudDownloadTries) end("failed", "unreachable");
       else {
         end("queued", "unreachable");
-        // Whatever it was may be over by then; until then it keeps its place.
+        // Tried again after a pause, in which it keeps its place among the running ones.
         await new Promise<void>((resolve) => systemClock.after(limits.cloudDownloadRetryMs, resolve));
       }
     } finally {
@@ -231,7 +231,7 @@ export class CloudDownloads {
     throw new Refused("unreachable");
   }
 
-  /** Connecting to the address that was checked: a second look-up might answer another one. */
+  /** Refuses hosts of the local network. Answers the address to connect to: a second look-up might give another one. */
   async #checkedAddress(url: string): Promise<string | null> {
     const host = parseUri(url)?.host.toLowerCase() ?? "";
     if (parseOrigin(url) === null) throw new Refused("blocked");
@@ -300,7 +300,7 @@ function isTextForPrograms(beginning: Uint8Array): boolean {
   );
 }
 
-/** As the person called it, with the ending that its kind of file has; else as its address ends. */
+/** The file's name: the title that the person gave, with the ending for its type; else the end of the address. */
 function nameOf(url: string, title: string | null, type: string): string {
   const last = possibleName(lastPathSegment(parseUri(url)));
   const told = title === null ? "" : title.trim();

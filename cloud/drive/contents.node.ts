@@ -19,7 +19,7 @@ const THUMBNAIL_PIXELS = 512;
 /** A small file can hold a picture that fills the memory. */
 const LARGEST_PICTURE = 200_000_000;
 const THUMBNAIL_SECONDS = 20;
-/** Clocks are set to local time, which may be ahead. */
+/** Photos tell local time, which may be ahead of the cloud's by less than this. */
 const DAY_MS = 24 * 60 * 60_000;
 
 /**
@@ -85,7 +85,7 @@ export class Contents {
     return this.sign(`/media/drive/thumbnails/${id}`, entry.private ? vaultSession : null);
   }
 
-  /** The full address of a path, for whoever has it, while it lasts. */
+  /** Makes a full address of a path. Whoever has it may use it, until it expires. */
   sign(place: string, vaultSession: string | null = null): string {
     const until = this.#cloud.now() + this.#limits.linkLifeMs;
     const vault = vaultSession === null ? "" : `&vault=${vaultSession}`;
@@ -114,7 +114,7 @@ export class Contents {
     this.#cloud.database.run`INSERT OR REPLACE INTO drive_taken VALUES (${content}, ${taken})`;
   }
 
-  /** Deletes those that no entry and no upload needs any more. */
+  /** Deletes the contents that no entry, upload or download needs any more. */
   async release(contents: readonly string[]): Promise<void> {
     const { database } = this.#cloud;
     for (const content of contents) {
@@ -193,7 +193,7 @@ function drawFilm(file: string): Promise<FilmPicture> {
 /** Nothing for what can't be read as a picture: asking again wouldn't help. */
 async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {
   try {
-    // It takes a tenth of a second, for which no start has to wait.
+    // Loaded only now: that takes a tenth of a second, for which no start has to wait.
     const { default: sharp } = await import("sharp");
     const film = isFilm ? await drawFilm(file) : null;
     const picture = film

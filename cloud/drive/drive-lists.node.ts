@@ -7,13 +7,13 @@ import { categories, type Entry, searchable } from "./entries.node.ts";
 
 const ARRIVALS = 50;
 const RESUMED = 50;
-/** Before this nothing has begun, and after the rest it has ended. */
+/** A video counts as begun from this position on, and as watched when less than the rest is left. */
 const BEGINNING_MS = 5_000;
 const END_MS = 30_000;
 const END_PART = 0.95;
 const MINUTE_MS = 60_000;
 
-/** What is found anywhere in the drive. Nothing private or deleted ever is. */
+/** Lists of files from the whole drive. Private and deleted ones are never among them. */
 export function driveListRoutes(drive: DriveServices): Routes {
   const { database, now, entries } = drive;
   // What other devices send is news from the first sign-in on.

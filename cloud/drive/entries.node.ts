@@ -27,7 +27,7 @@ export interface Entry {
   readonly device: string | null;
 }
 
-/** Who asks. */
+/** Whoever sends a request. */
 export interface Caller {
   readonly account: string;
   readonly device: string;
@@ -55,7 +55,7 @@ function categoryOf(type: string): Category {
   return isDocument ? "document" : "other";
 }
 
-/** How names and what is looked for in them are compared. */
+/** The form in which names and searches are compared. */
 export function searchable(text: string): string {
   return text.normalize("NFKC").toLowerCase();
 }
@@ -101,7 +101,7 @@ export class Entries {
     `);
   }
 
-  /** Hears which folder has another content now. */
+  /** Calls the listener with each folder whose list has changed. */
   onChange(listener: (account: string, folder: string) => void): void {
     this.#listeners.push(listener);
   }
@@ -266,7 +266,7 @@ export class Entries {
     return entry;
   }
 
-  /** All that is private is out of every list and can't be shared, and the other way round. */
+  /** Marks an entry and all below it as private, or as private no more. */
   #crossBorder(entry: Entry, isPrivate: 0 | 1): void {
     const { account, id } = entry;
     const { largest } = this.#database.one<{ largest: number }>`
@@ -292,12 +292,12 @@ export class Entries {
     const root = isPrivate ? this.privateRoot(account)! : "";
     const old = parent === root ? null : this.findAnywhere(account, parent);
     if (!old || old.trash !== null || old.private !== isPrivate) return root;
-    // It may lie deeper by now.
+    // The old folder may lie deeper by now.
     const levels = folder ? this.#heightOf({ account, id }) : 0;
     return this.#depthOf(account, old.id) + levels > this.#limits.depth ? root : old.id;
   }
 
-  /** On how many folders an entry of this one stands. */
+  /** How deep a folder lies: 0 for the top level itself, 1 for a folder in it. */
   #depthOf(account: string, id: string): number {
     return this.pathOf({ account, id }).length;
   }

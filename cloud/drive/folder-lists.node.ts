@@ -106,7 +106,7 @@ function compareBy({ sort, descending }: ListOrder): (one: Placed, other: Placed
     other.folder - one.folder || sign * byValue(one, other) || (one.id < other.id ? -1 : Number(one.id !== other.id));
 }
 
-/** Where an entry stands, or would stand: the first place from there on, or the first one behind it. */
+/** The place that an entry has in the list, or would have. With `after`, the place behind it. */
 function placeOf(
   list: readonly Placed[],
   place: Placed,
@@ -132,7 +132,7 @@ function firstFile(list: readonly Placed[]): number {
   return low;
 }
 
-/** The place is told by what the order depends on, so it stays when the entry itself goes. */
+/** Writes all that the order depends on, so that the place can be found even when the entry has gone. */
 function writePlace({ id, folder, name, size, added }: Placed): string {
   return Buffer.from(JSON.stringify([id, folder, name, size, added])).toString("base64url");
 }
@@ -145,7 +145,7 @@ function readPlace(text: string): Placed {
       return { id, folder, name, size: size as number, added: added as number };
     }
   } catch {
-    // No place of a list was ever told by such a text.
+    // `writePlace` writes no such text.
   }
   throw new CloudError("bad_request");
 }

@@ -20,7 +20,7 @@ interface Job {
   ended: number | null;
 }
 
-/** How many are done in one go: others wait meanwhile. */
+/** How many entries are changed in one go: all other requests wait meanwhile. */
 const BATCH = 100;
 
 /** Work on many entries that goes on after its answer. A restart ends it, and nobody knows of it any more. */

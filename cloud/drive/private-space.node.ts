@@ -85,7 +85,7 @@ export class PrivateSpace {
     };
   }
 
-  /** What a token opens, by a name that opens nothing itself; null while the space is locked. */
+  /** The session of a token, named by the token's hash, which opens nothing itself. Null while the space is locked. */
   sessionOf(account: string, token: string): string | null {
     const hash = hashOf(token);
     return this.isOpen(account, hash) ? hash : null;

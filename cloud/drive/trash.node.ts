@@ -6,7 +6,7 @@ import { newestFirst } from "./drive-lists.node.ts";
 import type { DriveServices } from "./drive-services.node.ts";
 import type { Caller, Entry } from "./entries.node.ts";
 
-/** How many go at once: others wait meanwhile. */
+/** How many entries are deleted in one go: all other requests wait meanwhile. */
 const BATCH = 500;
 
 /** What was deleted and can still come back. The private space has a trash of its own. */

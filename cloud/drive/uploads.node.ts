@@ -117,7 +117,7 @@ export class Uploads {
     if (size < 0) throw new CloudError("bad_request");
     if (size > limits.fileBytes) throw new CloudError("file_too_large");
     entries.ensureRoomForOne(caller.account);
-    // This machine's disk is what there really is.
+    // The account may have more room than this machine's disk.
     if (size > bavail * bsize) throw new CloudError("quota_exceeded");
     this.#drive.ensureRoom(caller.account, size);
     const { running } = database.one<{ running: number }>`

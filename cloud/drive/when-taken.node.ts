@@ -3,7 +3,7 @@ import { open } from "node:fs/promises";
 /** What cameras write stands at the beginning, or behind a picture of usual size. */
 const LOOKED_THROUGH = 32 * 1024 * 1024;
 const MARK = Buffer.from("Exif\0\0");
-/** One that means it stands among the first few. */
+/** The mark may also occur by chance: the real one is among the first few. */
 const MOST_MARKS = 8;
 
 const CAMERA_FACTS = 0x8769;

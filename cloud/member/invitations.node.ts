@@ -31,7 +31,7 @@ export class Invitations {
       FROM member_invitations WHERE inviter = ${account}`!;
   }
 
-  /** Somebody has checked in. Only inside of the transaction that books it. */
+  /** Pays for an invitation at the friend's first check-in. To be called in the transaction that books that. */
   activate(friend: string): void {
     const { database, limits, points } = this.#member;
     const invitation = database.one<{ inviter: string | null }>`
@@ -77,7 +77,7 @@ export class Invitations {
     };
   }
 
-  /** The same for good. */
+  /** The code with which an account invites others. It never changes. */
   #codeOf(account: string): string {
     const { database } = this.#member;
     const known = database.one<{ code: string }>`SELECT code FROM member_codes WHERE account = ${account}`;

@@ -1,6 +1,6 @@
 /** What members earn and pay. Tests start their cloud with other numbers. */
 export const memberLimits = {
-  /** Of a page of a list. */
+  /** On one page of a list. */
   listItems: 20,
 
   dayPoints: 10,

@@ -30,7 +30,7 @@ export class MemberServices {
     `);
   }
 
-  /** Where the cloud runs. */
+  /** The date where the cloud runs. */
   get today(): Temporal.PlainDate {
     const zone = Temporal.Now.timeZoneId();
     return Temporal.Instant.fromEpochMilliseconds(this.now()).toZonedDateTimeISO(zone).toPlainDate();
