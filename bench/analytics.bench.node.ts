@@ -13,7 +13,7 @@ import { FakeClock } from "../src/toolkit/fake-clock.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 40;
-/** The queue's last places. */
+/** The measured events take the last places of the queue. */
 const TRACKED = 99;
 const QUEUED = 4_999 - TRACKED;
 const ADS = 10_000;
@@ -43,7 +43,7 @@ export default async function bench(): Promise<Measure[]> {
   ];
 }
 
-/** One that has events to send, and knows ads that were seen. */
+/** A library that has events to send, and knows ads that were seen. */
 function openLibrary(queued: number, ads: number) {
   const sdk = new AnalyticsSdk({
     clock: new FakeClock(),

@@ -8,7 +8,7 @@ import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 5;
 const PUTTING_ON_MS = 2000;
-/** Its light plays a little less long. */
+/** A little longer than the light of a resting figure plays. */
 const LIGHT_MS = 21_000;
 
 export default async function bench(): Promise<Measure[]> {

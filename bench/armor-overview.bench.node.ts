@@ -43,7 +43,7 @@ export default async function bench(): Promise<Measure[]> {
         .filter((request) => request.startsWith("/loaded?"))
         .map((request) => Number(request.slice("/loaded?".length)));
     const nextLoads = async () => {
-      // One may be on its way.
+      // The next load may have begun before the round.
       const start = loadTimes().length + 1;
       while (loadTimes().length < start + LOADS_A_ROUND) await app.waitForTimeout(100);
       return loadTimes().slice(start, start + LOADS_A_ROUND);

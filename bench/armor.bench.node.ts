@@ -117,7 +117,7 @@ async function longestTask(): Promise<number> {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   await report(10_000);
-  // Until it is also written down.
+  // Until the reads have been saved, too.
   await sleep(2500);
   delays.disable();
   if (armor.stats.processed !== 12_000) throw new Error(`only ${armor.stats.processed} reads were counted`);

@@ -12,7 +12,7 @@ export interface StatementCalls {
   getSetting(key: string): Promise<string | null>;
   setSetting(key: string, value: string): Promise<void>;
   searchHistory(text: string): Promise<HistoryRow[]>;
-  /** Only there and back. */
+  /** For the time that a call alone takes. */
   doNothing(): Promise<void>;
 }
 

@@ -45,7 +45,7 @@ export class DownloadingApp {
     await this.page.getByRole("button", { name: "Downloads", exact: true }).last().click();
   }
 
-  /** From now on; the returned function answers how many milliseconds the longest task of the page has taken. */
+  /** Watches the page from now on. The returned function answers how many milliseconds its longest task has taken. */
   async watchLongTasks(): Promise<() => Promise<number>> {
     await this.page.evaluate(() => {
       const longTasks = [0];

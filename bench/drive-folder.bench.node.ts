@@ -40,7 +40,7 @@ export default async function bench(): Promise<Measure[]> {
       await openFolder(page);
     });
     const listings = () => cloud.requests.filter((line) => line.endsWith("/drive/files")).length;
-    // Once for the machine; the peer is flung before and after.
+    // Once to warm up; the peer is flung before and after.
     await fling(folder, FLING_MS / 2);
     const first = await fling(plain, FLING_MS / 2);
     const before = listings();

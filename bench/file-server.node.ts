@@ -14,7 +14,7 @@ import { TestAuthority } from "../src/platform/test-authority.node.ts";
 export interface FileServer {
   readonly plain: string;
   readonly secure: string;
-  /** Of the authority that the secure one's certificate comes from. */
+  /** The certificate of the authority that has signed the one of the secure server. */
   readonly certificate: string;
 }
 

@@ -28,7 +28,7 @@ export default async function bench(): Promise<Measure[]> {
         await page.getByText("File 5", { exact: true }).waitFor();
       });
     const list = await openList("nebula");
-    // Once for the machine, which then has everything at hand; the peer is flung before and after.
+    // Once to warm up; the peer is flung before and after.
     await fling(list, FLING_MS);
     const before = await heapOf(list);
     const first = await fling(plain, FLING_MS / 2);

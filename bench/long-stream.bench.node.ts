@@ -11,7 +11,7 @@ import type { Measure } from "./measure.ts";
 import { leaveDownloads } from "./own-downloads.node.ts";
 
 const SEGMENTS = 100_000;
-/** How many are loaded before and after the pause. */
+/** How many segments are loaded before the pause, and again after it. */
 const LOADED = 3000;
 
 export default async function bench(): Promise<Measure[]> {

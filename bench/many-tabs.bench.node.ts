@@ -81,7 +81,7 @@ function plainPage(): string {
   return `<style>body{margin:0;font:14px sans-serif}div{height:280px;background:linear-gradient(#def,#fde)}</style>${rows.join("")}`;
 }
 
-/** In ms; 0 when none was worth counting. */
+/** In ms; 0 when no task was long enough for the browser to report it. */
 async function longestTaskOfSave(app: Page): Promise<number> {
   await app.getByRole("button", { name: "Home" }).tap();
   // The new tab is there, and the tabs are saved 2 s after this last change.

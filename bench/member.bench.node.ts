@@ -36,7 +36,7 @@ export default async function bench(): Promise<Measure[]> {
     args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
   });
   try {
-    // The same tiles but for the one.
+    // The same tiles, with another one in place of the check-in.
     const shortcut = { id: "user:1", title: "Settings", target: "page:settings", origin: "user" };
     const edits = { removed: ["brand:page:checkin"], order: ["user:1"], added: [shortcut] };
     await hosts[1].stop();

@@ -37,7 +37,7 @@ export default async function bench(): Promise<Measure[]> {
   });
   const hosts = [await AppHost.start(), await AppHost.start()];
   try {
-    // Where its folder belongs lies a file.
+    // A file in the place of its folder keeps the sniffer from opening.
     const support = path.join(hosts[1]!.dataFolder, "support");
     await mkdir(support, { recursive: true });
     await writeFile(path.join(support, "sniffer"), "");

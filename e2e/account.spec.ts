@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import type { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, expect, test } from "./app.ts";
 
-// Without movement no screen is there twice.
+// Without motion: a screen that slides away would be found beside the new one.
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
 const button = (app: Page, name: string) => app.getByRole("button", { name, exact: true });
@@ -87,7 +87,7 @@ test("who is signed out on another device hears of it and can sign in again", as
   await button(app, "Skip for now").tap();
   await button(app, "Back").tap();
 
-  // Whatever the app asks its servers next can be what tells it, and the words are there for some seconds only.
+  // Any of the next requests may bring the message, which is shown for some seconds only.
   const told = app.getByText("Your session expired. Please sign in again").waitFor({ timeout: 80_000 });
   told.catch(() => {});
   const otherHost = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });

@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { expect, type FakeSite, searchFieldOf, test } from "./app.ts";
 
-// Without movement no screen is there twice.
+// Without motion: a screen that slides away would be found beside the new one.
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
 const button = (app: Page, name: string) => app.getByRole("button", { name, exact: true });

@@ -17,9 +17,9 @@ export { expect };
 const root = path.dirname(import.meta.dirname);
 
 /**
- * The real app: `app` is a page with the app open on a host and a data folder of its own; `site` serves web
- * pages for it to visit, and `cloud` plays the app's own servers. The first run lies behind its person, unless the
- * test wants a `newcomer`.
+ * The real app: `app` is a page with the app open on a host and a data folder of its own; `site` serves web pages for it
+ * to visit, and `cloud` plays the app's own servers. The app's first run has been done, unless the test wants a
+ * `newcomer`.
  */
 export const test = base.extend<{ newcomer: boolean; cloud: TestCloud; host: AppHost; app: Page; site: FakeSite }>({
   newcomer: [false, { option: true }],
@@ -62,7 +62,7 @@ export function tapPageUntil(app: Page, seen: Locator, position?: { x: number; y
   }).toPass();
 }
 
-/** Where the new-tab page is asked for something. */
+/** The search field of the new-tab page. */
 export function searchFieldOf(app: Page): Locator {
   return app.getByRole("textbox", { name: "Search or enter address" });
 }

@@ -64,7 +64,7 @@ test("one is signed in as oneself, and as somebody else with a fixed identity, o
   host,
   site,
 }) => {
-  /** Whom the site takes those for who aren't signed in. */
+  /** The cookie that the site gives to browsers without one. */
   let newcomer = "me";
   const page = site.page("/", ({ headers }, response) => {
     const cookie = headers.cookie ? {} : { "set-cookie": `${newcomer}; Max-Age=9999` };

@@ -8,7 +8,7 @@ test.use({ hasTouch: true });
 const head = '<meta name="viewport" content="width=device-width"><body>';
 
 async function open(app: Page, url: string): Promise<void> {
-  // Where the new-tab page or the address bar is.
+  // Into the search field of the new-tab page, or the address bar of another one.
   await searchFieldOf(app)
     .or(app.getByRole("button", { name: /^Address bar: / }))
     .tap();

@@ -6,7 +6,7 @@ import type { TestCloud } from "../cloud/test-cloud.node.ts";
 import { ffmpeg, testPictures, testTone, usualCodecs } from "../src/downloads/remux/test-streams.node.ts";
 import { expect, test } from "./app.ts";
 
-// Without movement no screen is there twice.
+// Without motion: a screen that slides away would be found beside the new one.
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
 
 const password = "correct horse";

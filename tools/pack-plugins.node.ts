@@ -67,7 +67,7 @@ function keyFile(name: string): string {
   return path.join(keyFolder, `${name}.pem`);
 }
 
-/** Both the brand pack and what it is made of. */
+/** Names the plugins and the keys to trust in the brand pack, and in the source that this is made of. */
 function nameInBrand(): void {
   const source = path.join(brandFolder, "source", "brand.json");
   let text = readFileSync(source, "utf8");

@@ -5,9 +5,9 @@ import os from "node:os";
 import path from "node:path";
 import { installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
-/** For a test that hangs: the slowest takes a fraction of it, on a busy machine too. */
+/** A test that takes longer hangs: the slowest takes a fraction of this, on a busy machine too. */
 const TEST_LIMIT_MS = 2 * 60_000;
-/** For a whole file that does: every check tells something far more often, or ends. */
+/** A check that prints nothing for so long hangs: all of them print something far more often. */
 const SILENCE_LIMIT_MS = 5 * 60_000;
 
 installPackages();
