@@ -124,7 +124,7 @@ export class AccountSession implements BackendSession {
   }
 
   async refreshAfterUnauthorized(token: string): Promise<boolean> {
-    // Another request was faster.
+    // Another request has brought new tokens already.
     if (this.#tokens && this.#tokens.token !== token) return true;
     const refreshed = await this.refresh({ force: true });
     // Nobody has said that the session is over: the request has failed like any other without a network.

@@ -17,7 +17,7 @@ export function placeholderUser(id: bigint): AccountUser {
   return { id, displayName: "", avatarUrl: "", signInLabel: "" };
 }
 
-/** What a screen calls them: by their own name or, without one, by what they sign in with. */
+/** What a screen calls a user: their own name or, without one, what they sign in with. */
 export function nameOf({ displayName, signInLabel }: AccountUser): string {
   return displayName || signInLabel;
 }

@@ -5,7 +5,7 @@ export interface FirstTouchAttribution {
   readonly traceId: string | null;
 }
 
-/** What the server takes of it; null when nothing is left. */
+/** The fields that the server accepts; null when there are none. */
 export function firstTouchJson(attribution: FirstTouchAttribution): Readonly<Record<string, string>> | null {
   const { channel, installId, traceId } = attribution;
   const fields = Object.entries({ channel, install_id: installId, trace_id: traceId })

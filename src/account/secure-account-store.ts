@@ -95,7 +95,7 @@ export class SecureAccountStore {
     return this.#updateGeneratedPasswords((passwords) => passwords.delete(String(userId)));
   }
 
-  /** One after the other: each changes the whole entry. */
+  /** Runs one change after the other, since each writes the whole entry. */
   #updateGeneratedPasswords(change: (passwords: Map<string, string>) => unknown): Promise<void> {
     return this.#passwordUpdates.run(async () => {
       const passwords = await this.readGeneratedPasswords();

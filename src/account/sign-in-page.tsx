@@ -175,7 +175,7 @@ function SignInForm(props: {
 
   async function offerToSignIn(account: QuickAccount) {
     setQuickBusy(false);
-    // Also when this page has gone: nobody else knows the password.
+    // Shown even when this page has gone: the password can't be read anywhere else.
     const wantsTo = await showQuickAccountSheet(context, account, { signedIn: false });
     if (!wantsTo || !isPageOpen(context)) return;
     setUsernameTab(true);

@@ -36,7 +36,7 @@ export interface DownloadSpec {
   readonly tabId?: number | null;
   /** Whose cookies it needs. With "incognito" its record goes with those tabs, and its finished file stays. */
   readonly storage?: string;
-  /** It was found on a page, not offered by it. */
+  /** Whether it was found on a page by the app, not offered by the page. */
   readonly sniffed?: boolean;
   readonly wifiOnly?: boolean;
   /** The engine's own download of it, which may have begun before the person was asked. */
@@ -418,7 +418,7 @@ export class DownloadManager extends ChangeNotifier {
         await this.#moveToItsName(task, extension);
         // The app is ending. Its next run finds the file under its name.
         if (this.disposed) return;
-        // It may have been cancelled while the file got its name.
+        // The task may have been cancelled while the file got its name.
         if (signal.aborted) await this.#deleteQuietly(task.filePath);
         else {
           this.#complete(task, task.received);
@@ -500,7 +500,7 @@ export class DownloadManager extends ChangeNotifier {
     } finally {
       meter.stop();
     }
-    // The next run of the app takes it.
+    // The app is ending. Its next run takes over what the engine has.
     if (this.disposed) return;
     if (progress?.end === null) {
       await begun.stop(id);

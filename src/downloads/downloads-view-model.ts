@@ -39,7 +39,7 @@ export class DownloadsViewModel extends ChangeNotifier {
     return this.#views;
   }
 
-  /** Those that aren't finished, the newest first. */
+  /** The tasks that aren't finished, the newest first. */
   get active(): readonly DownloadTaskView[] {
     return this.#filter === "done" ? [] : this.#active;
   }

@@ -291,7 +291,7 @@ export class DriveApi {
     }));
   }
 
-  /** Both in milliseconds. */
+  /** `position` and `duration` are in milliseconds. */
   async savePosition(fileId: string, position: number, duration: number): Promise<void> {
     const body = { position_ms: Math.trunc(position), duration_ms: Math.trunc(duration) };
     await this.post(`${ROOT}/files/${segment(fileId)}/position`, body);

@@ -6,7 +6,7 @@ import { type ShownFile, showFile } from "../tabs/show-file.tsx";
 import { systemClock } from "../toolkit/clock.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 
-/** Whoever has waited longer may be doing something else by now. */
+/** After a longer wait the file doesn't open by itself: the person may be doing something else. */
 const PATIENCE_MS = 10_000;
 
 /** The last download that somebody wants to see. */

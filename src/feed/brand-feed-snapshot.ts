@@ -55,7 +55,7 @@ export class BrandFeedSnapshot {
     try {
       return await this.#pictures;
     } catch {
-      // The next picture asks again.
+      // The next picture has the assets listed again.
       this.#pictures = null;
       return new Map();
     }

@@ -114,7 +114,7 @@ export class ChannelFeedController extends ChangeNotifier {
   get loadingMore(): boolean {
     return this.#loadingMore;
   }
-  /** There is nothing to show, and nothing more to wait for. */
+  /** Whether there is nothing to show, and nothing more to wait for. */
   get emptyOrFailed(): boolean {
     return this.#emptyOrFailed;
   }
@@ -168,7 +168,7 @@ export class ChannelFeedController extends ChangeNotifier {
     void this.reloadItems();
   }
 
-  /** Also keeps the wish for a channel that isn't there yet. */
+  /** Selects a channel, as soon as it is there. */
   selectChannelById(id: string): void {
     this.#preferredChannel = id;
     this.selectChannel(this.#channels.findIndex((channel) => channel.id === id));

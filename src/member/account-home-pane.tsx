@@ -40,7 +40,7 @@ import { hasPoints } from "./rewards.ts";
 import { NStatTile, StatCard } from "./stat-tile.tsx";
 import { useStanding } from "./use-standing.tsx";
 
-/** What a signed-in person finds under "Account": who they are to the app, and the ways to all that is theirs. */
+/** What a signed-in person finds under "Account": name and points, and the ways to all pages of the account. */
 export function AccountHomePane({ user, services }: { user: AccountUser; services: MemberServices }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
@@ -51,7 +51,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
   const { level, unread, refresh } = useStanding(services.member, user);
   const scroller = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    // Both may have changed on another device.
+    // The profile and the confirmation of age may have changed on another device.
     logFailure(manager.refreshProfile(), "profile not read: ");
     logFailure(AgeGate.instance.reconcileWithServer(services.member), "age gate: ");
   }, [manager, services]);

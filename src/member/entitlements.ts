@@ -36,7 +36,7 @@ export class Entitlements {
     }));
   }
 
-  /** Of two for one key the first counts. */
+  /** If there are two entries for a key, the first one counts. */
   entry(key: string): EntitlementEntry | null {
     return this.#entries.find((entry) => entry.key === key) ?? null;
   }
@@ -63,7 +63,7 @@ export class Entitlements {
   }
 }
 
-/** With one digit behind the point; whoever has any room sees more than none. */
+/** With one digit behind the point, and at least 0.1 for whoever has any space. */
 function gigabytesOf(bytes: number): number | "unlimited" | null {
   if (bytes === -1) return "unlimited";
   return bytes <= 0 ? null : Math.max(Math.trunc((bytes * 10) / 2 ** 30), 1) / 10;

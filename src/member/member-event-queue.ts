@@ -173,7 +173,7 @@ export function dayKey(time: number): string {
   return formatIsoDate(time, "date");
 }
 
-/** What is shared counts once a day. */
+/** The same for all times that a content is shared on one day: it counts once. */
 export function shareEventId(content: string, time: number): string {
   return normaliseEventId(`${sha256Hex(content).slice(0, 16)}_${dayKey(time)}`);
 }

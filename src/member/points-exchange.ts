@@ -223,7 +223,7 @@ export class PointsExchange {
   }
 }
 
-/** Of two for one item the older counts. */
+/** The keys of open attempts, by item. If there are two for one item, the older counts. */
 function pendingKeysOf(attempts: ReadonlyMap<string, RedeemAttempt> = new Map()): ReadonlyMap<string, string> {
   const open = [...attempts].filter(([, { done }]) => !done).sort(([, a], [, b]) => b.at - a.at);
   return new Map(open.map(([key, { item }]) => [item, key]));

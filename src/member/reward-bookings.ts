@@ -7,7 +7,7 @@ import { outcomeUnknown } from "./bridge-errors.ts";
 export class IdempotencyKeyHolder {
   #key: string | null = null;
 
-  /** The same until it is settled. */
+  /** The same key until `settle` drops it. */
   get current(): string {
     this.#key ??= newRequestId();
     return this.#key;

@@ -57,7 +57,7 @@ export class ContentReports {
     this.#report("contentSeek", snapshot, { progress: target, extra });
   }
 
-  /** Nobody watches this source any longer; the next one begins anew. */
+  /** Called when this source isn't watched any longer. The next one begins anew. */
   leave(snapshot: PlayerSnapshot): void {
     if (this.#lastStatus === "playing" && snapshot.status !== "error") this.#report("contentPause", snapshot);
     this.#hasStarted = false;

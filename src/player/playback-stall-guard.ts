@@ -12,7 +12,7 @@ export interface StallGuardOptions {
   readonly controller: PlayerController;
   readonly clock: Clock;
   source(): PlaybackSource;
-  /** All attempts have failed. Gets the last position that was played. */
+  /** Called when all attempts have failed, with the last position that was played. */
   onExhausted(lastGoodPosition: number): void;
 }
 

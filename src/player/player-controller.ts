@@ -131,7 +131,7 @@ export class PlayerController {
   async seek(position: number): Promise<void> {
     this.#ensureNotDisposed();
     const target = Math.max(0, position);
-    // At once, or the next of several steps would begin where the first one did.
+    // Shown at once, or the second of two quick steps would begin where the first one did.
     const { showsMedia, duration } = this.#snapshot;
     if (showsMedia) this.#publish({ position: duration > 0 ? Math.min(target, duration) : target });
     this.#seeks++;

@@ -19,7 +19,7 @@ export function PlayerControlsLayer(props: {
   durationText?: string;
   buttons?: ReactNode;
   compact: boolean;
-  /** Another place of the film is being chosen. */
+  /** Whether another place of the film is being chosen. */
   seeking?: boolean;
 }) {
   const { visible, title, transport, seekBar, positionText, durationText, buttons, compact, seeking = false } = props;

@@ -191,7 +191,7 @@ function Overlay({ view }: { view: PlayerViewState }) {
       <>
         <PlayerMessagePanel
           title={title}
-          // There is no room for both.
+          // There is no room for both a notice and the message.
           message={view.notice === null ? message : texts.notice(view.notice)}
           primaryLabel={primary!.label}
           onPrimary={primary!.run}

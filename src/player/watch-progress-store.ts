@@ -81,7 +81,7 @@ export class WatchProgressStore extends ChangeNotifier {
     const previous = this.#progress.get(key);
     const wasNewest = previous !== undefined && [...this.#progress.keys()].at(-1) === key;
     if (finished && !showId) {
-      // Nobody continues it, and no list shows it.
+      // A film of no title that was watched to its end: nobody continues it, and no list shows it.
       if (this.#progress.delete(key)) this.#changed();
       return;
     }
@@ -106,7 +106,7 @@ export class WatchProgressStore extends ChangeNotifier {
     return this.#progress.get(watchProgressKey(showId, episode))?.finished ?? false;
   }
 
-  /** What was played last of a show; null when that is nothing. */
+  /** The entry of a show that was played last; null when none was. */
   lastOf(showId: string): WatchProgress | null {
     return [...this.#progress.values()].findLast((entry) => entry.showId === showId) ?? null;
   }
@@ -141,7 +141,7 @@ export class WatchProgressStore extends ChangeNotifier {
     const { id, kind, title, image, banner, episodesTotal } = item;
     // A page that names a title may not say that it is for adults.
     const adult = item.adult || this.itemOf(id)?.adult === true;
-    // Whoever comes back to a title may watch it now.
+    // Moves the title to the end, as the newest: whoever looks at it again may watch it now.
     this.#items.delete(id);
     this.#items.set(id, new FeedItem({ id, kind, title, image, banner, episodesTotal, adult }));
     // Watched titles are all kept: without its mark, one for adults would turn up in the lists.
@@ -225,7 +225,7 @@ export class WatchProgressStore extends ChangeNotifier {
   /** Saves soon after something was removed: the person may close the app right after. */
   #takenAway(): void {
     this.#changed();
-    // One write is enough for all that goes together.
+    // A moment later, so that several removals are written at once.
     queueMicrotask(() => logFailure(this.saveWaiting(), "watch progress not stored: "));
   }
 

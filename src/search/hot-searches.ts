@@ -14,7 +14,7 @@ import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 export interface HotSearchItem {
   /** What is shown. */
   readonly title: string;
-  /** What is searched. */
+  /** What a tap searches for. */
   readonly query: string;
   /** A word of the source, such as "new". */
   readonly tag: string | null;
@@ -51,7 +51,7 @@ interface Known {
 export class HotSearchService {
   readonly #url: string;
   readonly #options: HotSearchOptions;
-  /** By engine and language, as in the file. */
+  /** The lists by engine and language, see `keyOf`. The file has them by the same keys. */
   readonly #known = new Map<string, Known>();
   readonly #requests = new Map<string, Promise<readonly HotSearchItem[]>>();
   #stored: Readonly<Record<string, unknown>> = {};

@@ -62,7 +62,7 @@ function lastOf(searches: readonly string[]): readonly string[] {
   return [...new Set(searches)].slice(0, MAX_SEARCHES);
 }
 
-/** None when the value isn't a list of texts. */
+/** An empty list when the stored value isn't a list of texts. */
 function readTexts(stored: string): readonly string[] {
   const value: unknown = JSON.parse(stored);
   return Array.isArray(value) && value.every((item) => typeof item === "string") ? value : [];

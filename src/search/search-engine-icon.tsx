@@ -81,7 +81,7 @@ const tileColors: Readonly<Record<Brightness, readonly Color[]>> = {
   dark: [0xff8ab4f8, 0xfff28b82, 0xfffdd663, 0xff81c995, 0xffff8bcb, 0xffc58af9, 0xff78d9ec, 0xfffcad70],
 };
 
-/** The same one for an engine every time. */
+/** An engine has the same colour every time. */
 function tileColor(engineId: string, brightness: Brightness): Color {
   let hash = 0;
   for (const character of engineId) hash = (hash * 31 + character.codePointAt(0)!) & 0xffff;

@@ -176,7 +176,7 @@ function RemoteTabsView({ service, openUrl }: RemoteTabsProps) {
   );
 }
 
-/** The last used first. */
+/** The open pages of a device, the last used first. */
 function openTabsOf({ windows }: SyncedDevice): SyncedTab[] {
   const tabs = windows.flatMap((window) => window.tabs).filter(isSyncableTab);
   return tabs.sort((a, b) => b.lastUsedAt - a.lastUsedAt);

@@ -22,7 +22,7 @@ const LONGEST_DELAY_MS = 30_000;
  * The server keeps the last report of each device. Its version must be above that of the one before.
  */
 export class TabSyncService implements TabSync {
-  /** All but this one; none while nobody is signed in. */
+  /** The account's devices without this one; none while nobody is signed in. */
   readonly remoteDevices = new ValueNotifier<readonly SyncedDevice[]>([]);
   readonly #accounts: AccountManager;
   readonly #clock: Clock;
@@ -129,7 +129,7 @@ export class TabSyncService implements TabSync {
     this.remoteDevices.value = [];
     if (accountId === null) return;
     this.#reportSoon();
-    // It was perhaps switched off while another account was signed in.
+    // Tab sync was perhaps switched off while another account was signed in.
     this.#mustWithdraw = !this.#enabled;
     void this.#withdraw();
   }

@@ -16,7 +16,7 @@ export interface SyncedTestDevice {
   readonly accounts: AccountManager;
   readonly database: AppDatabase;
   readonly scheduler: BookmarkSyncScheduler;
-  /** That of the scheduler: retries and delays wait until it is turned. */
+  /** The scheduler's clock: retries and delays wait until a test turns it. */
   readonly clock: FakeClock;
 }
 

@@ -146,7 +146,7 @@ export class HlsJobState {
       const lastUse = this.#lastUses[unit];
       if (lastUse === undefined) continue;
       if (lastUse <= this.assembledPosition || sizeOf(this.unitFile(unit)) === size) this.#count(unit, size);
-      // There may be very many: others want to use the thread too.
+      // There may be very many units, and other work waits for this thread.
       if (++looked % 1000 === 0) await setImmediate();
     }
   }

@@ -22,7 +22,7 @@ export class PhotoGridLayout {
   readonly tile: number;
   readonly rowExtent: number;
   readonly headerExtent: number;
-  /** Of each section: the row of its heading, and how far down that stands. */
+  /** The row of each section's heading, and how far down that stands. */
   readonly firstRow: readonly number[];
   readonly offset: readonly number[];
   readonly totalRows: number;

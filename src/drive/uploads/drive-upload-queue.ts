@@ -130,7 +130,7 @@ export class DriveUploadQueue extends ServerTransfers {
 
   addUploads(sources: readonly UploadSource[], targetFolderId: string | null, isPrivate = false): void {
     if (this.isStopped) {
-      // They were picked for an account that has gone meanwhile.
+      // The files were picked for an account that has gone meanwhile.
       for (const { path } of sources) void this.#options.releaseCopy(path);
       return;
     }
@@ -184,7 +184,7 @@ export class DriveUploadQueue extends ServerTransfers {
   cancelUpload(item: DriveUploadItem): void {
     if (item.state === "uploading") {
       item.run.abort();
-      // It ends when the server has answered; an app that is closed before mustn't go on with it at its next start.
+      // It ends when the server has answered. If the app is closed before, the next start mustn't go on with the upload.
       this.#options.forgetUpload(item);
     }
     if (item.state !== "queued" && item.state !== "failed") return;

@@ -33,7 +33,7 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
     if (!isOpen) return;
     const timing = { lifecycle: appLifecycle, clock: systemClock, delayMs: lockDelayMs };
     const endWatch = lockInBackground(timing, () => void api.lockVault());
-    // Whoever locks it: the server, another account, or the clock.
+    // The space may be locked by the server, by a change of the account, or by the watch above.
     const endFollowing = api.vault.subscribe(() => {
       if (api.vault.value !== null) return;
       closePagesAbove(context);

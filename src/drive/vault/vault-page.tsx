@@ -131,7 +131,7 @@ function Door(props: { api: DriveApi; state: VaultState; onUnlocked: () => void;
     run("key", async () => {
       const deviceKey = await vaultRead(prompt);
       if (deviceKey === null) {
-        // They have changed their mind.
+        // The key is still there, so the person has changed their mind.
         if (await vaultHas()) return false;
         await forgetKey();
         if (context.mounted) {

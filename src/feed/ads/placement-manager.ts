@@ -23,7 +23,7 @@ export interface PlacementSource {
 }
 
 export interface PlacementOptions {
-  /** Those of the brand's partners: no others are in this app. */
+  /** The sources of the brand's partners: this app has no others. */
   readonly partnerSources: readonly PlacementSource[];
   readonly config: ValueListenable<PlacementConfig | null>;
   /** Whether the signed-in member sees no ads. */
@@ -68,7 +68,7 @@ export class PlacementManager {
     return this.#entryOf(slot)?.source === entry.source ? [...items.values()] : [];
   }
 
-  /** Those that may still be shown of what was handed out earlier for a slot. */
+  /** Of the ads that were handed out earlier for a slot, those that may still be shown. */
   stillAllowed(slot: PlacementSlot, items: readonly PlacementItem[]): readonly PlacementItem[] {
     const entry = this.#entryOf(slot);
     return entry === null || this.#options.isAdFree() ? [] : items.slice(0, Math.max(this.#leftToday(slot, entry), 0));

@@ -20,7 +20,7 @@ export type ExchangeOutcome =
   | { readonly kind: "unknown"; readonly key: string }
   /** Nothing was sent: what was offered isn't what is offered now. */
   | { readonly kind: "changed"; readonly offer: WelfareOffer }
-  /** It belongs to an account that isn't signed in any more. */
+  /** The attempt belongs to an account that isn't signed in any more. */
   | { readonly kind: "elsewhere" };
 
 const CHANGES_MS = 2000;

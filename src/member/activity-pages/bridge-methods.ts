@@ -100,7 +100,7 @@ export interface WelfareOffer {
   /** How often this member can still have it this month. */
   readonly stock: number;
   readonly soldOut: boolean;
-  /** Of an exchange whose outcome the person hasn't been told. */
+  /** The key of an exchange whose outcome the person hasn't been told. */
   readonly pendingKey?: string | null;
 }
 

@@ -100,7 +100,7 @@ function ExchangeSheet(
       const reason = reasonText(texts, outcome.code);
       const retry =
         outcome.code === "unauthenticated"
-          ? // It may be somebody else who signs in: the list asks anew.
+          ? // Another person may sign in, so the sheet closes and the list is read anew.
             { label: texts.pick("登录", "登入", "Sign in"), onPressed: () => center.signIn().then(close) }
           : { label: texts.pick("重试", "重試", "Retry"), onPressed: () => exchange(null) };
       const isFinal = ["insufficient_points", "limit_reached", "sold_out", "gone"].includes(outcome.code);
