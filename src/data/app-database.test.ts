@@ -111,7 +111,7 @@ test("live queries follow the writes that change them", async (t) => {
   assert.equal(await database.toggleBookmark(url, "Example", 0n), "removed");
   assert.equal(await nextIsBookmarked(), false);
   database.onHistoryCleared.install(async () => {
-    // However long others take, the history itself doesn't wait for them.
+    // The history is cleared before this hook has ended.
     assert.deepEqual(await nextHistory(), []);
     throw new Error("left over");
   });

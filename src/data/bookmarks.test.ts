@@ -114,7 +114,7 @@ test("what is changed while a push is on its way goes out with the next one", as
     await bookmarks.edit(a!.id, "new", a!.url, true);
     await bookmarks.delete(b!.id);
   });
-  // The removal of the third one had missed the first push.
+  // The third bookmark was removed during the first push, so the second one sends its removal.
   assert.deepEqual(
     sent.map((row) => [row.serverId, row.deletedAt !== null]),
     [[c!.uuid, true]],
@@ -128,7 +128,7 @@ test("what is changed while a push is on its way goes out with the next one", as
     ],
   );
   assert.equal(left[0]!.pushedDigest, bookmarkPushDigest(false, "", a!.sort, a!.url, a!.url));
-  // Read before the next edit: the snapshot no longer fits.
+  // The snapshot was read before this edit, so it no longer fits.
   await bookmarks.edit(a!.id, "newer", a!.url, true);
   assert.deepEqual(await bookmarks.prepareForPush([snapshotOf(left[0]!)]), []);
 });

@@ -94,7 +94,7 @@ for (const version of [1, 2, 3, 4]) {
 }
 
 test("an upgrade that fails half-way changes nothing, and the next start repeats it", (t) => {
-  // The second row breaks the rule for times when the old bookmarks are copied, after other steps have run.
+  // The second row has no time, which the new table doesn't allow: copying it fails after other steps have run.
   const statements = versions[1]!
     .replace('"created_at" INTEGER NOT NULL', '"created_at" INTEGER')
     .replace("1600000001", "NULL");

@@ -57,7 +57,7 @@ test("an icon is fetched once, from the first place that has a picture", async (
   await store.fetchIcon("https://fresh.example/");
   for (let i = 0; i < 2; i++) await store.fetchIcon("https://none.example/");
   await store.fetchIcon("http://printer.local/");
-  // What a page has shown itself needs no request, also in a local network.
+  // An icon that the page itself has shown needs no request, so those of the local network are kept, too.
   for (const icon of ["no icon", "its own picture", "another picture"]) {
     await store.keepIcon("http://router.local/", Buffer.from(icon));
   }
@@ -70,7 +70,7 @@ test("an icon is fetched once, from the first place that has a picture", async (
   ]);
   assert.equal(told, 3);
   assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "router.local", "site.example", "stale.example"]);
-  // One that is still on its way tells where a person has been, too.
+  // An icon that is still being fetched would also tell where a person has been.
   const late = store.fetchIcon("https://late.example/");
   await store.clear();
   await late;

@@ -24,7 +24,7 @@ function openStore(t: TestContext) {
       await running.finally(() => (running = null));
     },
   };
-  /** Lets time pass no faster than the real disk writes. */
+  /** Moves the clock, and waits for the real disk whenever a write runs. */
   async function pass(seconds: number) {
     for (let i = 0; i < seconds * 10; i++) {
       await clock.advance(100);

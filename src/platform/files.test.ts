@@ -143,7 +143,7 @@ test("failures are told apart, and a failed write leaves the old file and no res
   assert.deepEqual(readdirSync(folder), ["full"]);
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);
-  // Nobody may come to its other end.
+  // Opening the pipe would wait for ever, since nothing opens its other end.
   await assert.rejects(files.read(pipe), { code: "failed" });
   await assert.rejects(files.append(pipe, "text"), { code: "failed" });
   // A device that is always full.

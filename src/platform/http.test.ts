@@ -17,7 +17,7 @@ function openClient(t: TestContext, options?: NodeHttpOptions): NodeHttpClient {
   return client;
 }
 
-/** Answers where the server listens. */
+/** Starts a server until the test ends. Answers its address. */
 async function listen(t: TestContext, server: Server): Promise<string> {
   const sockets = new Set<Socket>();
   server.on("connection", (socket: Socket) => {
@@ -230,7 +230,7 @@ test("a piece of a body stays as it is while it is used, whatever else arrives",
     const response = await client.send({ method: "GET", url: `http://${place}/${start}` });
     let at = 0;
     await response.forEachPiece(async (piece) => {
-      // Others read meanwhile.
+      // The other downloads read in the meantime, and must not write over this piece.
       await setTimeout(1);
       const view = new DataView(piece.buffer, piece.byteOffset, piece.length);
       const first = (4 - (at % 4)) % 4;
@@ -261,7 +261,7 @@ for (const isCut of [false, true]) {
     const memory = new Set<ArrayBufferLike>();
     await response.forEachPiece(async ({ buffer }) => {
       memory.add(buffer);
-      // The server is faster.
+      // Makes the reader slower than the server.
       await setImmediate();
     });
     assert.ok(memory.size < 12, `${memory.size} blocks of memory`);

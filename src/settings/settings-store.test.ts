@@ -58,7 +58,7 @@ const readings: [row: [key: string, value: string], field: keyof SettingsStore, 
   [["download_concurrency", "5"], "downloadConcurrency", 5],
   [["ui_style", "gold"], "skin", "gold"],
   [["ui_language", "zh_TW"], "uiLanguage", "zh-Hant"],
-  // The brand doesn't offer it, so the choice waits for one that does.
+  // The brand doesn't offer this language: the choice stays stored, but has no effect.
   [["ui_language", "zh_TW"], "effectiveLanguage", null],
   [["theme_mode", "dusk"], "themeMode", "system"],
   [["load_images", "maybe"], "loadImages", true],

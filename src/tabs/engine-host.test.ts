@@ -185,7 +185,7 @@ test("extension pages follow the app's look, web pages don't", async () => {
   setLineSink(sink);
   assert.deepEqual(lines, Array(2).fill("web-view: setPreferredColorScheme failed: busy"));
   engine.tabAnswers.setPreferredColorScheme = undefined;
-  // What failed is tried again with the next state, also to leave a page to the engine.
+  // After a failure the next state sends the colour scheme again, also "null" for a web page.
   for (const title of ["A", "B"]) await engine.show(tab.id, { url: "https://a.example/", title });
   const calls = ["dark", "null", "null"].map((scheme) => `1.setPreferredColorScheme(${scheme})`);
   assert.deepEqual(engine.takeCalls(), calls);

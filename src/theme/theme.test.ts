@@ -71,7 +71,7 @@ test("on the way to another theme colours mix, and the rest changes half way", (
   assert.deepEqual([before.surfaceStyle, after.tokens.surfaceStyle], ["glass", "outlined"]);
   assert.equal(after.tokens.spaceM, 11);
   assert.equal(cssColor(after.colors.surface), "#f7f9ff");
-  // The shadow that only one of them has shrinks.
+  // Only one theme has a shadow, which shrinks.
   assert.deepEqual(after.tokens.cardShadows, [{ x: 0, y: 5, blur: 14, color: 0x1a2b3fd6 }]);
   assert.equal(lerpTheme(nebula, mono, 1), mono);
 });
@@ -86,7 +86,7 @@ test("skins that a device may not use give way to the brand's and then to nebula
 const gradients: [what: string, begin: [number, number], end: [number, number], width: number, css: string][] = [
   ["across", [-1, 0], [1, 0], 300, "linear-gradient(90deg, #ff0000 0%, #0000ff 100%)"],
   ["from corner to corner of a square", [-1, -1], [1, 1], 100, "linear-gradient(135deg, #ff0000 0%, #0000ff 100%)"],
-  // The colours meet the corners, so their lines lean with the box.
+  // The first and the last colour lie in the corners, so the angle depends on the shape of the box.
   ["from corner to corner", [-1, -1], [1, 1], 300, "linear-gradient(108.435deg, #ff0000 0%, #0000ff 100%)"],
   ["a little tilted", [-1, -0.2], [1, 0.2], 100, "linear-gradient(101.31deg, #ff0000 6.667%, #0000ff 93.333%)"],
 ];

@@ -8,7 +8,7 @@ test("who joins while others hear of a change hears of the next one", () => {
   let leave = notifier.subscribe(function again() {
     heard.push("again");
     leave();
-    // Whoever is told in the same round would join for ever.
+    // If new listeners were called in the same round, this one would subscribe for ever.
     if (heard.length < 10) leave = notifier.subscribe(again);
   });
   notifier.notify();

@@ -17,7 +17,7 @@ class FakePicture {
   }
 }
 
-/** Whatever has been begun gets as far as it can. */
+/** Lets all work that waits for nothing else run to its end. */
 const settled = () => new Promise((resolve) => setImmediate(resolve));
 
 /** A cache with room for two pictures, whose decodings end when the test says so. */
@@ -104,7 +104,7 @@ test("a failure is told and not kept, and few pictures are decoded together", as
     releases.push(await hold(source(key), (picture) => seen.push(picture)));
   }
   assert.equal(decodings.length, 4);
-  // Scrolled away before its turn.
+  // The picture "e" is given up before its turn, as when it is scrolled away.
   releases[4]!();
   await decodings[0]!.end(null);
   assert.deepEqual(seen, [null]);

@@ -44,7 +44,7 @@ test("records and enumerations keep their exact form on the wire", () => {
   assert.ok(report.equals(decodeEngineMessage(encodeEngineMessage(report))));
 });
 
-/** A record as its field list alone: what the codec must refuse or take. */
+/** Decodes a record that is made of any fields, right or wrong ones. */
 function decodeRecord(typeByte: number, fields: unknown[]): unknown {
   return decodeEngineMessage(new Uint8Array([typeByte, ...encodeEngineMessage(fields)!]));
 }

@@ -9,7 +9,7 @@ test("a list of ten million rows scrolls pixel by pixel and reaches both ends", 
   const highest = scale.height - viewport;
   assert.ok(scale.height < 33_000_000);
 
-  // Dragged by its scroll bar to the middle, then by a finger.
+  // The scroll bar leads to the middle, and then a finger scrolls a little.
   scale.follow(highest / 2);
   assert.equal(scale.offset, (rows - viewport) / 2);
   scale.follow(highest / 2 + 5);

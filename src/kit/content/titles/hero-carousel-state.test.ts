@@ -82,7 +82,7 @@ test("a preview opens after two seconds, holds its slide, and leads on to the ne
   await wait(30);
   assert.deepEqual(shown, []);
 
-  // Stopped for a reason from outside, it gets another chance; what the old one says then isn't heard.
+  // A preview that was stopped from outside is opened again. Events of the old one are ignored then.
   first.onStopped({ markTried: false });
   assert.equal(state.previewIndex, null);
   await wait(2);
