@@ -3,7 +3,7 @@ import path from "node:path";
 import { CloudError } from "./cloud-error.ts";
 import { CloudReply, type Subject } from "./subject.node.ts";
 
-/** Who sees no ads: whoever signs up by this name. */
+/** An account with this username sees no ads. */
 export const AD_FREE_USERNAME = "adfree";
 
 /** Where ads may stand. Raise the revision with every change. */

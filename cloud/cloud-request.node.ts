@@ -41,7 +41,7 @@ export class CloudRequest {
     return this.incoming.headers;
   }
 
-  /** Of a text in both languages, the one that the request asks for. */
+  /** Chooses the language that the request asks for. */
   pick(chinese: string, english: string): string {
     return /^zh\b/i.test(this.headers["accept-language"] ?? "") ? chinese : english;
   }

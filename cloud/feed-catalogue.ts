@@ -20,7 +20,7 @@ export interface CatalogueTitle {
   readonly star?: Texts;
   readonly score?: number;
   readonly minutes?: number;
-  /** Of clips, in place of `minutes`. */
+  /** The length of a clip, in place of `minutes`. */
   readonly seconds?: number;
   readonly badge?: Texts;
   /** Who has made a clip or written an article. */

@@ -7,7 +7,7 @@ const PATIENCE_MS = 20_000;
 
 /** Runs the cloud on a folder until no copy of the app needs it any more. */
 async function main(folder: string): Promise<void> {
-  // Its files are nobody else's business, wherever they are.
+  // Only this user may read the cloud's files, wherever they are.
   process.umask(0o077);
   const lifeline = new Lifeline();
   const cloud = await Cloud.start(folder, { tell: (line) => lifeline.tell(line) });

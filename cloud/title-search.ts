@@ -10,7 +10,7 @@ const LEAST_OF_BEST = 0.5;
 const AS_GOOD = 0.8;
 /** How much it counts that colours lie in the same places. Pictures may be cut or turned. */
 const SAME_PLACE = 0.2;
-/** Of colours that are further apart none reminds of the other. */
+/** Colours that are further apart than this have nothing in common. */
 const STRANGE = 60;
 const MAX_FOUND = 20;
 const MAX_ALIKE = 8;
@@ -105,7 +105,7 @@ export function parseColours(text: string): readonly Colour[] | null {
   return Array.from({ length: 64 }, (_, i) => [...bytes.subarray(3 * i, 3 * i + 3)]);
 }
 
-/** Those of the ranked titles that are meant. */
+/** The ranked titles that the question means. */
 function choose(ranked: readonly Ranked[], question: Question): readonly Ranked[] {
   const { wished, refused, kinds, years, phrase } = question;
   if (phrase === "") return [];

@@ -9,7 +9,7 @@ export interface Account {
   readonly email: string | null;
   readonly phone: string | null;
   readonly displayName: string | null;
-  /** As `hashPassword` gives it. */
+  /** The answer of `hashPassword`; null for an account without a password. */
   readonly password: string | null;
 }
 

@@ -16,7 +16,7 @@ import type { DriveServices } from "./drive-services.node.ts";
 import { newId, possibleName, topLevel } from "./entries.node.ts";
 
 interface Download {
-  /** Also the name of its content. */
+  /** Also the name of the file with its bytes. */
   readonly id: string;
   readonly account: string;
   readonly url: string;

@@ -136,7 +136,7 @@ export class Contents {
     logFailure(this.release(contents), "drive: contents not deleted: ");
   }
 
-  /** What a crash or the end of an account has left behind. */
+  /** Deletes what a crash or the end of an account has left behind. */
   async releaseUnused(): Promise<void> {
     await this.release(await readdir(this.folder));
   }
@@ -190,7 +190,7 @@ function drawFilm(file: string): Promise<FilmPicture> {
   return promise;
 }
 
-/** Nothing for what can't be read as a picture: asking again wouldn't help. */
+/** No bytes for a file that can't be read as a picture: that is stored, too, since trying again wouldn't help. */
 async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {
   try {
     // Loaded only now: that takes a tenth of a second, for which no start has to wait.

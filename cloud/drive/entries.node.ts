@@ -114,12 +114,12 @@ export class Entries {
     return entry;
   }
 
-  /** Also in the trash and in the private space. */
+  /** An entry wherever it is: also in the trash and in the private space. */
   findAnywhere(account: string, id: string): Entry | null {
     return this.#database.one<Entry>`SELECT * FROM drive_entries WHERE id = ${id} AND account = ${account}`;
   }
 
-  /** Where something can be put; null is the drive's top level. */
+  /** A folder that can be looked into and filled; null is the drive's top level. */
   folder(caller: Caller, id: string | null): Folder {
     if (id === null || id === "") return topLevel;
     if (id === this.privateRoot(caller.account)) {

@@ -15,7 +15,7 @@ interface Job {
   state: JobState;
   readonly total: number;
   processed: number;
-  /** Of the processed ones, those that had to be skipped. */
+  /** How many of the processed entries had to be skipped. */
   failed: number;
   ended: number | null;
 }
@@ -51,7 +51,7 @@ export class Jobs {
               WHERE account = ${caller.account} AND parent = ${parent.id} AND trash IS NULL`.map(({ id }) => id);
         const selected = ids.filter((id) => !excluded.has(id));
         if (!selected.every((id) => typeof id === "string")) throw new CloudError("bad_request");
-        // It keeps the rights that it began with, but the target may go meanwhile.
+        // The job keeps the rights that it began with, but its target may go meanwhile.
         return this.#start(caller.account, action, selected, (id) => {
           const entry = entries.find(caller, id);
           if (action === "trash") entries.trash(entry);

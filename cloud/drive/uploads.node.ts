@@ -10,7 +10,7 @@ import type { DriveServices } from "./drive-services.node.ts";
 import { type Entry, type Folder, newId, possibleName, topLevel } from "./entries.node.ts";
 
 interface Upload {
-  /** Also the name of its content. */
+  /** Also the name of the file with its bytes. */
   readonly id: string;
   readonly account: string;
   readonly device: string;
@@ -95,7 +95,7 @@ export class Uploads {
 
   async endExpired(): Promise<void> {
     const { database, limits, now } = this.#drive;
-    // One that is complete may still be asked about by an app that was closed before it heard so.
+    // Complete uploads are kept longer: an app that was closed before the answer came may still ask about them.
     const expired = database.all<{ id: string }>`
       SELECT id FROM drive_uploads WHERE touched <= ${now() - limits.uploadLifeMs}
         AND (entry IS NULL OR touched <= ${now() - limits.completeUploadLifeMs})`;

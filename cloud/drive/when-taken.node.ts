@@ -46,7 +46,7 @@ function dateIn(facts: Buffer): number | null {
     const place = camera === null ? null : (factOf(camera, TAKEN) ?? factOf(camera, DIGITIZED));
     return place === null ? null : parseDate(facts.toString("latin1", place, place + 19));
   } catch (error) {
-    // They point to beyond their end.
+    // An entry points beyond the end of the file.
     if (error instanceof RangeError) return null;
     throw error;
   }

@@ -39,7 +39,7 @@ export class CheckIns {
     };
   }
 
-  /** Without an account it is what everybody can earn. */
+  /** The current month of an account. Without one it shows what everybody can earn. */
   calendarFor(request: CloudRequest, account: string | null): object {
     const { today, limits } = this.#member;
     const { year, month, daysInMonth } = today;

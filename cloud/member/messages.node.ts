@@ -15,7 +15,7 @@ export type News =
 
 interface MessageRow {
   readonly id: number;
-  /** As JSON. */
+  /** A `News` as JSON. */
   readonly news: string;
   readonly read: 0 | 1;
   readonly at: number;
@@ -87,7 +87,7 @@ export class Messages {
   }
 }
 
-/** As JSON. */
+/** The ids that a request names, as a JSON list. */
 function idsOf(fields: JsonFields): string {
   const ids = fields.list("ids");
   if (!ids.every((id) => typeof id === "string")) throw new CloudError("bad_request");

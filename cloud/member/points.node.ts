@@ -66,7 +66,7 @@ export function levelOf(growth: number): number {
   return level;
 }
 
-/** Where a level begins. */
+/** The growth with which a level begins. */
 export function growthFor(level: number): number {
   return 10 * level * (level + 1);
 }

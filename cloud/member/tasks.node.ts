@@ -143,7 +143,7 @@ export class Tasks {
     ];
   }
 
-  /** Without an account it is what everybody can do. */
+  /** All tasks, with what an account has done of them. */
   listsFor(request: CloudRequest, account: string | null): Record<Task["list"], object[]> {
     const listOf = (list: Task["list"]) =>
       this.#tasks.filter((task) => task.list === list).map((task) => this.#taskJson(task, request, account));
@@ -173,7 +173,7 @@ export class Tasks {
         if (!/^[A-Za-z0-9_-]{8,64}$/.test(id)) throw new CloudError("bad_request");
         if (!countedEvents.includes(event)) return;
         this.#forgetOldEvents();
-        // It counts today, whenever it was: the app may have been without a network.
+        // An event counts for today, whenever it was: the app may have been without a network.
         database.run`INSERT OR IGNORE INTO member_events (account, event, id, day)
           VALUES (${account}, ${event}, ${id}, ${this.#member.today.toString()})`;
       },

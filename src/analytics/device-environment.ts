@@ -16,7 +16,7 @@ const always = (value: unknown) => () => value;
 
 const fields = (read: Field[1], ...keys: readonly string[]): Field[] => keys.map((key) => [key, read]);
 
-/** What is known before anything has been looked at. */
+/** The environment before anything has been measured. */
 const runtimeDefaults: EventJson = Object.fromEntries(
   [
     ...fields(always(""), "language", "timezone", "package_name"),

@@ -49,7 +49,7 @@ export class DeviceIdentity {
     return this.#read("analytics_device_fingerprint.txt");
   }
 
-  /** Once made it stays, whatever changes about the device. */
+  /** The stored fingerprint, or one made of `environment`. Once made it stays, whatever changes about the device. */
   resolveDeviceFingerprint(environment: EventJson): Promise<string> {
     const make = () => computeDeviceFingerprint(environment);
     return this.#stored("analytics_device_fingerprint.txt", (text) => text !== "", make);

@@ -127,7 +127,7 @@ export class EventCacheStore {
     this.#meanwhile = [...this.#underway];
     try {
       const known = linesOf(await this.#files.readText(this.#cache));
-      // Some of it may have been there already.
+      // Without doubles: some of these lines may have been in the file already.
       const lines = [...new Set([...known, ...this.#meanwhile.flatMap(linesOf)])];
       const chosen = choose(lines);
       if (chosen.length === lines.length) return;

@@ -23,7 +23,7 @@ export interface EventReporterOptions {
   readonly identity: EnvelopeIdentity;
   readonly store: EventCacheStore;
   readonly filter: EventTypeFilter;
-  /** They hear of each event that is taken, in this order. */
+  /** Hear of each event that is taken, in this order. */
   readonly observers: readonly EventObserver[];
 }
 
@@ -134,7 +134,7 @@ export class EventReporter {
     const { store } = this.#options;
     const chosen = this.#nextBatch();
     await store.flush();
-    // Some may have been taken back meanwhile.
+    // `forget` may have taken some of them back meanwhile.
     const queued = new Set(this.#queue);
     const batch = chosen.filter((event) => queued.has(event));
     if (batch.length === 0 || this.reportUrl === null) return;

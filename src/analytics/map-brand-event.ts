@@ -181,7 +181,7 @@ function mapContentEvent(
     },
   });
   const known = playing.get(videoId);
-  /** What has been played when it was left at `position`. */
+  /** How much of the video has been played when it is left at `position`, in ms. */
   const playedUntil = (position: number) => (known ? known.played + Math.max(position - known.start, 0) : 0);
 
   if (event.type === "contentSeek") {

@@ -14,7 +14,7 @@ interface BatteryManager extends EventTarget {
   readonly level: number;
 }
 
-/** As often as a reading counts. */
+/** `SensorStats` leaves out readings that come more often. */
 const READINGS_PER_SECOND = 5;
 
 /** The browser's names; a phone's proximity is nothing that pages can ask for. */

@@ -90,7 +90,7 @@ export class PageStayTracker implements EventObserver {
       page_name: pageName,
       stay_duration_ms: Math.max(leftAt - enteredAt, 0),
       enter_time: Math.floor(enteredAt / 1000),
-      // Nothing tells of taps on a page as such.
+      // Nobody counts the taps on a page.
       has_interaction: false,
     }));
   }

@@ -67,7 +67,7 @@ export class ReportDomainManager {
       const { status } = await fetchWithin(http, clock, domain, { timeoutMs: PROBE_LIMIT_MS });
       if (status === 200) return clock.elapsed() - start;
     } catch {
-      // As good as one that answers with an error.
+      // A server that can't be reached counts like one that answers with an error.
     }
     return Number.POSITIVE_INFINITY;
   }

@@ -143,7 +143,7 @@ function measureScreen() {
   };
 }
 
-/** Of several connections the one that the device uses. */
+/** Chooses the connection that the device uses when it has several. */
 function pickConnectivity(kinds: readonly string[]): string {
   return ["wifi", "ethernet", "mobile", "none"].find((kind) => kinds.includes(kind)) ?? kinds[0] ?? "none";
 }

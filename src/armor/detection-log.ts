@@ -84,13 +84,13 @@ export class DetectionLog {
     return true;
   }
 
-  /** Of the last days those with reads, the newest first. */
+  /** The days among the last ones on which sites have read something, the newest first. */
   daysWithEntries(today: string, count = DAYS_KEPT): string[] {
     const days = recentDayKeys(today, Math.min(Math.max(count, 1), DAYS_KEPT));
     return days.filter((day) => (this.#days.get(day)?.size ?? 0) > 0);
   }
 
-  /** One summary for each site, the one that has read most first. */
+  /** Sums up each site over the last `count` days. The site that has read most comes first. */
   summarize(today: string, count: number): SiteReadSummary[] {
     const summaries = new Map<string, MutableSummary>();
     for (const day of this.daysWithEntries(today, count)) {

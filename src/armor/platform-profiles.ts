@@ -23,7 +23,7 @@ export interface MediaSpec {
  * Identities are drawn by position: adding or moving an entry would change the devices that people have.
  */
 export interface ProfilePools {
-  /** As sites know the platform. */
+  /** The name by which sites know the platform. */
   readonly uaPlatform: string;
   readonly osVersions: readonly string[];
   readonly fontSet: string;

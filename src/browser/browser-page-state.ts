@@ -442,7 +442,7 @@ export class BrowserPageState implements BrowserPageLink {
     }
   }
 
-  /** Where the home page is there already, it leads to its top. */
+  /** Goes to the home page, and to its top when it is in front already. */
   async onHomePressed(): Promise<void> {
     const { current } = this.tabs;
     const isThere = current !== null && this.tabs.isShowingNewTabPage(current);

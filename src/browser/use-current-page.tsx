@@ -13,7 +13,7 @@ export interface CurrentPage {
   readonly showsNewTabPage: boolean;
 }
 
-/** What is in front. The component is drawn again whenever any of it changes. */
+/** The current tab and its state. The component is drawn again whenever any of that changes. */
 export function useCurrentPage({ tabs }: BrowserPageState): CurrentPage {
   const tab = useSelected(tabs, () => tabs.current);
   const state = useValue(tab && !tab.closed ? tab.state : noState);

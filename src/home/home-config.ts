@@ -33,7 +33,7 @@ export class HomeConfigService {
     try {
       if (this.#stored !== "") this.layout.value = HomeLayout.fromJson(JSON.parse(this.#stored)) ?? this.#builtIn;
     } catch {
-      // As if there had been no answer.
+      // The built-in layout stays when the stored answer can't be read.
     }
   }
 

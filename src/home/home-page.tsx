@@ -46,7 +46,7 @@ export interface HomePageProps {
 
 /** Where there is so much room the channels stand beside the page. */
 const ROOM_FOR_RAIL = { width: 840, height: 520 };
-/** So long after it was opened, a page still takes ads that move its shortcuts. */
+/** For so long after it was opened, a page takes ads that move its shortcuts. */
 const SETTLING_MS = 600;
 const lastBox: BoxMemory = { box: null };
 const nobody = new ValueNotifier(false);

@@ -12,7 +12,7 @@ export function qualityNameOf(context: UiContext, { lines, bandwidth, isAudioOnl
   return bandwidth === null ? "" : `${(bandwidth / 1e6).toFixed(1)} Mbps`;
 }
 
-/** What was worked out from a stream's rate isn't exact. */
+/** The size of a quality; marked as inexact when it was worked out from the stream's rate. */
 export function sizeTextOf(context: UiContext, { size, bandwidth }: Quality): string {
   if (size === null) return "";
   const text = formatByteSize(size);

@@ -246,7 +246,7 @@ export class PageMedia {
     );
   }
 
-  /** Of a stream in several qualities the playlist of any one: they are alike in all but the pictures. */
+  /** A playlist of any quality of the stream: all qualities are equally long. Null while none has been read. */
   #partOf({ parts }: StreamFacts): StreamFacts | null {
     const known = [...parts].flatMap((id) => this.#facts.get(id) ?? []);
     return known.find(({ isSide, isWhole }) => isWhole && !isSide) ?? null;

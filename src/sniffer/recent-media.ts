@@ -40,7 +40,7 @@ export class RecentMedia extends ChangeNotifier {
     return new RecentMedia(new JsonFileStore(path, options), () => options.clock.now(), media);
   }
 
-  /** Without what has become too old by now. The same array until something has changed. */
+  /** The media of the last seven days. The same array until something has changed. */
   get media(): readonly RecentMedium[] {
     const oldest = this.#now() - KEPT_MS;
     if (this.#media.some(({ foundAt }) => foundAt < oldest)) {

@@ -20,7 +20,7 @@ export interface StreamFacts {
   /** Why it can't be downloaded in any quality. */
   readonly refusal: HlsRefusal | null;
   readonly hasPictures: boolean;
-  /** It only accompanies a film: subtitles, or pictures to find a place with. */
+  /** Whether the stream only accompanies a film: subtitles, or pictures to find a place with. */
   readonly isSide: boolean;
   /** False when the text was cut short: then its end is unknown, and with it much else. */
   readonly isWhole: boolean;

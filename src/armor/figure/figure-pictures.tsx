@@ -40,7 +40,7 @@ export class FigurePictures {
       mix = new Patch(from.bounds, this.pixelsPerUnit);
       this.#mixes.set(from.name, mix);
     }
-    // One over the other, they would let through what lies behind both.
+    // Added up, not drawn over each other: two half transparent pictures would show what lies behind them.
     mix.pen.globalCompositeOperation = "copy";
     this.draw(mix.pen, from, 1 - t);
     mix.pen.globalCompositeOperation = "lighter";

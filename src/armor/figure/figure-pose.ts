@@ -31,7 +31,7 @@ export class FigurePose extends recordOf<
   }
 }
 
-/** Where the armor is worn, an item that reaches sites as it is has no plate. */
+/** While the armor is worn, a plate is missing for each item of which sites read the real value. */
 export function figurePoseFor(modes: Readonly<Partial<Record<FpItem, FpMode>>>, stance: ArmorStance): FigurePose {
   const isWorn = stance === "std" || stance === "strict";
   const plates = platesOf((item) => {

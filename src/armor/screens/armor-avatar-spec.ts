@@ -10,7 +10,7 @@ export interface ArmorAvatarSpec {
   readonly kind: FpIdentityKind;
   readonly subtitle: string;
   readonly inUse: boolean;
-  /** Its values don't fit together. */
+  /** Whether the identity's traits don't fit together. */
   readonly flagged: boolean;
 }
 

@@ -9,7 +9,7 @@ import styles from "./segmented-choice.module.css";
 export function ArmorSegmentedChoice(props: {
   /** Parts of the page, or values of a setting. */
   kind: "tabs" | "choice";
-  /** What is chosen here. */
+  /** The name of the choice for screen readers. */
   name: string;
   labels: readonly string[];
   selected: number;

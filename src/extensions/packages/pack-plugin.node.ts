@@ -3,7 +3,7 @@ import { packZip } from "../../platform/zip-archive.node.ts";
 import { CRX_MAGIC, crxFields, crxIdOfKey, signedMessageOf } from "./crx-package.node.ts";
 import { keyIdOf, sha256Of, TICKET_SCHEMA } from "./plugin-verifier.node.ts";
 
-/** Both are private keys: the package's of the curve P-256, that of tickets an Ed25519 one. */
+/** The private keys that sign packages (P-256) and tickets (Ed25519). */
 export interface PluginKeys {
   readonly package: KeyObject;
   readonly tickets: KeyObject;

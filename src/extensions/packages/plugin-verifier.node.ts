@@ -31,7 +31,7 @@ export class PluginVerifier {
   constructor(anchors: readonly PluginTrustAnchor[]) {
     for (const anchor of anchors) {
       const keyId = keyIdOf(anchor.publicKey);
-      // One of the two could be revoked.
+      // Of two anchors with the same key, one could be revoked.
       if (this.#anchors.has(keyId)) throw new Error("duplicate plugin trust anchor");
       this.#anchors.set(keyId, anchor);
     }

@@ -20,7 +20,7 @@ export interface ExtensionAdminInfo {
 
 export interface AiSearchPage {
   readonly id: string;
-  /** Its path in the extension, with query and fragment. */
+  /** The page's path in the extension, with query and fragment. */
   readonly page: string;
   readonly url: string;
 }

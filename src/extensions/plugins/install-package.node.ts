@@ -35,7 +35,7 @@ export function installPackage(
   { roots, known, trustedId }: { roots: ExtensionRoots; known: PackageIndex; trustedId: string | null },
 ): PackageInstallResult {
   const sha256 = sha256Of(crx);
-  // Its ticket was good, so the package has been opened and checked before.
+  // With a valid ticket, the package has been opened and checked before.
   const id = trustedId ?? readCrx3(crx).crxId;
   const folder = roots.folderOf(id);
   const installed = { id, sha256, trusted: trustedId !== null };
@@ -55,7 +55,7 @@ export function installPackage(
       return leftOut;
     }
     writeFileSync(path.join(unpacked, INSTALLED), sha256);
-    // Its mark goes first: half a folder must not pass for a whole one when the app ends right here.
+    // The mark goes first: if the app ends right here, half a folder must not pass for a whole one.
     rmSync(path.join(folder, INSTALLED), { force: true });
     rmSync(folder, { recursive: true, force: true });
     renameSync(unpacked, folder);

@@ -7,9 +7,9 @@ import { kindOf, readTextOrNull, writeWhole } from "./small-files.node.ts";
 
 /** What has been done about withdrawn plugins, each by its id, so that nothing is done twice. */
 interface RetiredDone {
-  /** Their folders are gone. */
+  /** The plugins whose folders are gone. */
   readonly dirs: Set<string>;
-  /** So is what they had stored. */
+  /** The plugins whose stored data is gone, too. */
   readonly storage: Set<string>;
 }
 

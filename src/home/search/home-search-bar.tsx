@@ -54,9 +54,9 @@ export interface HomeSearchBarProps extends SearchBarSettings {
     readonly trendingTitles: readonly FeedItem[];
     readonly pictureOf: (item: FeedItem) => PictureSource | null;
     readonly openTitle: ((item: FeedItem) => unknown) | null;
-    /** Nobody shall see there what was searched outside. */
+    /** Whether the last searches are left out: in incognito nobody shall see them. */
     readonly incognito: boolean;
-    /** Where the pages are that the person knows, and whose bookmarks count. */
+    /** Where the pages are that the person knows, and the account whose bookmarks are among them. */
     readonly database: AppDatabase;
     readonly owner: bigint;
     readonly openPage: (url: string) => unknown;
@@ -71,7 +71,7 @@ export function useSearchPageState(settings: SearchBarSettings): SearchPageState
   return state;
 }
 
-/** Where the home page is asked for something: a page, a search, or a film that one describes. */
+/** The box for everything that the home page can be asked for: a page, a search, or a film that one describes. */
 export function HomeSearchBar(props: HomeSearchBarProps) {
   const { state } = props;
   useLayoutEffect(() => state.configure(props));

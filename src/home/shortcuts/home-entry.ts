@@ -41,7 +41,7 @@ export class HomeEntryEdits extends recordOf<{
     return new HomeEntryEdits({ ...this, ...changes });
   }
 
-  /** Of the entries that there are, those that the person wants, in their order and under their names. */
+  /** Applies the changes to the entries on offer: which the person wants, in which order and under which names. */
   apply(offered: readonly HomeEntry[]): readonly HomeEntry[] {
     const { removed, order, added, renames } = this;
     const own = new Set(added.map(({ id }) => id));

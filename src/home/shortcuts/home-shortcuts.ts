@@ -27,7 +27,7 @@ export class HomeShortcuts extends ChangeNotifier {
     write: (edits) => JSON.stringify(edits.toJson()),
     join: (kept) => kept,
   });
-  /** One less for each site that was removed: no other one jumps into its place at once. */
+  /** Lowered by each removed site, so that no other site jumps into its place at once. */
   #filledPlaces = FILLED_PLACES;
   /** The entries that were removed last, without the brand's: `edits` has those. */
   #removed: readonly HomeEntry[] = [];

@@ -105,7 +105,7 @@ export function FeedDetailPage({ services, item }: { services: TitleServices; it
   );
 }
 
-/** Without those for adults. Nobody misses them when they can't be had. */
+/** Titles like this one, but none for adults. None at all when they can't be loaded. */
 function useRelated({ feed, language }: TitleServices, item: FeedItem): readonly FeedItem[] {
   const [related, setRelated] = useState<readonly FeedItem[]>([]);
   useEffect(() => {

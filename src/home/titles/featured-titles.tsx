@@ -13,7 +13,7 @@ import { useTitleClip } from "./use-title-clip.tsx";
 /** The first titles of the feed, one at a time and large. */
 export function FeaturedTitles(props: {
   items: readonly FeedItem[];
-  /** They are on their way: only their place is shown. */
+  /** Whether the titles are still on their way: then only their place is shown. */
   loading: boolean;
   /** Whether it may move and play by itself. */
   lively: boolean;

@@ -43,7 +43,7 @@ export function FeedList(props: {
   complete: boolean;
   feed: Feed;
   onOpen: (item: FeedItem, position: number) => unknown;
-  /** They stand between the rows. One that goes lets the rows below it move up. */
+  /** Stand between the rows. When one goes, the rows below it move up. */
   inserts?: readonly FeedInsert[];
   /** Called when the end of the list is near, perhaps again and again. */
   onNearEnd?: () => void;
