@@ -1,5 +1,5 @@
 import { parseUri, portOf } from "../formats/uri.ts";
-import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { isHttpUrlWithHost, siteNameOf } from "../formats/web-addresses.ts";
 import type { SpeedDialCalls } from "./database-calls.ts";
 import { readSetting, writeSetting } from "./settings-table.node.ts";
 import type { PinResult, SpeedDialSite } from "./speed-dial-site.ts";
@@ -30,7 +30,7 @@ export class SpeedDial implements SpeedDialCalls {
   /** The pinned sites, then the most visited ones: one of each host, and none that was hidden. */
   load(): SpeedDialSite[] {
     const pinned = this.#pinned().map((site) => ({ ...site, pinned: true }));
-    const taken = new Set([...this.#hidden(), ...pinned.map((site) => hostKeyOf(site.url))]);
+    const taken = new Set([...this.#hidden(), ...pinned.map((site) => siteNameOf(site.url))]);
     this.#visited ??= this.#findVisited();
     const visited = this.#visited.entries().filter(([host]) => !taken.has(host));
     return [...pinned, ...visited.take(MAX_SITES).map(([, site]) => site)].slice(0, MAX_SITES);
@@ -41,10 +41,10 @@ export class SpeedDial implements SpeedDialCalls {
       "SELECT url, title FROM history_entries ORDER BY visit_count DESC, last_visited_at DESC LIMIT 2000",
     );
     // Pages deep inside of a site have titles like "Thank you", by which nobody knows the site.
-    const titles = new Map(rows.filter(([url]) => isFrontPage(url)).map(([url, title]) => [hostKeyOf(url), title]));
+    const titles = new Map(rows.filter(([url]) => isFrontPage(url)).map(([url, title]) => [siteNameOf(url), title]));
     const sites = new Map<string, SpeedDialSite>();
     for (const [url] of rows) {
-      const host = hostKeyOf(url);
+      const host = siteNameOf(url);
       if (!sites.has(host)) sites.set(host, { url, title: titles.get(host) || host, pinned: false });
     }
     return sites;
@@ -60,7 +60,7 @@ export class SpeedDial implements SpeedDialCalls {
       if (pinned.length >= MAX_PINNED) return "full";
       writeSetting(this.#sql, PINNED, JSON.stringify([...pinned, { url: address, title: title.trim() }]));
       const hidden = this.#hidden();
-      const host = hostKeyOf(address);
+      const host = siteNameOf(address);
       if (hidden.includes(host)) {
         writeSetting(this.#sql, HIDDEN, JSON.stringify(hidden.filter((other) => other !== host)));
       }
@@ -73,7 +73,7 @@ export class SpeedDial implements SpeedDialCalls {
       const others = this.#pinned().filter((site) => site.url !== url);
       if (pinned) writeSetting(this.#sql, PINNED, JSON.stringify(others));
       // Or the site would come back as one that is often visited.
-      writeSetting(this.#sql, HIDDEN, JSON.stringify([...new Set([...this.#hidden(), hostKeyOf(url)])]));
+      writeSetting(this.#sql, HIDDEN, JSON.stringify([...new Set([...this.#hidden(), siteNameOf(url)])]));
     });
   }
 
@@ -98,12 +98,6 @@ export class SpeedDial implements SpeedDialCalls {
   }
 }
 
-/** "www.example.com" and "example.com" are the same site. */
-function hostKeyOf(url: string): string {
-  const host = parseUri(url)?.host;
-  return (host || url).toLowerCase().replace(/^www\./, "");
-}
-
 function isFrontPage(url: string): boolean {
   const uri = parseUri(url);
   return uri !== null && uri.path.replace("/", "") === "" && uri.query === null;
@@ -112,5 +106,5 @@ function isFrontPage(url: string): boolean {
 function pageKeyOf(url: string): string {
   const uri = parseUri(url);
   if (uri === null) return url;
-  return `${hostKeyOf(url)}:${portOf(uri)}${uri.path.replace(/\/$/, "")}?${uri.query ?? ""}`;
+  return `${siteNameOf(url)}:${portOf(uri)}${uri.path.replace(/\/$/, "")}?${uri.query ?? ""}`;
 }

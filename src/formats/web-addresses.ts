@@ -37,6 +37,11 @@ export function hostOrSelf(url: string): string {
   return parseUri(url)?.host ?? url;
 }
 
+/** The site of an address: "www.example.com" and "example.com" are one. The whole text when it has no host. */
+export function siteNameOf(url: string): string {
+  return (parseUri(url)?.host || url).toLowerCase().replace(/^www\./, "");
+}
+
 /** The text without its escapes, or as it is when they are broken. */
 export function decodeUrlComponentSafe(text: string): string {
   return decodeUriText(text) ?? text;

@@ -1,5 +1,5 @@
 import { JsonFileStore, type JsonFileStoreOptions, readJsonFile } from "../data/json-file-store.ts";
-import { parseUri } from "../formats/uri.ts";
+import { siteNameOf } from "../formats/web-addresses.ts";
 import type { Files } from "../platform/files.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 
@@ -28,12 +28,12 @@ export class SnifferSettings extends ChangeNotifier {
   }
 
   isOnAt(url: string, incognito: boolean): boolean {
-    const site = siteOf(url);
+    const site = siteNameOf(url);
     return (incognito ? this.#incognito.get(site) : undefined) ?? !this.#offSites.has(site);
   }
 
   switchAt(url: string, isOn: boolean, incognito: boolean): void {
-    const site = siteOf(url);
+    const site = siteNameOf(url);
     if (incognito) this.#incognito.set(site, isOn);
     else {
       const others = [...this.#offSites].filter((other) => other !== site);
@@ -62,9 +62,4 @@ export class SnifferSettings extends ChangeNotifier {
   #save(): Promise<void> {
     return this.#store.flush(() => ({ off_sites: [...this.#offSites], quality: this.#lines }));
   }
-}
-
-/** "www.example.com" and "example.com" are the same to a person. */
-function siteOf(url: string): string {
-  return (parseUri(url)?.host ?? "").toLowerCase().replace(/^www\./, "");
 }

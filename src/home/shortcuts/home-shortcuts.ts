@@ -4,7 +4,7 @@ import type { BrandPack } from "../../brand/brand-pack.ts";
 import { nameForLocale } from "../../brand/search-engine.ts";
 import type { AppDatabase } from "../../data/app-database.ts";
 import type { SpeedDialSite } from "../../data/speed-dial-site.ts";
-import { hostOrSelf } from "../../formats/web-addresses.ts";
+import { siteNameOf } from "../../formats/web-addresses.ts";
 import type { SettingsTable } from "../../settings/settings-table.ts";
 import { StoredValue } from "../../settings/stored-value.ts";
 import { ChangeNotifier } from "../../toolkit/change-notifier.ts";
@@ -60,8 +60,8 @@ export class HomeShortcuts extends ChangeNotifier {
   /** What the home page shows, in a language and on a kind of device. In incognito often visited sites are left out. */
   entries(brand: BrandPack, locale: string, device: "desktop" | "mobile", incognito = false): readonly HomeEntry[] {
     const fixed = [...brandEntries(brand, locale, device), ...this.#sites.filter(({ pinned }) => pinned).map(entryOf)];
-    const known = new Set([...fixed, ...this.edits.added].map(({ target }) => siteOf(target)));
-    const frequent = this.#sites.filter(({ pinned, url }) => !pinned && !known.has(siteOf(url))).map(entryOf);
+    const known = new Set([...fixed, ...this.edits.added].map(({ target }) => siteNameOf(target)));
+    const frequent = this.#sites.filter(({ pinned, url }) => !pinned && !known.has(siteNameOf(url))).map(entryOf);
     const wanted = this.edits.apply(fixed).length;
     const places = incognito ? 0 : Math.max(this.#filledPlaces - wanted, 0);
     return this.edits.apply([...fixed, ...frequent.slice(0, places)]);
@@ -108,7 +108,7 @@ export class HomeShortcuts extends ChangeNotifier {
     this.#removed = [entry, ...this.#removed].slice(0, MAX_REMOVED);
     // A place of the person's own would come back as a site that is often visited.
     this.#sites = sites.filter((site) =>
-      site.pinned ? !pinned || site.url !== entry.target : siteOf(site.url) !== siteOf(entry.target),
+      site.pinned ? !pinned || site.url !== entry.target : siteNameOf(site.url) !== siteNameOf(entry.target),
     );
     this.#filledPlaces--;
     try {
@@ -200,15 +200,8 @@ function brandEntries(brand: BrandPack, locale: string, device: "desktop" | "mob
 }
 
 function entryOf({ url, title, pinned }: SpeedDialSite): HomeEntry {
-  const site = siteOf(url);
+  const site = siteNameOf(url);
   // Of an often visited site, another page may be the most visited one tomorrow.
   const [id, origin] = pinned ? ([`pinned:${url}`, "pinned"] as const) : ([`frequent:${site}`, "frequent"] as const);
   return new HomeEntry({ id, title: title || site, target: url, origin });
-}
-
-/** "www.example.com" and "example.com" are the same site. */
-function siteOf(url: string): string {
-  return hostOrSelf(url)
-    .toLowerCase()
-    .replace(/^www\./, "");
 }
