@@ -214,3 +214,13 @@ test("the device's facts follow the device, and timers run on their own thread",
   await demo.getByRole("button", { name: "Start beats" }).click();
   await expect.poll(async () => Number(await demo.getByTestId("beats").textContent())).toBeGreaterThan(3);
 });
+
+test("full screen that is left before it has begun doesn't stay", async ({ page }) => {
+  const demo = await openDemo(page, "Device");
+  const changes = page.evaluate(async () => {
+    for (let i = 0; i < 2; i++) await new Promise((next) => document.addEventListener("fullscreenchange", next));
+    return document.fullscreenElement;
+  });
+  await demo.getByRole("button", { name: "Full screen and back at once" }).click();
+  expect(await changes).toBeNull();
+});

@@ -3,6 +3,7 @@ import { appLifecycle } from "../app-lifecycle.ts";
 import { systemClock } from "../clock.ts";
 import { cubicBezier } from "../curves.ts";
 import { deviceFacts } from "../device-facts.ts";
+import { setImmersive } from "../full-screen.tsx";
 import { measureText, type TextStyle } from "../measure-text.tsx";
 import { type Paint, Painter } from "../painter.tsx";
 import { type PictureSource, pictureAt } from "../picture-cache.ts";
@@ -148,6 +149,15 @@ export function DeviceDemo() {
       </p>
       <button type="button" onClick={() => systemClock.every(50, () => setBeats((count) => count + 1))}>
         Start beats
+      </button>
+      <button
+        type="button"
+        onClick={() => {
+          setImmersive(true);
+          setImmersive(false);
+        }}
+      >
+        Full screen and back at once
       </button>
     </main>
   );
