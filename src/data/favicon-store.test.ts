@@ -71,9 +71,12 @@ test("an icon is fetched once, from the first place that has a picture", async (
   assert.equal(told, 3);
   assert.deepEqual(readdirSync(directory).sort(), ["fresh.example", "router.local", "site.example", "stale.example"]);
   // An icon that is still being fetched would also tell where a person has been.
-  const late = store.fetchIcon("https://late.example/");
+  const late = [
+    store.fetchIcon("https://late.example/"),
+    store.keepIcon("https://later.example/", Buffer.from("a picture")),
+  ];
   await store.clear();
-  await late;
+  await Promise.all(late);
   assert.deepEqual([store.iconAddressFor("http://router.local/"), existsSync(directory)], [null, false]);
 });
 

@@ -25,8 +25,8 @@ export interface FaviconStoreOptions {
 export class FaviconStore extends ChangeNotifier {
   readonly #directory: string;
   readonly #options: FaviconStoreOptions;
-  /** When each icon was stored, by its key. */
-  readonly #icons: Map<string, number>;
+  /** When each icon was stored, by its key. Another map once all icons were forgotten. */
+  #icons: Map<string, number>;
   readonly #attempted = new Set<string>();
 
   /** See `initFaviconStore`. */
@@ -54,30 +54,30 @@ export class FaviconStore extends ChangeNotifier {
     this.#attempted.add(key);
     const { netWorker, isDecodableImage } = this.#options;
     if (this.#isFresh(key)) return;
+    const icons = this.#icons;
     const { scheme, authority } = parseUri(pageUrl)!;
     for (const candidate of [iconUrl, `${scheme}://${authority}/favicon.ico`]) {
       const origin = candidate && parseOrigin(candidate);
       if (!origin || isLocalNetworkHost(origin.host)) continue;
       const bytes = await netWorker.fetchPublicBytesOrNull(candidate);
-      // All icons were forgotten meanwhile.
-      if (!this.#attempted.has(key)) return;
       if (!bytes || bytes.length > MAX_ICON_BYTES || !(await isDecodableImage(bytes))) continue;
-      return this.#store(key, bytes);
+      return this.#store(icons, key, bytes);
     }
   }
 
   /** Keeps the icon that a page has shown itself, unless its site has one already. */
   async keepIcon(pageUrl: string, icon: Uint8Array): Promise<void> {
     const key = faviconKeyForUrl(pageUrl);
+    const icons = this.#icons;
     if (key === null || this.#isFresh(key) || !(await this.#options.isDecodableImage(icon))) return;
-    await this.#store(key, icon);
+    await this.#store(icons, key, icon);
   }
 
   /** Forgets all icons, which tell where a person has been. */
   async clear(): Promise<void> {
     // One call for the whole folder: a page that is being closed couldn't send a call for each icon.
     const removed = this.#options.platform.files.remove(this.#directory);
-    this.#icons.clear();
+    this.#icons = new Map();
     this.#attempted.clear();
     this.notify();
     await removed;
@@ -87,7 +87,9 @@ export class FaviconStore extends ChangeNotifier {
     return this.#options.clock.now() - (this.#icons.get(key) ?? Number.NEGATIVE_INFINITY) < FRESH_MS;
   }
 
-  async #store(key: string, bytes: Uint8Array): Promise<void> {
+  /** `icons` is the map from when the page was visited. When there is another by now, the visit was forgotten since. */
+  async #store(icons: Map<string, number>, key: string, bytes: Uint8Array): Promise<void> {
+    if (icons !== this.#icons) return;
     const { clock, platform } = this.#options;
     try {
       await platform.files.writeAtomic(this.#fileForKey(key), bytes);
@@ -96,7 +98,7 @@ export class FaviconStore extends ChangeNotifier {
       if (error instanceof PlatformCallError) return;
       throw error;
     }
-    this.#icons.set(key, clock.now());
+    icons.set(key, clock.now());
     this.notify();
   }
 
