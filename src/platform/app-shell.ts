@@ -7,7 +7,8 @@ import { StandardCodec } from "./standard-codec.ts";
  * The native shell around the app: what a phone offers beside the page engine.
  *
  * There is one for the whole app, so these are plain functions. Where a shell lacks a method, or there is no shell at
- * all, they answer null or false; other errors go to the caller unless a comment says otherwise.
+ * all, they answer null or false; only `vaultRead` and `vaultSave` fail then. Other errors go to the caller unless a
+ * comment says otherwise.
  */
 
 export const APP_SHELL_CHANNEL = "app_shell";
