@@ -30,7 +30,7 @@ class ShownPage {
     const address = site.page(
       "/",
       `<!doctype html><meta name="viewport" content="width=device-width"><title>A page</title>
-      <style>body { font: 20px sans-serif } body > * { display: block; margin: 12px 0 }</style>
+      <style>body { font: 20px sans-serif } body > :not(script, datalist) { display: block; margin: 12px 0 }</style>
       ${body}<script>(${tellState})()</script>`,
     );
     await host.openElsewhere(address);
@@ -259,6 +259,37 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
   await page.tap("folder");
   await (await folderChooser).setFiles(folder);
   await expect.poll(() => page.valueOf("places")).toBe("photos/2027/b.jpg,photos/a.jpg");
+});
+
+test("what a page suggests for a field is chosen with a finger or with keys", async ({ page: app, host, site }) => {
+  const page = await ShownPage.open(
+    app,
+    host,
+    site,
+    `<input id="city" list="cities" onkeydown="keys.value += event.key + ' '"><output id="keys"></output>
+    <datalist id="cities"><option>Berlin<option>Bern<option>Rome</datalist>`,
+  );
+  const input = await app.context().newCDPSession(app);
+  const options = app.getByRole("listbox").getByRole("option");
+  await page.tap("city");
+  await expect(options).toHaveText(["Berlin", "Bern", "Rome"]);
+  await input.send("Input.imeSetComposition", { text: "be", selectionStart: 2, selectionEnd: 2 });
+  await expect(options).toHaveText(["Berlin", "Bern"]);
+  await options.last().tap();
+  await expect.poll(() => page.valueOf("city")).toBe("Bern");
+  await expect(options).toHaveCount(0);
+
+  await app.keyboard.press("ArrowDown");
+  await expect(options).toHaveCount(3);
+  for (const key of ["ArrowUp", "ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await app.keyboard.press(key);
+  await expect.poll(() => page.valueOf("city")).toBe("Rome");
+  await page.tap("city");
+  await expect(options).toHaveCount(3);
+  await app.keyboard.press("Escape");
+  await expect(options).toHaveCount(0);
+  await app.keyboard.type("!");
+  await expect.poll(() => page.valueOf("city")).toContain("!");
+  expect(page.valueOf("keys")).toBe("ArrowDown ! ");
 });
 
 test("a long press and a right click open menus, unless the page has its own", async ({ page: app, host, site }) => {

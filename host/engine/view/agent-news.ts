@@ -1,5 +1,6 @@
 import type {
   DatePicker,
+  FieldSuggestions,
   PageField,
   PageMenu,
   PageSelection,
@@ -15,6 +16,8 @@ export type AgentNews =
   /** This document now has the person's finger or mouse. */
   | { type: "touched" }
   | { type: "field"; field: PageField | null }
+  /** Places are counted in the document's own pixels, from the corner of what is seen of it. */
+  | { type: "suggestions"; suggestions: FieldSuggestions | null }
   /** `native` tells that Chromium has opened a picker of its own, which nobody sees. */
   | { type: "options"; native: boolean; label: string; multiple: boolean; options: PickerOption[] }
   | { type: "date"; native: boolean; picker: DatePicker }
@@ -58,6 +61,12 @@ const shapes: Record<AgentNews["type"], object> = {
       text: "",
       start: 0,
       end: 0,
+    }),
+  },
+  suggestions: {
+    suggestions: new OrNull({
+      field: { x: 0, y: 0, width: 0, height: 0 },
+      options: [{ value: "", label: "" }],
     }),
   },
   options: {

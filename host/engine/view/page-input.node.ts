@@ -134,6 +134,16 @@ export class PageInput {
     return this.#press("Escape", 27);
   }
 
+  /** Closes the list that Chromium shows nobody beside a field, and that takes keys all the same. The page hears nothing. */
+  closeSuggestions(): Promise<unknown> {
+    const code = 27;
+    return this.#session.send("Input.dispatchKeyEvent", {
+      type: "rawKeyDown",
+      windowsVirtualKeyCode: code,
+      nativeVirtualKeyCode: code,
+    });
+  }
+
   /** Moves a closed list to its next option. */
   stepDown(): Promise<unknown> {
     return this.#press("ArrowDown", 40);
@@ -146,6 +156,7 @@ export class PageInput {
   }
 
   text({ text, composing }: TextInput): Promise<unknown> {
+    this.#surface.touchedAt = performance.now();
     if (composing === null) return this.#session.send("Input.insertText", { text });
     return this.#session.send("Input.imeSetComposition", { text, selectionStart: composing, selectionEnd: composing });
   }

@@ -9,6 +9,7 @@ import { type FieldAgent, startFieldAgent } from "./agents/field-agent.ts";
 import { startFilmAgent } from "./agents/film-agent.ts";
 import { startMouseAgent } from "./agents/mouse-agent.ts";
 import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.ts";
+import { type SuggestionAgent, startSuggestionAgent } from "./agents/suggestion-agent.ts";
 import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.ts";
 
 /** The size in CSS pixels and the pixel ratio in which pages are shown. */
@@ -34,6 +35,7 @@ export interface PageAgents {
   readonly field: FieldAgent;
   readonly picker: PickerAgent;
   readonly touch: TouchAgent;
+  readonly suggestion: SuggestionAgent;
 }
 
 /** The first one is used by the others. */
@@ -42,6 +44,7 @@ const agents = [
   ["field", startFieldAgent],
   ["picker", startPickerAgent],
   ["touch", startTouchAgent],
+  ["suggestion", startSuggestionAgent],
   ["mouse", startMouseAgent],
   ["clipboard", startClipboardAgent],
   ["film", startFilmAgent],

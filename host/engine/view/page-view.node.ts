@@ -24,6 +24,7 @@ import { EngineClipboard } from "./engine-clipboard.node.ts";
 import { PageInput } from "./page-input.node.ts";
 import type { AskAgent } from "./page-surface.node.ts";
 import { Screencast } from "./screencast.node.ts";
+import { SuggestionsPlace } from "./suggestions-place.node.ts";
 
 /** What the person was asked, and where the answer goes. */
 interface OpenQuestion {
@@ -46,6 +47,7 @@ export class PageView {
   #touched: PageFrame | null = null;
   #fieldAt: PageFrame | null = null;
 
+  readonly #suggestions = new SuggestionsPlace((suggestions) => this.#tell({ type: "suggestions", suggestions }));
   readonly #questions = new Map<number, OpenQuestion>();
   #lastQuestion = 0;
 
@@ -117,6 +119,7 @@ export class PageView {
   #startDocument(): void {
     this.#touched = this.#page?.frames.get(this.#page.target.id) ?? null;
     this.#fieldAt = null;
+    this.#suggestions.clear();
     this.#withdraw(() => true);
     this.#tell({ type: "field", field: null, edits: this.#textsDone });
     this.#tell({ type: "selection", selection: null });
@@ -172,6 +175,9 @@ export class PageView {
         this.#inTurn(() => this.#type(request, number, input));
         break;
       }
+      case "suggestion":
+        this.#inTurn(() => this.#suggested(request.value, input));
+        break;
       case "clipboard":
         this.#findClipboard();
         this.#inTurn(() => this.#fillClipboard(request.content));
@@ -216,6 +222,14 @@ export class PageView {
   async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
     await input?.command(command);
     if (this.#touched) await this.#ask(this.#touched, "touch", "edited", command);
+  }
+
+  async #suggested(value: string | null, input: PageInput | null): Promise<void> {
+    const { frame } = this.#suggestions;
+    if (!frame || input !== this.#input) return;
+    this.#suggestions.clear();
+    await input?.closeSuggestions();
+    await this.#ask(frame, "suggestion", "suggested", value);
   }
 
   async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {
@@ -277,6 +291,9 @@ export class PageView {
         if (!news.field && this.#fieldAt && this.#fieldAt !== place) break;
         this.#fieldAt = news.field && place;
         this.#tell({ ...news, edits: this.#textsDone });
+        break;
+      case "suggestions":
+        if (this.#page) void this.#suggestions.follow(news.suggestions, place, this.#page);
         break;
       case "options":
         this.#askForOptions(news, place);

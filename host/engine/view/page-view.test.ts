@@ -39,6 +39,25 @@ before(async () => {
       body, p { margin: 0 } body { font: 20px/40px monospace }
       input, textarea, div { display: block; width: 400px; height: 200px; padding: 0; border: 0; font: inherit }
       input { height: 40px }</style>`,
+    "/names": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
+      <input list="names" style="position: absolute; left: 20px; top: 40px; width: 200px; height: 40px; box-sizing: border-box">
+      <datalist id="names"><option value="Ada"><option value="Cy" label="Bo's friend"><option value="Bea" disabled></datalist>
+      <script>
+        const told = [];
+        for (const type of ["input", "change", "blur"]) {
+          addEventListener(type, ({ target }) => {
+            if (target === window) return;
+            told.push(type + " " + target.value);
+            parent.postMessage(told.join(), "*");
+          }, true);
+        }
+        onmessage = ({ data }) => { heard = data };
+      </script>`,
+    "/framed-names": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
+      <iframe style="position: absolute; left: 50px; top: 100px; width: 300px; height: 300px; border: 0"></iframe><script>
+        onmessage = ({ data }) => { heard = data };
+        document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/names";
+      </script>`,
     "/pretender": `<!doctype html><body style="margin: 0">
       <select multiple style="width: 300px; height: 300px"><option>one</select><script>
         const list = document.querySelector("select");
@@ -383,6 +402,37 @@ test("pages get what was copied elsewhere only when the person pastes it, and te
   );
   assert.deepEqual(copied?.content, { text: "secret", html: "" });
 });
+
+const lists: [where: string, path: string, field: { x: number; y: number }][] = [
+  ["", "/names", { x: 20, y: 40 }],
+  [" in a frame of another site", "/framed-names", { x: 70, y: 140 }],
+];
+for (const [where, path, place] of lists) {
+  test(`what a field${where} suggests is shown beside it, and the page hears once what was chosen`, async (t) => {
+    const { app, tab, send } = await openView(t, path);
+    const suggested = () => newsOf(app).findLast((news) => news.type === "suggestions")?.suggestions;
+    const all = await until(async () => {
+      if (!suggested()) await tap(send, place.x + 50, place.y + 20);
+      await new Promise((resolve) => setTimeout(resolve, 300));
+      return suggested();
+    }, Boolean);
+    assert.deepEqual(all?.field, { ...place, width: 200, height: 40 });
+    assert.equal(all?.options.length, 2);
+    send({ type: "text", before: 0, after: 0, text: "b", composing: null });
+    const fitting = await until(suggested, (now) => now?.options.length === 1);
+    assert.deepEqual(fitting?.options, [{ value: "Cy", label: "Bo's friend" }]);
+    send({ type: "suggestion", value: "Cy" });
+    const heard = (count: number) =>
+      until(
+        () => tab.run("window.heard ?? ''"),
+        (now) => String(now).split(",").length === count,
+      );
+    assert.equal(await heard(3), "input b,input Cy,change Cy");
+    assert.equal(suggested(), null);
+    await tab.run("document.activeElement.blur()");
+    assert.equal(await heard(4), "input b,input Cy,change Cy,blur Cy");
+  });
+}
 
 const field = `<input value="one two">`;
 const lines = "<textarea>one two\n\nthree</textarea>";

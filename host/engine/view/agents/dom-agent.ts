@@ -74,6 +74,12 @@ export function startDomAgent(tellHost: (news: string) => void) {
     return event.isTrusted && sourceCapabilities?.firesTouchEvents === true;
   }
 
+  /** The person has changed a field without typing. */
+  function tellPage(field: HTMLElement): void {
+    field.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
+    field.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+
   /** The person hasn't pressed the next key, and the page isn't to hear of it. */
   function hideNextKey(): void {
     hidesNextKey = true;
@@ -99,5 +105,16 @@ export function startDomAgent(tellHost: (news: string) => void) {
   addEventListener("pageshow", (event) => event.persisted && begin());
   begin();
 
-  return { after, originOf, isFromTouch, focusedElement, holdsText, isTextField, editableRoot, labelOf, hideNextKey };
+  return {
+    after,
+    originOf,
+    isFromTouch,
+    focusedElement,
+    holdsText,
+    isTextField,
+    editableRoot,
+    labelOf,
+    tellPage,
+    hideNextKey,
+  };
 }

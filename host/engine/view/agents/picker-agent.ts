@@ -22,7 +22,7 @@ export interface PickerAgent {
 
 export function startPickerAgent(tellHost: (news: string) => void): PickerAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
-  const { after, originOf, isFromTouch, focusedElement, labelOf, hideNextKey } = dom;
+  const { after, originOf, isFromTouch, focusedElement, labelOf, tellPage, hideNextKey } = dom;
   const DATES = new Set(["date", "datetime-local", "month", "week", "time"]);
   let picked: HTMLSelectElement | HTMLInputElement | null = null;
   let pickerWatch: ReturnType<typeof setInterval> | undefined;
@@ -113,11 +113,6 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     select.selectedIndex = wanted === 0 ? -1 : (reachable[wanted - 1] as HTMLOptionElement).index;
     hideNextKey();
     return true;
-  }
-
-  function tellPage(element: HTMLElement): void {
-    element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
-    element.dispatchEvent(new Event("change", { bubbles: true }));
   }
 
   function choose(chosen: number[]): void {

@@ -6,9 +6,10 @@ import styles from "./native-page-view.module.css";
 import type { NativePageViewProps } from "./native-page-view-props.ts";
 import { pageTexts } from "./page-language.tsx";
 import { SelectionTools } from "./selection-tools.tsx";
+import { SuggestionList } from "./suggestion-list.tsx";
 import { SurfaceController } from "./surface-controller.tsx";
 import type { Cursor } from "./view-link.ts";
-import type { PageSelection } from "./view-messages.ts";
+import type { FieldSuggestions, PageSelection } from "./view-messages.ts";
 
 /**
  * The surface on which the engine shows a tab's page. Everything that a person does on it reaches the page, and
@@ -25,6 +26,7 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
   const [controller, setController] = useState<SurfaceController | null>(null);
   const [{ cursor, title }, setCursor] = useState<Cursor>({ cursor: "default", title: "" });
   const [selection, setSelection] = useState<PageSelection | null>(null);
+  const [suggestions, setSuggestions] = useState<FieldSuggestions | null>(null);
   const latest = useRef({ context, onCurrentChanged, dress });
   useEffect(() => {
     latest.current = { context, onCurrentChanged, dress };
@@ -40,6 +42,7 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
     const created = new SurfaceController(elements, () => latest.current.context, {
       cursor: setCursor,
       selection: setSelection,
+      suggestions: setSuggestions,
       dress: (content) => latest.current.dress(content),
       current: (isCurrent) => latest.current.onCurrentChanged(isCurrent),
     });
@@ -80,6 +83,15 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
           selection={selection}
           select={(input) => controller.select(input)}
           edit={(command) => void controller.edit(command)}
+        />
+      )}
+      {suggestions && controller && (
+        <SuggestionList
+          // Other options begin anew: none of them is marked, and the first one is in sight.
+          key={JSON.stringify(suggestions.options)}
+          suggestions={suggestions}
+          choose={(value) => controller.suggest(value)}
+          takeKeys={(wants) => controller.takeKeys(wants)}
         />
       )}
     </div>

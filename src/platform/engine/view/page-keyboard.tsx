@@ -59,6 +59,14 @@ export class PageKeyboard {
     if (!this.#hasFocus) this.#target.focus({ preventScroll: true });
   }
 
+  /** What is still being composed stays as it is, and reaches the page before anything that comes now. */
+  endComposition(): void {
+    if (!this.#mirror.isComposing) return;
+    const target = this.#target;
+    target.blur();
+    target.focus({ preventScroll: true });
+  }
+
   follow(field: PageField | null): void {
     const before = this.#field;
     this.#field = field;

@@ -10,7 +10,16 @@ import type { Place } from "./pickers/picker-place.tsx";
 import { PictureCanvas } from "./picture-canvas.tsx";
 import { followPointers } from "./pointer-input.tsx";
 import { type Cursor, connectedViewPlatform, ViewLink } from "./view-link.ts";
-import type { EditCommand, PageSelection, Picker, PickerAnswer, SelectInput, ViewRequest } from "./view-messages.ts";
+import type {
+  EditCommand,
+  FieldSuggestions,
+  KeyInput,
+  PageSelection,
+  Picker,
+  PickerAnswer,
+  SelectInput,
+  ViewRequest,
+} from "./view-messages.ts";
 import type { ViewTexts } from "./view-texts.ts";
 
 /** What the view consists of. */
@@ -26,6 +35,7 @@ export interface SurfaceElements {
 export interface ShownOver {
   cursor(cursor: Cursor): void;
   selection(selection: PageSelection | null): void;
+  suggestions(suggestions: FieldSuggestions | null): void;
   readonly dress: AskContext["dress"];
   current(isCurrent: boolean): void;
 }
@@ -42,6 +52,9 @@ export class SurfaceController {
   /** Where the mouse was pressed last; null after a finger. */
   #mouse: Place | null = null;
   #usesKeys = false;
+  /** What is open over the page sees each key first, and keeps those that are meant for it. */
+  #wantsKey: (key: KeyInput) => boolean = () => false;
+  readonly #takenKeys = new Set<string>();
   /** Whether the last copy was made here, as far as that can be told without looking at the clipboard. */
   #isCopiedHere = false;
 
@@ -53,7 +66,10 @@ export class SurfaceController {
     const leave = (backwards: boolean) => leaveElement(surface, backwards);
     const pictures = new PictureCanvas(canvas);
     const type = (request: ViewRequest) => {
-      if (request.type === "key") this.#usesKeys = true;
+      if (request.type === "key") {
+        this.#usesKeys = true;
+        if (this.#isTaken(request)) return;
+      }
       send(request);
     };
     this.#dress = shown.dress;
@@ -63,6 +79,7 @@ export class SurfaceController {
       followField: (field) => this.#keyboard.follow(field),
       followCursor: shown.cursor,
       followSelection: shown.selection,
+      followSuggestions: shown.suggestions,
       copy: (content) => {
         this.#isCopiedHere = true;
         void writeClipboard(content);
@@ -97,6 +114,28 @@ export class SurfaceController {
 
   select(input: SelectInput): void {
     this.#link.send(input);
+  }
+
+  /** Writes a suggestion into the page's field, or takes them all away. */
+  suggest(value: string | null): void {
+    this.#keyboard.endComposition();
+    this.#link.send({ type: "suggestion", value });
+  }
+
+  /** Only one listens at a time. */
+  takeKeys(wants: (key: KeyInput) => boolean): () => void {
+    this.#wantsKey = wants;
+    return () => {
+      if (this.#wantsKey === wants) this.#wantsKey = () => false;
+    };
+  }
+
+  #isTaken(key: KeyInput): boolean {
+    // The page hears nothing of such a key, its end included.
+    if (key.phase === "up") return this.#takenKeys.delete(key.code);
+    if (!this.#wantsKey(key)) return false;
+    this.#takenKeys.add(key.code);
+    return true;
   }
 
   async edit(command: EditCommand): Promise<void> {

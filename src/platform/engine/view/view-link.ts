@@ -8,6 +8,7 @@ import {
   type ClipboardContent,
   decodeViewMessage,
   encodeViewMessage,
+  type FieldSuggestions,
   type PageField,
   type PagePicture,
   type PageSelection,
@@ -54,6 +55,8 @@ export interface ViewListener {
   followCursor(cursor: Cursor): void;
   /** Null when nothing is selected any more, or the page moves. */
   followSelection(selection: PageSelection | null): void;
+  /** Null when there are none any more, or the page moves. */
+  followSuggestions(suggestions: FieldSuggestions | null): void;
   /** Null when the person has chosen nothing. The page may withdraw its question. */
   ask(picker: Picker, withdrawn: AbortSignal): Promise<PickerAnswer | null>;
   copy(content: ClipboardContent): void;
@@ -144,6 +147,9 @@ export class ViewLink {
         break;
       case "selection":
         this.#listener.followSelection(news.selection);
+        break;
+      case "suggestions":
+        this.#listener.followSuggestions(news.suggestions);
         break;
       case "ask":
         void this.#ask(news.request, news.question);

@@ -22,6 +22,8 @@ export type ViewRequest =
   | WheelInput
   | KeyInput
   | TextInput
+  /** One of the field's suggestions was chosen; null when the person wants none. */
+  | { type: "suggestion"; value: string | null }
   /** A picker or a menu was closed, with a choice or without one. */
   | { type: "answer"; request: number; answer: PickerAnswer | null }
   /** What the app or another program has copied; without a text when the device's clipboard is empty. */
@@ -35,6 +37,8 @@ export type ViewNews =
   | { type: "cursor"; cursor: string; title: string }
   | { type: "selection"; selection: PageSelection | null }
   | { type: "field"; field: PageField | null; edits: number }
+  /** Null when there are none any more, or the page moves. */
+  | { type: "suggestions"; suggestions: FieldSuggestions | null }
   | { type: "ask"; request: number; question: Picker }
   /** The page doesn't wait for this answer any more. */
   | { type: "withdraw"; request: number }
@@ -135,6 +139,18 @@ export interface PageField {
   readonly text: string;
   readonly start: number;
   readonly end: number;
+}
+
+/** What a page suggests for the field that has the focus, and where that lies. */
+export interface FieldSuggestions {
+  readonly field: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
+  readonly options: readonly Suggestion[];
+}
+
+export interface Suggestion {
+  readonly value: string;
+  /** What the page says of it; "" for nothing more. */
+  readonly label: string;
 }
 
 export type Picker =
