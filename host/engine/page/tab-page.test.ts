@@ -174,6 +174,22 @@ test("the icon that fits best comes as bytes, and every tab has a small picture"
   assert.deepEqual([...thumbnail!.subarray(0, 2)], [0xff, 0xd8], "a JPEG");
 });
 
+test("a page that changes its title without end holds up no other one, and its last title counts", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run(`isOver = changes = 0;
+    ({ port1, port2 } = new MessageChannel());
+    port1.onmessage = () => {
+      document.title = isOver ? "The last one" : ++changes;
+      if (!isOver) port2.postMessage(0);
+    };
+    port2.postMessage(0)`);
+  // Many more would be on their way by then, and Chromium would answer nobody.
+  while (Number(await tab.run("changes")) < 1500);
+  await (await app.openTab()).load(`${site.otherOrigin}/inner`);
+  await tab.run("isOver = 1");
+  await tab.until(() => tab.state.title === "The last one");
+});
+
 test("text is found across words and frames, in the order of the page", async () => {
   await tab.load(`${site.origin}/find`);
   const steps: [what: string, step: () => Promise<void>, active: number, count: number][] = [
