@@ -93,6 +93,20 @@ test("a menu is used with the keyboard, and acts when it has closed", async ({ p
   await expect(log).toHaveText("Details closed closed");
 });
 
+test("a dialog can be answered however long its text and however low the screen", async ({ page, openDemo }) => {
+  await openDemo("Dialogs");
+  await page.getByRole("button", { name: "Long question" }).click();
+  const confirm = page.getByRole("button", { name: "OK" });
+  await expect(confirm).toBeInViewport({ ratio: 1 });
+  await page.setViewportSize({ width: 640, height: 190 });
+  await expect(confirm).not.toBeInViewport();
+  await page.mouse.move(320, 95);
+  await page.mouse.wheel(0, 99_999);
+  await expect(confirm).toBeInViewport({ ratio: 1 });
+  await confirm.click();
+  await expect(page.getByRole("status")).toHaveText("Answer: true");
+});
+
 for (const platform of ["android", "windows"]) {
   test(`a choice on ${platform} answers what was chosen, and nothing when dismissed`, async ({ page, openDemo }) => {
     await openDemo("Menus", `platform=${platform}`);

@@ -56,6 +56,7 @@ function Dialogs() {
       shows={[
         ["Message", (context) => showMessageDialog(context, "The page says:\nHello", "example.com")],
         ["Question", (context) => showConfirmDialog(context, question)],
+        ["Long question", (context) => showConfirmDialog(context, question.repeat(99), { title: "Clear the list?" })],
         [
           "Named question",
           (context) =>

@@ -72,7 +72,7 @@ export async function showChoiceSheet<T>(
           )}
         </div>
       ),
-      { label: title, maxHeight: "56.25%" },
+      { label: title, maxHeight: "max(56.25%, 20rem)" },
     );
   }
   if (chosen === "extra" && onExtra) runAction(onExtra);

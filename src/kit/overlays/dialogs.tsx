@@ -110,7 +110,7 @@ export function showDialog<R>(context: UiContext, builder: PopupBuilder<R>): Pro
   return pushPopup(context, context.rootNavigator, { barrier }, builder);
 }
 
-/** The frame of every dialog: title, content that scrolls when it is long, and the buttons below. */
+/** The frame of every dialog: title and content, which scroll when they are long, and the buttons below. */
 export function Dialog(props: {
   title?: string | null | undefined;
   /** Whether it has fields to fill in. */
@@ -138,13 +138,13 @@ export function Dialog(props: {
     <div className={styles.place}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its role is among the names. */}
       <div ref={takeFirstFocus} className={styles.dialog} tabIndex={-1} onKeyDown={onKeyDown} {...names}>
-        {title && (
-          <h2 id={`${id}title`} className={styles.title}>
-            {title}
-          </h2>
-        )}
-        <div id={`${id}content`} className={styles.content}>
-          {children}
+        <div className={styles.scroller}>
+          {title && (
+            <h2 id={`${id}title`} className={styles.title}>
+              {title}
+            </h2>
+          )}
+          <div id={`${id}content`}>{children}</div>
         </div>
         <div className={styles.actions}>{actions}</div>
       </div>
