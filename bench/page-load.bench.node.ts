@@ -53,19 +53,19 @@ export default async function bench(): Promise<Measure[]> {
     // In turns, so that whatever else the machine does meets both.
     for (let round = 0; round < ROUNDS + WARM_UP; round++) {
       const url = `${site.origin}/?${round}`;
-      const direct = await timed(() => alone.load(url));
-      const shown = await timed(() => tab.load(url));
-      if (round < WARM_UP) continue;
-      times.alone.push(direct);
-      times.tab.push(shown);
+      for (const one of round % 2 === 0 ? (["alone", "tab"] as const) : (["tab", "alone"] as const)) {
+        const time = await timed(() => (one === "tab" ? tab : alone).load(url));
+        if (round >= WARM_UP) times[one].push(time);
+      }
     }
     await app.close();
-    const median = (values: number[]) => percentile(values, 0.5);
+    // Of the quicker ones, which the rest of the machine has held up least.
+    const [inTab, direct] = [times.tab, times.alone].map((values) => percentile(values, 0.25));
     return [
-      { what: "a page in a tab", value: median(times.tab), unit: "ms" },
+      { what: "a page in a tab", value: inTab!, unit: "ms" },
       {
         what: "beside Chromium alone",
-        value: median(times.tab) / median(times.alone),
+        value: inTab! / direct!,
         unit: "×",
         goal: { atMost: 1.2 },
       },
