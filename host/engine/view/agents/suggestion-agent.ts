@@ -37,11 +37,12 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
       return;
     }
     const { left, top, width, height } = field.getBoundingClientRect();
-    const { offsetLeft, offsetTop } = visualViewport!;
+    const { offsetLeft, offsetTop, scale } = visualViewport!;
     const place = { x: left - offsetLeft, y: top - offsetTop, width, height };
+    const seen = JSON.stringify([place, scale, innerWidth]);
     // What moves is hidden until it rests.
-    const isMoving = lastPlace !== "" && lastPlace !== JSON.stringify(place);
-    lastPlace = JSON.stringify(place);
+    const isMoving = lastPlace !== "" && lastPlace !== seen;
+    lastPlace = seen;
     const options = isMoving ? [] : suggestionsFor(field, asked!.wantsAll);
     show(options.length > 0 ? { field: place, options } : null);
     clearTimeout(next);
@@ -66,6 +67,8 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
 
   function ask(field: HTMLInputElement, wantsAll: boolean): void {
     asked = { field, wantsAll };
+    // The last list may have been taken away, or never shown.
+    told = "";
     clearTimeout(next);
     // After the page's own listeners: they may fill the list.
     next = setTimeout(look, Math.max(lookedAt + SHORTEST_MS - performance.now(), 0));
@@ -103,8 +106,8 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
     const text = field.value.slice(0, lengthOfKept(field)) + value;
     if (text === field.value) return;
     field.value = text;
-    tellPage(field);
     chosen = { field, text };
+    tellPage(field);
   }
 
   function fieldWithList(event: Event): HTMLInputElement | null {
@@ -129,7 +132,7 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
   addEventListener(
     "scroll",
     ({ target }) => {
-      if (isShown && (target as Node).contains(asked?.field ?? null)) show(null);
+      if (isShown && target instanceof Node && target.contains(asked?.field ?? null)) show(null);
     },
     { capture: true, passive: true },
   );
@@ -156,7 +159,9 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
   // After the page's own listeners: it may have a list of its own.
   addEventListener("keydown", (event) => {
     const field = fieldWithList(event);
-    if (!field || isShown || event.defaultPrevented || !/^Arrow(Down|Up)$/.test(event.key)) return;
+    // A number is counted up and down.
+    const isMeant = field && field.type !== "number" && !event.defaultPrevented;
+    if (!isMeant || isShown || !/^Arrow(Down|Up)$/.test(event.key)) return;
     ask(field, isChosen(field));
     // It would scroll.
     event.preventDefault();
