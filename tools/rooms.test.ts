@@ -57,6 +57,10 @@ function mayImport(file: string, imported: string): boolean {
   return importedTop === "src" && rooms.indexOf(importedRoom) <= rooms.indexOf(room);
 }
 
+function isLogic(file: string): boolean {
+  return /^[^.]+(\.injected)?\.ts$/.test(path.basename(file));
+}
+
 function importsOf(file: string): string[] {
   const source = readFileSync(path.join(root, file), "utf8");
   const targets = [
@@ -86,13 +90,28 @@ test("rooms import only from below, and logic never from what draws or needs Nod
         path.join(path.dirname(file), target!),
       ),
     );
-    const isLogic = /^[^.]+\.ts$/.test(path.basename(file));
     for (const imported of importsOf(file)) {
       const line = `${file} imports ${imported}`;
       if (exceptions.includes(line)) continue;
       if (!mayImport(file, imported)) wrong.push(`${line} from a room above`);
       // Types are free of that: they are gone when the code runs.
-      else if (isLogic && !types.has(imported) && !/^[^.]+\.ts$/.test(path.basename(imported))) wrong.push(line);
+      else if (isLogic(file) && !types.has(imported) && !isLogic(imported)) wrong.push(line);
+    }
+  }
+  assert.deepEqual(wrong, []);
+});
+
+test("what web pages get as text stands alone: one function in its file, and nothing else but types", () => {
+  const wrong: string[] = [];
+  for (const file of files) {
+    const source = readFileSync(path.join(root, file), "utf8");
+    if (file.endsWith(".injected.ts")) {
+      const statements = source.match(/^(?!import type|declare|(export )?(type|interface)\b)[a-z].*/gm) ?? [];
+      if (statements.length !== 1 || !/^export function/.test(statements[0]!)) wrong.push(file);
+      continue;
+    }
+    for (const [, name] of source.matchAll(/(?:addAgent\(\s*"\w+",|pageScript\(\w+,|\(\$\{(?=\w+\}\)\())\s*(\w+)/g)) {
+      if (new RegExp(`^(export |async )*function ${name}\\b`, "m").test(source)) wrong.push(`${name} in ${file}`);
     }
   }
   assert.deepEqual(wrong, []);

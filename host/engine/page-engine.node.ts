@@ -13,7 +13,7 @@ import { ShownFiles } from "./files/shown-files.node.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { rememberRegion } from "./identity/last-region.node.ts";
 import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
-import { siteOf } from "./identity/site-of.ts";
+import { siteOf } from "./identity/site-of.injected.ts";
 import { GatewayThread } from "./media/gateway-thread.node.ts";
 import { NetworkState } from "./network-state.node.ts";
 import { CloudPages } from "./packages/cloud-pages.node.ts";

@@ -1,5 +1,5 @@
 import type { JsonFileStore } from "../data/json-file-store.ts";
-import type { ScreenSize } from "../platform/engine/told-traits.ts";
+import type { ScreenSize } from "../platform/engine/told-screen.injected.ts";
 import type { ValueListenable } from "../toolkit/change-notifier.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";

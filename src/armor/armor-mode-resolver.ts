@@ -1,4 +1,4 @@
-import { type ScreenSize, toldScreen } from "../platform/engine/told-traits.ts";
+import { type ScreenSize, toldScreen } from "../platform/engine/told-screen.injected.ts";
 import type { ArmorIdentity, IdentityValues } from "./armor-identity.ts";
 import { type ArmorLevel, type FpItem, type FpMode, fpItems } from "./armor-vocabulary.ts";
 import { androidProfile, type ItemModes } from "./platform-profiles.ts";

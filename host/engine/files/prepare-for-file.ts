@@ -1,4 +1,5 @@
 import type { TabPage } from "../page/tab-page.node.ts";
+import { fitDocument } from "./fit-document.injected.ts";
 
 /** So much later a tap may lead somewhere, on a slow machine. */
 const TAP_MS = 2000;
@@ -20,24 +21,4 @@ export function prepareForFile(page: TabPage, url: string): void {
     const tab = await page.tab;
     if (isTapped) tab.engineEvents.onNewTabRequested(tab.id, link);
   });
-}
-
-/** Runs in the page. Texts and drawings can't say that they fit a small screen: Chromium shows them as on a large one. */
-function fitDocument(): void {
-  const add = (name: string, attributes: Readonly<Record<string, string>>, text = "") => {
-    // A drawing is no HTML document.
-    const element = document.createElementNS("http://www.w3.org/1999/xhtml", name);
-    for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, value);
-    element.textContent = text;
-    (document.head ?? document.documentElement).append(element);
-  };
-  const observer = new MutationObserver(() => {
-    observer.disconnect();
-    // No menu shall offer the picture's address, which is of no use anywhere else.
-    add("style", {}, "img { pointer-events: none } pre { margin: 16px; font-size: 14px }");
-    if (/^text\/plain$|svg/.test(document.contentType)) {
-      add("meta", { name: "viewport", content: "width=device-width" });
-    }
-  });
-  observer.observe(document, { childList: true });
 }

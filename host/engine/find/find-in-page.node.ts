@@ -1,6 +1,6 @@
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import type { PageTab } from "../page/page-tab.ts";
-import { type DocumentMatches, startFindAgent } from "./find-agent.ts";
+import { type DocumentMatches, startFindAgent } from "./find-agent.injected.ts";
 
 /** Matches that follow each other without a frame between them. */
 interface Stretch {

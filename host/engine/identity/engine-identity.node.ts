@@ -1,8 +1,8 @@
 import { randomInt } from "node:crypto";
 import { commonRegionFor } from "../../../src/platform/engine/regions.ts";
 import { type Disguise, type Identity, noDisguise, parseIdentity, type ToldDevice } from "./identity-document.ts";
-import { siteOf } from "./site-of.ts";
-import type { DisguiseSettings } from "./wear-disguise.ts";
+import { siteOf } from "./site-of.injected.ts";
+import type { DisguiseSettings } from "./wear-disguise.injected.ts";
 
 /** How often at most the app hears that a site goes on reading the same trait. */
 const REPEAT_MS = 1000;

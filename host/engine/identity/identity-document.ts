@@ -1,5 +1,5 @@
 import { membersOf } from "../../../src/formats/json.ts";
-import { toldMemory } from "../../../src/platform/engine/told-traits.ts";
+import { toldMemory } from "../../../src/platform/engine/told-memory.ts";
 
 /**
  * The device that sites are shown instead of this one. What is null stays as it is.

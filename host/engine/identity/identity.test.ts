@@ -3,7 +3,7 @@ import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { encodeViewMessage } from "../../../src/platform/engine/view/view-messages.ts";
 import { servePages, type TestApp, TestEngine } from "../test-engine.node.ts";
-import { siteOf } from "./site-of.ts";
+import { siteOf } from "./site-of.injected.ts";
 
 const probe = `
   const canvas = typeof OffscreenCanvas === "undefined" ? null : new OffscreenCanvas(40, 40);

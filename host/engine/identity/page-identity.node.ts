@@ -1,17 +1,18 @@
 import { randomUUID } from "node:crypto";
-import { toldScreen } from "../../../src/platform/engine/told-traits.ts";
+import { toldScreen } from "../../../src/platform/engine/told-screen.injected.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { isHung } from "../chromium/endless-scripts.node.ts";
 import { pageScript } from "../page/page-script.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
-import { disguiseScreen } from "./disguise-screen.ts";
-import { disguiseSound } from "./disguise-sound.ts";
-import { disguiseText } from "./disguise-text.ts";
+import { disguiseScreen } from "./disguise-screen.injected.ts";
+import { disguiseSound } from "./disguise-sound.injected.ts";
+import { disguiseText } from "./disguise-text.injected.ts";
 import type { EngineIdentity } from "./engine-identity.node.ts";
+import { passReads } from "./pass-reads.injected.ts";
 import { renewForProcess, setForProcess } from "./process-settings.node.ts";
-import { siteOf } from "./site-of.ts";
-import { openStandIns } from "./stand-ins.ts";
-import { type DisguiseSettings, type WorkerFacts, wearDisguise } from "./wear-disguise.ts";
+import { siteOf } from "./site-of.injected.ts";
+import { openStandIns } from "./stand-ins.injected.ts";
+import { type DisguiseSettings, type WorkerFacts, wearDisguise } from "./wear-disguise.injected.ts";
 
 /** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
 const SIGNAL = `identity-${randomUUID()}`;
@@ -177,14 +178,4 @@ const parts = { siteOf, openStandIns, toldScreen, disguiseText, disguiseSound, d
 
 function scriptOf(signal: string, settings: DisguiseSettings, worker: WorkerFacts | null): string {
   return pageScript(signal, wearDisguise, settings, worker, signal === SIGNAL && !worker ? SHARE : null, parts);
-}
-
-/** Runs beside the page. */
-function passReads(tell: (text: string) => void, ...signals: string[]) {
-  for (const signal of signals) addEventListener(signal, (event) => tell(String((event as CustomEvent).detail)));
-  return {
-    change(detail: string) {
-      for (const signal of signals) dispatchEvent(new CustomEvent(`${signal}-back`, { detail }));
-    },
-  };
 }

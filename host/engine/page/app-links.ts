@@ -1,5 +1,6 @@
 import { decodeUriText } from "../../../src/formats/uri.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { cancelAppLinks } from "./cancel-app-links.injected.ts";
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
 
 const forOtherApp = /^(?!https?:|blob:|data:|about:|javascript:|chrome-extension:)[a-z][a-z0-9+.-]*:/i;
@@ -44,25 +45,4 @@ export function holdAppLinks(target: PageTarget, frames: PageFrames, onRefused: 
     else if (url) onRefused();
   };
   frames.addAgent("appLinks", cancelAppLinks, listener, forOtherApp.source);
-}
-
-/** Runs in the page. */
-function cancelAppLinks(tell: (url: string) => void, pattern: string) {
-  const forOtherApp = new RegExp(pattern, "i");
-  const { navigation } = window as unknown as { navigation: EventTarget };
-  navigation.addEventListener("navigate", (event) => {
-    const { url } = (event as Event & { destination: { url: string } }).destination;
-    if (!forOtherApp.test(url)) return;
-    event.preventDefault();
-    tell(url);
-  });
-  // The page could have it ask whether the site is to become an app.
-  addEventListener("beforeinstallprompt", (event) => event.stopImmediatePropagation(), true);
-  // A server or another page has sent it to an app, and Chromium has refused that.
-  if (location.protocol === "chrome-error:") tell("");
-  return {
-    follow(url: string) {
-      location.href = url;
-    },
-  };
 }

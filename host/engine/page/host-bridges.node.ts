@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { offerBridges } from "./offer-bridges.injected.ts";
 import type { PageFrames } from "./page-frames.node.ts";
-import { type PageLink, pageScript } from "./page-script.ts";
+import { pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
+import { passCalls } from "./pass-calls.injected.ts";
 
 /** The origins that may use each bridge, by its name. */
 export type BridgeOrigins = ReadonlyMap<string, readonly string[]>;
@@ -62,25 +64,4 @@ export class HostBridges {
     if (identifier) session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
     await adding.catch(() => {});
   }
-}
-
-/** Runs in the page before its own scripts, and does nothing for those of other origins. */
-function offerBridges(link: PageLink, bridges: (readonly [name: string, origins: readonly string[]])[]): void {
-  const { stringify } = JSON;
-  for (const [name, origins] of bridges) {
-    if (!origins.includes(window.origin)) continue;
-    const bridge = new Proxy(Object.freeze({}), {
-      // Whoever awaits the bridge itself asks for `then`: it is no promise.
-      get: (_, method) =>
-        typeof method === "string" && method !== "then"
-          ? (...args: unknown[]) => link.tell(stringify([name, method, stringify(args)]))
-          : undefined,
-    });
-    Object.defineProperty(window, name, { value: bridge });
-  }
-}
-
-/** Runs beside the page. */
-function passCalls(tell: (text: string) => void, signal: string): void {
-  addEventListener(signal, (event) => tell(String((event as CustomEvent).detail)));
 }

@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
+import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { openWorld } from "./open-world.injected.ts";
 
 /** A frame of a page with the document that it shows now. */
 export interface PageFrame {
@@ -85,8 +87,8 @@ export class PageFrames {
 
   /**
    * Starts an agent in every document, before the page's first script: the global `name` becomes what `start`
-   * answers. `start` is sent to Chromium as text and can use nothing from outside of it; what it tells with its
-   * first argument comes to the listener. To be called before the page begins.
+   * answers. `start` comes from an `.injected.ts` file, and what it tells with its first argument comes to the
+   * listener. To be called before the page begins.
    */
   addAgent<Args extends readonly string[]>(
     name: string,
@@ -95,7 +97,7 @@ export class PageFrames {
     ...args: Args
   ): void {
     const values = [`(text) => tell(${JSON.stringify(name)}, text)`, ...args.map((value) => JSON.stringify(value))];
-    this.#agents.set(name, { script: `globalThis.${name} = (${start})(${values.join(", ")});`, listener });
+    this.#agents.set(name, { script: `begin("${name}", () => (${start})(${values.join(", ")}));`, listener });
   }
 
   /** Runs a script in the agents' world of every document, of those that come later too, until that is ended. */
@@ -122,13 +124,15 @@ export class PageFrames {
   /** Runs an expression in the agents' world of a frame. Null when its document has gone. */
   async ask(frame: PageFrame, expression: string, userGesture = false): Promise<unknown> {
     try {
-      const { result } = await frame.session.send("Runtime.evaluate", {
+      const { result, exceptionDetails: failure } = await frame.session.send("Runtime.evaluate", {
         expression,
         contextId: frame.world,
         returnByValue: true,
         awaitPromise: true,
         userGesture,
       });
+      // Without the arguments, which may be what somebody types.
+      if (failure) reportAgentError(expression.split("(")[0]!, failure.exception?.description ?? failure.text);
       return result.value ?? null;
     } catch {
       return null;
@@ -178,41 +182,15 @@ export class PageFrames {
     for (const frame of this.#frames.values()) {
       if (frame.session !== session || frame.world !== world) continue;
       const [name, text] = JSON.parse(message) as [string, string];
-      this.#agents.get(name)?.listener(text, frame);
+      const agent = this.#agents.get(name);
+      if (agent) agent.listener(text, frame);
+      else reportAgentError("", text);
       return;
     }
     if (this.#opening.size > 0) this.#early.push([session, world, message]);
   }
 }
 
-/** Runs first in every agents' world. */
-function openWorld(binding: string): void {
-  const world = globalThis as unknown as Record<string, unknown> & { life?: AbortController };
-  // The empty document in which a window begins may leave it to the next one, with all agents that listen there.
-  const { prototype } = EventTarget;
-  const listen = prototype.addEventListener;
-  world.life?.abort();
-  const life = new AbortController();
-  world.life = life;
-  prototype.addEventListener = function (type, listener, options) {
-    const all = typeof options === "object" ? options : { capture: options === true };
-    listen.call(this, type, listener, { signal: life.signal, ...all });
-  };
-
-  const waiting: string[] = [];
-  let isConnected = false;
-  const send = (message: string) => (world[binding] as (message: string) => void)(message);
-  world.tell = (name: string, text: string) => {
-    const message = JSON.stringify([name, text]);
-    if (isConnected) send(message);
-    else waiting.push(message);
-  };
-  world.connect = () => {
-    isConnected = true;
-    waiting.splice(0).forEach(send);
-  };
-  // The page cache may bring the document back, and it is then connected anew.
-  addEventListener("pagehide", () => {
-    isConnected = false;
-  });
+function reportAgentError(task: string, text: string): void {
+  reportError(new Error(text), `an agent in a page has failed ${task}`.trim());
 }

@@ -1,6 +1,7 @@
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
 import type { PageTab } from "./page-tab.ts";
+import { watchFullscreen } from "./watch-fullscreen.injected.ts";
 
 /** Follows whether an element of the page fills the screen. */
 export class PageFullscreen {
@@ -32,18 +33,4 @@ export class PageFullscreen {
     const { top } = this.#frames;
     if (top) void this.#frames.ask(top, "fullscreen.exit()");
   }
-}
-
-/** Runs in the page; an element inside a frame makes the frame's own element fill the screen. */
-function watchFullscreen(tell: (text: string) => void) {
-  let isOn = false;
-  const update = () => {
-    if (isOn === (document.fullscreenElement !== null)) return;
-    isOn = !isOn;
-    tell(isOn ? "on" : "off");
-  };
-  document.addEventListener("fullscreenchange", update, true);
-  // A video in a window beside the page would only be gone.
-  document.addEventListener("enterpictureinpicture", () => void document.exitPictureInPicture().catch(() => {}), true);
-  return { exit: () => document.exitFullscreen().catch(() => {}) };
 }

@@ -1,6 +1,7 @@
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
 import type { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTab } from "./page-tab.ts";
+import { watchHead } from "./watch-head.injected.ts";
 
 interface IconLink {
   readonly url: string;
@@ -66,72 +67,4 @@ function chooseIcon(links: readonly IconLink[]): string | null {
 /** The app takes none as an icon. Most sites that offer one have another picture beside it, or at the usual place. */
 function isVectorGraphic({ url, type }: IconLink): boolean {
   return /^image\/svg/i.test(type) || /^data:image\/svg|^[^?#]*\.svg([?#]|$)/i.test(url);
-}
-
-/** Runs in the page. */
-function watchHead(tell: (text: string) => void) {
-  const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
-  /** The first change is told at once, the last one of many soon enough. */
-  const REPORT_MS = 300;
-  /** Chromium takes the titles of all pages in one place, where a page that never ends with them holds up all others. */
-  const TITLE_MS = 5;
-  const MOST_TITLES = 1000;
-  const changes = new MutationObserver((records) => {
-    slowDown(records);
-    if (!isDue) setTimeout(report, Math.max(reportedAt + REPORT_MS - performance.now(), 0));
-    isDue = true;
-  });
-  let isDue = false;
-  let reportedAt = Number.NEGATIVE_INFINITY;
-  let last = "";
-  let loading: HTMLImageElement | null = null;
-  /** How many titles the page may still set at once. */
-  let titles = MOST_TITLES;
-  let countedAt = 0;
-
-  function report(): void {
-    isDue = false;
-    reportedAt = performance.now();
-    const links = [...document.querySelectorAll<HTMLLinkElement>(selector)].slice(0, 20);
-    const icons = links.map((link) => ({ url: link.href, type: link.type, sizes: link.sizes.value }));
-    const news = JSON.stringify(icons);
-    if (last === document.title + news) return;
-    last = document.title + news;
-    tell(news);
-  }
-
-  /** Lets nobody but the page itself wait for what its titles cost. */
-  function slowDown(records: readonly MutationRecord[]): void {
-    const changed = records.filter(({ target, addedNodes }) =>
-      [target, target.parentNode, addedNodes[0]].some((node) => node?.nodeName === "TITLE"),
-    ).length;
-    if (changed === 0) return;
-    const now = performance.now();
-    titles = Math.min(titles + (now - countedAt) / TITLE_MS, MOST_TITLES) - changed;
-    countedAt = now;
-    while (performance.now() < now - titles * TITLE_MS);
-  }
-
-  function start(): void {
-    report();
-    // Some pages change their head all the time, and styles are no news. The title may stand elsewhere.
-    for (const part of [document.head ?? document, document.querySelector("title")])
-      if (part) changes.observe(part, { childList: true, subtree: true, characterData: true, attributes: true });
-  }
-
-  if (window === top) {
-    if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
-    else start();
-  }
-  return {
-    load: (url: string) =>
-      new Promise<boolean>((resolve) => {
-        const picture = new Image();
-        // It must stay until its bytes were taken.
-        loading = picture;
-        picture.onload = () => resolve(loading === picture);
-        picture.onerror = () => resolve(false);
-        picture.src = url;
-      }),
-  };
 }

@@ -1,10 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { WebPermission } from "../../../src/platform/engine/engine-messages.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { holdCalls } from "./hold-calls.injected.ts";
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
 import type { PageQuestions } from "./page-questions.ts";
-import { type PageLink, pageScript } from "./page-script.ts";
+import { pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
+import { passQuestions } from "./pass-questions.injected.ts";
 
 /** How the page's and the agents' world of a document call each other. */
 const SIGNAL = `permission-${randomUUID()}`;
@@ -59,75 +61,4 @@ export function askForPermissions(
     await frames.ask(frame, `permissions.answer("${id}")`);
   };
   frames.addAgent("permissions", passQuestions, answer, SIGNAL);
-}
-
-/**
- * Runs in the page before its own scripts, which may look at the functions that they call: each is still the native
- * one, behind a proxy.
- */
-function holdCalls(link: PageLink): void {
-  type Call = (this: unknown, ...args: unknown[]) => unknown;
-  const { apply } = Reflect;
-  const { Promise: NativePromise } = window;
-  const waiting: Record<string, () => void> = Object.create(null);
-  let last = 0;
-
-  function ask(devices: string, then: () => void): void {
-    last += 1;
-    waiting[last] = then;
-    link.tell(`${last} ${devices}`);
-  }
-  link.hear((id) => {
-    const then = waiting[id];
-    delete waiting[id];
-    then?.();
-  });
-
-  function replace(
-    owner: object | undefined,
-    name: string,
-    call: (native: Call, self: unknown, args: unknown[]) => unknown,
-  ) {
-    const methods = owner as Record<string, Call> | undefined;
-    const native = methods?.[name];
-    if (native) methods[name] = new Proxy(native, { apply: (_, self, args) => call(native, self, args) });
-  }
-
-  const devicesOf = (constraints: unknown) => {
-    const { video, audio } = (constraints ?? {}) as MediaStreamConstraints;
-    return video && audio ? "camera microphone" : video ? "camera" : audio ? "microphone" : "";
-  };
-  replace(window.MediaDevices?.prototype, "getUserMedia", (native, self, args) => {
-    const devices = devicesOf(args[0]);
-    if (devices === "") return apply(native, self, args);
-    return new NativePromise((resolve) => ask(devices, () => resolve(apply(native, self, args))));
-  });
-  for (const name of ["getUserMedia", "webkitGetUserMedia"]) {
-    replace(Navigator.prototype, name, (native, self, args) => {
-      const devices = devicesOf(args[0]);
-      if (devices === "" || args.length < 3) return apply(native, self, args);
-      ask(devices, () => apply(native, self, args));
-    });
-  }
-}
-
-/** Runs beside the page: answers what is settled already, and passes on the rest. */
-function passQuestions(tell: (text: string) => void, signal: string) {
-  const policy = (document as { featurePolicy?: { allowsFeature(name: string): boolean } }).featurePolicy;
-  const answer = (id: string) => dispatchEvent(new CustomEvent(`${signal}-back`, { detail: id }));
-
-  async function isOpen(device: string): Promise<boolean> {
-    // Where a frame may not ask at all, Chromium knows the right words.
-    if (!isSecureContext || policy?.allowsFeature(device) === false) return false;
-    const status = await navigator.permissions.query({ name: device as PermissionName });
-    return status.state !== "granted";
-  }
-  addEventListener(signal, async (event) => {
-    const [id = "", ...devices] = String((event as CustomEvent).detail).split(" ");
-    const open = await Promise.all(devices.map(isOpen));
-    const asked = devices.filter((_, index) => open[index]);
-    if (asked.length === 0) answer(id);
-    else tell([id, ...asked].join(" "));
-  });
-  return { answer };
 }

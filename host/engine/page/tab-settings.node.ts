@@ -4,6 +4,7 @@ import { userAgentOf } from "../headers/user-agent.ts";
 import type { ToldDevice } from "../identity/identity-document.ts";
 import type { PageSurface } from "../view/page-surface.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
+import { zoomText } from "./zoom-text.injected.ts";
 
 /** How a tab shows its pages. */
 export interface TabSettings {
@@ -92,14 +93,3 @@ export class AppliedSettings {
 }
 
 const keys = Object.keys(defaultTabSettings) as (keyof TabSettings)[];
-
-/** Runs in the page: text grows without anything else, as long as the page is laid out for a phone. */
-function zoomText() {
-  const sheet = new CSSStyleSheet();
-  return {
-    zoom(percent: number) {
-      sheet.replaceSync(percent === 100 ? "" : `* { text-size-adjust: ${percent}% !important }`);
-      if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
-    },
-  };
-}

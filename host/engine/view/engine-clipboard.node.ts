@@ -1,6 +1,7 @@
 import type { ClipboardContent } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
+import { holdClipboard } from "./hold-clipboard.injected.ts";
 
 /**
  * Only a secure document may write pictures, and no extension may look into this one, as it may into those of sites:
@@ -78,27 +79,4 @@ async function run(session: CdpSession, expression: string): Promise<unknown> {
     userGesture: true,
   });
   return result.value;
-}
-
-/** Runs in the page: what is copied there is `held`, and so is then what is pasted. */
-function holdClipboard(): void {
-  const page = globalThis as unknown as {
-    held: ClipboardContent;
-    writePicture(base64: string): Promise<void>;
-  };
-  addEventListener("copy", (event) => {
-    event.preventDefault();
-    event.clipboardData!.setData("text/plain", page.held.text);
-    if (page.held.html) event.clipboardData!.setData("text/html", page.held.html);
-  });
-  /** Whatever is longer would hold up the app; it can be pasted in pages all the same. */
-  const LONGEST = 10_000_000;
-  addEventListener("paste", ({ clipboardData }) => {
-    const [text, html] = [clipboardData!.getData("text/plain"), clipboardData!.getData("text/html")];
-    if (text.length + html.length <= LONGEST) page.held = { text, html };
-  });
-  page.writePicture = (base64) => {
-    const png = new Blob([Uint8Array.fromBase64(base64)], { type: "image/png" });
-    return navigator.clipboard.write([new ClipboardItem({ [png.type]: png })]);
-  };
 }

@@ -3,14 +3,14 @@ import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
-import { startClipboardAgent } from "./agents/clipboard-agent.ts";
-import { startDomAgent } from "./agents/dom-agent.ts";
-import { type FieldAgent, startFieldAgent } from "./agents/field-agent.ts";
-import { startFilmAgent } from "./agents/film-agent.ts";
-import { startMouseAgent } from "./agents/mouse-agent.ts";
-import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.ts";
-import { type SuggestionAgent, startSuggestionAgent } from "./agents/suggestion-agent.ts";
-import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.ts";
+import { startClipboardAgent } from "./agents/clipboard-agent.injected.ts";
+import { startDomAgent } from "./agents/dom-agent.injected.ts";
+import { type FieldAgent, startFieldAgent } from "./agents/field-agent.injected.ts";
+import { startFilmAgent } from "./agents/film-agent.injected.ts";
+import { startMouseAgent } from "./agents/mouse-agent.injected.ts";
+import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.injected.ts";
+import { type SuggestionAgent, startSuggestionAgent } from "./agents/suggestion-agent.injected.ts";
+import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.injected.ts";
 
 /** The size in CSS pixels and the pixel ratio in which pages are shown. */
 export interface Viewport {

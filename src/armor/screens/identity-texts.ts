@@ -1,6 +1,7 @@
 import type { NimbrelPagesLocalizations } from "../../base/localizations.ts";
 import { commonRegionFor } from "../../platform/engine/regions.ts";
-import { toldMemory, toldScreen } from "../../platform/engine/told-traits.ts";
+import { toldMemory } from "../../platform/engine/told-memory.ts";
+import { toldScreen } from "../../platform/engine/told-screen.injected.ts";
 import type { ArmorChange } from "../armor-changes.ts";
 import type { ArmorController } from "../armor-controller.ts";
 import { armorDayKey } from "../armor-days.ts";

@@ -1,5 +1,5 @@
 import { type ValueListenable, ValueNotifier } from "../../../toolkit/change-notifier.ts";
-import type { ScreenSize } from "../told-traits.ts";
+import type { ScreenSize } from "../told-screen.injected.ts";
 
 const size = new ValueNotifier<ScreenSize>({ width: 412, height: 780 });
 

@@ -12,8 +12,6 @@ export interface DocumentMatches {
 /**
  * Finds text in one document, as a person reads it: across bold and linked words, whatever the case, the accents and
  * the line breaks, but not from one paragraph into the next.
- *
- * Runs in the page, in a world of its own; it can use nothing from outside of it.
  */
 export function startFindAgent() {
   /** Highlights beyond that many cost more than they help; all matches are counted. */

@@ -1,6 +1,6 @@
 import type { FieldSuggestions, Suggestion } from "../../../../src/platform/engine/view/view-messages.ts";
 import type { AgentNews } from "../agent-news.ts";
-import type { DomAgent } from "./dom-agent.ts";
+import type { DomAgent } from "./dom-agent.injected.ts";
 
 declare const dom: DomAgent;
 

@@ -1,11 +1,11 @@
-import type { toldScreen } from "../../../src/platform/engine/told-traits.ts";
-import type { PageLink } from "../page/page-script.ts";
-import type { disguiseScreen } from "./disguise-screen.ts";
-import type { disguiseSound } from "./disguise-sound.ts";
-import type { disguiseText } from "./disguise-text.ts";
+import type { toldScreen } from "../../../src/platform/engine/told-screen.injected.ts";
+import type { PageLink } from "../page/open-link.injected.ts";
+import type { disguiseScreen } from "./disguise-screen.injected.ts";
+import type { disguiseSound } from "./disguise-sound.injected.ts";
+import type { disguiseText } from "./disguise-text.injected.ts";
 import type { Disguise } from "./identity-document.ts";
-import type { siteOf } from "./site-of.ts";
-import type { openStandIns } from "./stand-ins.ts";
+import type { siteOf } from "./site-of.injected.ts";
+import type { openStandIns } from "./stand-ins.injected.ts";
 
 export interface DisguiseSettings {
   readonly disguise: Disguise;

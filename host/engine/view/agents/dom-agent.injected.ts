@@ -4,8 +4,8 @@ import type { AgentNews } from "../agent-news.ts";
 export type DomAgent = ReturnType<typeof startDomAgent>;
 
 /**
- * The agents watch a document from a world of their own, which the page's scripts can neither see nor touch. Each
- * one is a function that is sent to Chromium as text: it can use nothing from outside of it but `dom`.
+ * The agents watch a document from a world of their own, which the page's scripts can neither see nor touch. All
+ * but this one use `dom`.
  *
  * The page can send events that look like those of a person. Only trusted ones may open anything or move the focus.
  */

@@ -1,6 +1,6 @@
-import type { toldScreen } from "../../../src/platform/engine/told-traits.ts";
+import type { toldScreen } from "../../../src/platform/engine/told-screen.injected.ts";
 import type { Disguise } from "./identity-document.ts";
-import type { openStandIns } from "./stand-ins.ts";
+import type { openStandIns } from "./stand-ins.injected.ts";
 
 /**
  * Shows pages the identity's screen: its size, its pixel ratio and what is counted in its pixels.

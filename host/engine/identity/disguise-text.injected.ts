@@ -1,5 +1,5 @@
-import type { openStandIns } from "./stand-ins.ts";
-import type { Noise } from "./wear-disguise.ts";
+import type { openStandIns } from "./stand-ins.injected.ts";
+import type { Noise } from "./wear-disguise.injected.ts";
 
 /**
  * Draws the letters on canvases a hair lower and narrower than they are, and aside: each site has its own way, and

@@ -1,11 +1,3 @@
-/** What sites are told of a made-up device. Page engine and screens ask here, so that they say the same. */
-
-/** The memory that sites are told of, in gigabytes: as on real phones the nearest power of two, 8 at the most. */
-export function toldMemory(gigabytes: number): number {
-  const lower = 2 ** Math.floor(Math.log2(gigabytes));
-  return Math.min(gigabytes > lower * 1.5 ? lower * 2 : lower, 8);
-}
-
 export interface ScreenSize {
   readonly width: number;
   readonly height: number;

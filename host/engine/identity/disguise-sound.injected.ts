@@ -1,5 +1,5 @@
-import type { openStandIns } from "./stand-ins.ts";
-import type { Noise } from "./wear-disguise.ts";
+import type { openStandIns } from "./stand-ins.injected.ts";
+import type { Noise } from "./wear-disguise.injected.ts";
 
 /**
  * Changes the last digits of the sound that is made in a page, where devices differ, by the site's seed. What the page

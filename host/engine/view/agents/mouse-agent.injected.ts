@@ -1,5 +1,5 @@
 import type { AgentNews } from "../agent-news.ts";
-import type { DomAgent } from "./dom-agent.ts";
+import type { DomAgent } from "./dom-agent.injected.ts";
 
 declare const dom: DomAgent;
 

@@ -1,0 +1,40 @@
+/** Runs in every agents' world before the agents: by `begin` they start, and by `tell` they reach the engine. */
+export function openWorld(binding: string): void {
+  const world = globalThis as unknown as Record<string, unknown> & { life?: AbortController };
+  // The empty document in which a window begins may leave it to the next one, with all agents that listen there.
+  const { prototype } = EventTarget;
+  const listen = prototype.addEventListener;
+  world.life?.abort();
+  const life = new AbortController();
+  world.life = life;
+  prototype.addEventListener = function (type, listener, options) {
+    const all = typeof options === "object" ? options : { capture: options === true };
+    listen.call(this, type, listener, { signal: life.signal, ...all });
+  };
+
+  const waiting: string[] = [];
+  let isConnected = false;
+  const send = (message: string) => (world[binding] as (message: string) => void)(message);
+  const tell = (name: string, text: string) => {
+    const message = JSON.stringify([name, text]);
+    if (isConnected) send(message);
+    else waiting.push(message);
+  };
+  world.tell = tell;
+  // What goes wrong in one agent doesn't keep the others from starting.
+  world.begin = (name: string, start: () => unknown) => {
+    try {
+      world[name] = start();
+    } catch (error) {
+      tell("", `${name}: ${(error as Error).stack}`);
+    }
+  };
+  world.connect = () => {
+    isConnected = true;
+    waiting.splice(0).forEach(send);
+  };
+  // The page cache may bring the document back, and it is then connected anew.
+  addEventListener("pagehide", () => {
+    isConnected = false;
+  });
+}
