@@ -6,13 +6,18 @@ export type CdpCommands = ProtocolMapping.Commands;
 export type CdpEvents = ProtocolMapping.Events;
 export type CdpEvent<E extends keyof CdpEvents> = CdpEvents[E] extends [infer Payload] ? Payload : undefined;
 
-/** Pages can have Chromium say more than a text can hold, and all that comes after it would be lost. */
+/**
+ * Longer messages are left out: pages can have Chromium send more than a string can hold, and that would end the
+ * connection.
+ */
 const LONGEST_MESSAGE = 100 * 1024 * 1024;
+/** The beginning of an answer, which names its command, is shorter than this. */
+const KEPT_BYTES = 100;
 
 /** Chromium refused a command, or the target that it was meant for is gone. */
 export class CdpError extends Error {
   override readonly name = "CdpError";
-  /** "closed" when the target or the browser has gone; otherwise what Chromium refused has the reason "refused". */
+  /** "closed" when the target or the browser has gone, "refused" when Chromium refused the command. */
   readonly kind: "closed" | "refused";
 
   constructor(kind: CdpError["kind"], message: string) {
@@ -34,7 +39,7 @@ export class CdpConnection {
   readonly #sessions = new Map<string, CdpSession>();
   readonly #waiting = new Map<number, { session: CdpSession; settle: (answer: Answer) => void }>();
   #lastId = 0;
-  /** What has come of the next message, and how long that is. */
+  /** The pieces of the next message that have come, and how long it is so far. */
   #rest: Buffer[] = [];
   #length = 0;
   #closed = false;
@@ -96,16 +101,16 @@ export class CdpConnection {
     if (start < chunk.length) this.#keep(chunk.subarray(start));
   }
 
-  /** Of what is too long only the beginning and the end are kept. */
+  /** Keeps a piece of the next message. Of a message that is too long only the beginning is kept. */
   #keep(piece: Buffer): void {
     this.#length += piece.length;
     this.#rest.push(piece);
-    if (this.#length > LONGEST_MESSAGE) this.#rest.splice(1, this.#rest.length - 3);
+    if (this.#length > LONGEST_MESSAGE) this.#rest = [Buffer.concat(this.#rest, KEPT_BYTES)];
   }
 
-  /** Nobody may wait for ever because of what can't be read. */
-  #skip(remains: string): void {
-    const id = Number(/^\{"id":(\d+)/.exec(remains)?.[1]);
+  /** Fails the command whose answer is too long, so that nobody waits for it for ever. */
+  #skip(beginning: string): void {
+    const id = Number(/^\{"id":(\d+)/.exec(beginning)?.[1]);
     const waiting = this.#waiting.get(id);
     this.#waiting.delete(id);
     waiting?.settle({ error: { message: "the answer is too long" } });
@@ -119,7 +124,7 @@ export class CdpConnection {
       return;
     }
     const sender = this.#sessions.get(message.sessionId ?? "");
-    // What a lost process was asked is answered with the next load, or never.
+    // A crashed process never answers, or only after its next load.
     if (sender && message.method === "Inspector.targetCrashed") this.#failWaiting(sender);
     sender?.dispatch(message.method!, message.params);
     if (message.method === "Target.detachedFromTarget") {
@@ -152,7 +157,10 @@ export class CdpSession {
   readonly #endListeners = new Set<() => void>();
   #ended = false;
   #isCrashed = false;
-  /** What is set for a target without a process, until it has the next one: Chromium would refuse it. */
+  /**
+   * Settings that were sent while the target had no process. Chromium would refuse them, so they wait for the next
+   * process.
+   */
   readonly #settings: (() => void)[] = [];
 
   /** Sessions come from `CdpConnection.session`. */

@@ -10,7 +10,8 @@ test("what is too long to be read holds up nobody, and what comes after it is he
   const page = connection.session("AB");
   const piece = Buffer.alloc(1 << 20, "x");
   const say = async (beginning: string, end: string) => {
-    output.write(beginning);
+    // Messages may come in pieces of any size.
+    for (const letter of beginning) output.write(letter);
     for (let count = 0; count < 101; count++) if (!output.write(piece)) await wait(0);
     output.write(`${end}\0`);
   };
