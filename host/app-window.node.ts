@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { debugPrint, logFailure } from "../src/toolkit/error-reporter.ts";
 import { CdpConnection } from "./engine/chromium/cdp-connection.node.ts";
 
-/** By then it is certain whether another page has the app. */
+/** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
 const CLOSED_AFTER_MS = 1_000;
 
 interface OpenWindow {
@@ -48,7 +48,7 @@ export class AppWindow {
     const old = this.#window;
     if (old) {
       if (await showPage(old, address).catch(() => false)) return;
-      // It is closing: two can't share their profile.
+      // The old window is closing. Two can't share a profile, so the new one waits for its end.
       old.child.kill();
       if (this.#window === old) await once(old.child, "exit");
     }
@@ -92,8 +92,8 @@ export class AppWindow {
   }
 
   /**
-   * Where the window was when it was closed. Chromium notes that by the address, taken apart at its points, and then
-   * doesn't find it again by itself.
+   * Where the window was when it was closed. Chromium stores the place under the address, but splits that at its dots,
+   * and then doesn't find the place again.
    */
   #lastPlace(address: string): string[] {
     const { hostname, pathname } = new URL(address);
@@ -104,13 +104,16 @@ export class AppWindow {
       const { left, top, right, bottom } = place;
       return [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
     } catch {
-      // There was none yet.
+      // No window has been closed yet.
       return ["--window-size=412,900"];
     }
   }
 }
 
-/** Shows the window's page, at another address if there is one; false when it has none any more. */
+/**
+ * Brings the window's page to the front, after leading it to `address` if there is one. False when the window has no
+ * page any more.
+ */
 async function showPage({ connection }: OpenWindow, address?: string): Promise<boolean> {
   const { targetInfos } = await connection.browser.send("Target.getTargets");
   const page = targetInfos.find(({ type }) => type === "page");

@@ -65,7 +65,7 @@ async function readFolder(): Promise<[name: string, content: Buffer][]> {
   return Promise.all(files.map(async (file) => [path.relative(folder, file), await readFile(file)]));
 }
 
-/** Whether everything is there that the page names. */
+/** Whether all files are there that the page's HTML names. */
 function isComplete(files: ReadonlyMap<string, Buffer>): boolean {
   const page = files.get("index.html")?.toString() ?? "";
   const named = [...page.matchAll(/(?:src|href)="\.\/([^"]+)"/g)].map(([, name]) => name!);

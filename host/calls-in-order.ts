@@ -1,17 +1,21 @@
 import { calledChannel } from "../src/platform/message-link.ts";
 
-/** A call that has come, or that will as a request with this number. */
+/**
+ * A call in the order of its channel. A large one comes as a request with this number; its `frame` is null until then.
+ */
 interface Place {
   readonly number: number | null;
   frame: Uint8Array | null;
 }
 
-/** Keeps the order of a page's calls on each channel, although the large ones come beside the socket. */
+/**
+ * Keeps the order of a page's calls on each channel, although large ones come as requests and not through the socket.
+ */
 export class CallsInOrder {
   readonly #deliver: (frame: Uint8Array) => void;
   /** By channel: the first large call that hasn't come yet, and everything behind it. */
   readonly #lines = new Map<string, Place[]>();
-  /** Large calls that were faster than the word that they come. */
+  /** Large calls that came before the page's notice that announces them. */
   readonly #early = new Map<number, Uint8Array>();
   #emptied = Promise.withResolvers<void>();
 
@@ -19,7 +23,7 @@ export class CallsInOrder {
     this.#deliver = deliver;
   }
 
-  /** Takes what comes through the socket. */
+  /** Takes a call that comes through the socket. */
   receive(frame: Uint8Array): void {
     const channel = this.#lines.size > 0 ? calledChannel(frame) : null;
     const line = channel === null ? null : this.#lines.get(channel);
@@ -27,7 +31,7 @@ export class CallsInOrder {
     else this.#deliver(frame);
   }
 
-  /** The page has sent a large call on its way. */
+  /** Takes the page's notice that a large call is on its way. */
   expect(number: number, channel: string): void {
     const line = this.#lines.get(channel) ?? [];
     this.#lines.set(channel, line);
@@ -44,7 +48,7 @@ export class CallsInOrder {
     this.#advance();
   }
 
-  /** A large call doesn't come: the page knows, or has gone in the middle of it. */
+  /** Stops waiting for a large call that won't come: the page has failed to send it, or has gone before the end. */
   giveUp(number: number | "all"): void {
     for (const [channel, line] of this.#lines) {
       const rest = line.filter((one) => one.frame !== null || (number !== "all" && one.number !== number));
@@ -53,7 +57,7 @@ export class CallsInOrder {
     this.#advance();
   }
 
-  /** Settles when everything that was announced has come. */
+  /** Settles when all announced calls have come. */
   async arrived(): Promise<void> {
     if (this.#lines.size > 0) await this.#emptied.promise;
   }

@@ -9,13 +9,13 @@ import { errorText } from "../src/toolkit/error-reporter.ts";
 
 const program = path.resolve(import.meta.dirname, "../cloud/main.node.ts");
 const START_LIMIT_MS = 20_000;
-/** Clouds that end so soon, one after the other, would go on like that. */
+/** A cloud that ends within this time has failed. After a few of those in a row no other one is started. */
 const SHORT_LIFE_MS = 10_000;
 const MAX_SHORT_LIVES = 3;
 
 /**
  * Keeps the cloud running for as long as this process does: starts it, unless another copy of the app has, and prints
- * what it has to say. Without it the app is as without a network.
+ * what the cloud says. Without the cloud the app works as without a network.
  */
 export async function keepCloud(folder: string): Promise<void> {
   let shortLives = 0;
@@ -36,7 +36,7 @@ async function printUntilItEnds(lifeline: Socket): Promise<void> {
   try {
     for await (const text of lifeline.setEncoding("utf8")) process.stdout.write((text as string).replace(/^\n/, ""));
   } catch {
-    // It has ended without a good-bye.
+    // The cloud has ended abruptly.
   }
 }
 
@@ -45,7 +45,7 @@ async function joinCloud(folder: string): Promise<Socket> {
   const giveUpAt = performance.now() + START_LIMIT_MS;
   let failure: Promise<string> | null = null;
   while (performance.now() < giveUpAt) {
-    // When another copy has been faster, the one that was started here fails, and there is one to join all the same.
+    // A cloud that was started here fails when another copy of the app was faster. Then that copy's cloud is joined.
     const reason = failure && (await Promise.race([failure, wait(50, null)]));
     const lifeline = await connect(folder);
     if (lifeline) return lifeline;
@@ -55,11 +55,11 @@ async function joinCloud(folder: string): Promise<Socket> {
   throw new Error("it doesn't answer");
 }
 
-/** Null when no cloud is there, or one that is about to end. */
+/** Null when no cloud runs, or only one that is about to end. */
 async function connect(folder: string): Promise<Socket | null> {
   const socket = createConnection({ path: lifelineIn(folder) });
   try {
-    // It greets whom it stays for.
+    // The cloud greets every copy of the app that it will keep running for.
     await Promise.race([once(socket, "readable"), once(socket, "close").then(() => Promise.reject())]);
     return socket.readableLength > 0 ? socket : null;
   } catch {
@@ -67,7 +67,10 @@ async function connect(folder: string): Promise<Socket | null> {
   }
 }
 
-/** Starts it apart from this process, since others may need it longer. Settles only when it fails, with the reason. */
+/**
+ * Starts the cloud as a process of its own, since other copies of the app may need it longer. Settles only when the
+ * cloud fails, with the reason.
+ */
 function startCloud(folder: string): Promise<string> {
   const logFile = path.join(folder, "cloud.log");
   const log = openSync(logFile, "w", 0o600);

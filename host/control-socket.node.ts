@@ -23,7 +23,7 @@ export async function serveControl(folder: string, handle: (request: unknown) =>
   return () => server.close();
 }
 
-/** Asks the host that has the folder; it may still be starting. */
+/** Asks the host that uses this data folder, and tries again for some seconds: it may still be starting. */
 export async function askRunningHost(folder: string, request: unknown): Promise<unknown> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -61,7 +61,7 @@ async function ask(socketPath: string, request: unknown): Promise<unknown> {
   return reply.result;
 }
 
-/** Leaves the other direction open, unlike a loop over the socket. */
+/** Reads all that the other side sends. Unlike a loop over the socket, this leaves it open for the answer. */
 function textOf(socket: Socket): Promise<string> {
   return new Promise((resolve, reject) => {
     let text = "";

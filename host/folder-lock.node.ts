@@ -23,7 +23,7 @@ export function lockFolder(folder: string): { release(): void } | null {
     const { errcode } = error as { errcode?: number };
     if (errcode === BUSY) return null;
     if (errcode !== NO_DATABASE) throw error;
-    // Only a damaged one has content, and nobody can have locked that.
+    // The lock's database never has content. A file with some is damaged, and no process can have locked it.
     rmSync(file);
     return lockFolder(folder);
   }

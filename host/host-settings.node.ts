@@ -9,7 +9,7 @@ import { hasDisplay } from "./app-shell/system-opener.node.ts";
 
 /** Everything that can be set from outside, so that several copies run side by side. */
 export interface HostSettings {
-  /** 0 takes any free one, null the usual one or else any free one. */
+  /** 0 takes any free port, null the usual one or, when that is taken, any free one. */
   readonly port: number | null;
   /** Holds all that the app keeps. */
   readonly dataFolder: string;
@@ -17,9 +17,9 @@ export interface HostSettings {
   readonly keyFolder: string;
   /** The page engine's profile: cookies, caches, site data. */
   readonly engineProfile: string;
-  /** Where names lead and who vouches for servers, beside what this machine knows. */
+  /** The addresses of some host names, and certificates to trust, beside those that this machine knows. */
   readonly http: NodeHttpOptions;
-  /** For whom the app reports; null leaves that to the cloud. */
+  /** Who gets the app's reports of its use; null for the cloud. */
   readonly analytics: AnalyticsKeys | null;
   /** Whether the app opens in a window of its own. */
   readonly window: boolean;
@@ -38,7 +38,7 @@ export function readHostSettings(environment: NodeJS.ProcessEnv): HostSettings {
   const folder = (name: string, fallback: string) => path.resolve(environment[name] || fallback);
   const dataHome = xdgFolder(environment, "XDG_DATA_HOME", ".local/share");
   const dataFolder = folder("NIMBREL_DATA", path.join(dataHome, "nimbrel"));
-  // All copies of the app share it, whatever their data folders are.
+  // All copies of the app share one cloud, whatever their data folders are.
   const cloudFolder = folder("NIMBREL_CLOUD", path.join(dataHome, "nimbrel-cloud"));
   return {
     port,
@@ -73,6 +73,6 @@ function readName(entry: string): [name: string, address: string] {
 
 function xdgFolder(environment: NodeJS.ProcessEnv, name: string, fallback: string): string {
   const value = environment[name];
-  // Relative ones are to be ignored.
+  // The XDG standard says to ignore relative paths.
   return value && path.isAbsolute(value) ? value : path.join(homedir(), fallback);
 }

@@ -39,7 +39,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
   const folder = (name: string) => path.join(settings.dataFolder, name);
   const directories = { support: folder("support"), documents: folder("documents"), temporary: folder("temporary") };
   const appFolders = Object.values(directories);
-  // What the last run has left there belongs to nobody any more.
+  // Nobody needs the temporary files of the last run.
   await rm(directories.temporary, { recursive: true, force: true });
   for (const directory of appFolders) await mkdir(directory, { recursive: true, mode: 0o700 });
 
@@ -97,7 +97,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
   };
 }
 
-/** Lets the page load while a part still starts: only its first call waits for that. */
+/** Lets the page load while a part of the host still starts. Only the page's first call waits for it. */
 function onceStarted(starting: Promise<HostPart>): HostPart {
   return {
     attach: async (session) => (await starting).attach(session),

@@ -8,7 +8,7 @@ import { lockFolder } from "./folder-lock.node.ts";
 import { type ControlRequest, startHost } from "./host.node.ts";
 import { readHostSettings } from "./host-settings.node.ts";
 
-/** Whatever still hangs then never ends by itself. */
+/** A host that is still ending after this time hangs, and is ended by force. */
 const STOP_LIMIT_MS = 20_000;
 
 /** Runs the host until it is told to end. The program's arguments are addresses for the app to open. */
@@ -27,7 +27,7 @@ async function main(args: readonly string[]): Promise<void> {
       console.log(`Nimbrel is already running at ${await askRunningHost(settings.dataFolder, request)}`);
       return;
     } catch (error) {
-      // The other one may have been about to end.
+      // The host that had the folder may have ended meanwhile.
       lock = lockFolder(settings.dataFolder);
       if (!lock) throw error;
     }
@@ -38,7 +38,7 @@ async function main(args: readonly string[]): Promise<void> {
   if (settings.http.cloud) void keepCloud(settings.http.cloud.folder);
   const host = await startHost(settings, appWorkers);
   void host.engineFailure.then(async (error) => {
-    // The window goes, too. That the engine can't be stopped either is known.
+    // This closes the app's window, too. That the engine can't be stopped is known: it never started.
     await host.stop().catch(() => {});
     giveUp(error);
   });
@@ -55,7 +55,7 @@ async function main(args: readonly string[]): Promise<void> {
     lock.release();
     process.exit(0);
   };
-  // The last one comes when the terminal is closed.
+  // SIGHUP comes when the terminal is closed.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
   void host.closed.then(end);
 }

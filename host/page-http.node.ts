@@ -2,7 +2,7 @@ import type { HttpClient, HttpRequest, HttpResponse } from "../src/platform/http
 import type { HttpRelay, RelayedHead } from "../src/platform/http-relay.ts";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
 
-/** The requests of one page. Bodies are read only as fast as the page asks for them. */
+/** The HTTP requests of one page. Bodies are read only as fast as the page asks for them. */
 export class PageHttp implements HttpRelay {
   readonly #client: HttpClient;
   readonly #requests = new Map<number, { readonly abort: AbortController; response: HttpResponse | null }>();
@@ -54,7 +54,7 @@ export class PageHttp implements HttpRelay {
   }
 }
 
-/** What the page left undefined has arrived as null. */
+/** Leaves out fields that are null: the page had left them undefined. */
 function withoutNulls(request: HttpRequest): HttpRequest {
   return Object.fromEntries(Object.entries(request).filter(([, value]) => value !== null)) as unknown as HttpRequest;
 }

@@ -63,7 +63,10 @@ export class PageServer {
     return `http://127.0.0.1:${this.#port}/${this.#secret}/`;
   }
 
-  /** An address that opens the app once: others can read a program's command line, so the secret isn't for it. */
+  /**
+   * An address that opens the app once. It is for a program's command line, which others can read, so it doesn't hold
+   * the secret.
+   */
   createTicket(): string {
     // The window's browser remembers size and place by the path, which is always the same.
     const ticket = `/?${randomBytes(24).toString("base64url")}`;
@@ -71,12 +74,18 @@ export class PageServer {
     return `http://127.0.0.1:${this.#port}${ticket}`;
   }
 
-  /** Another name that leads here is how a web page would make this server one of its own. */
+  /**
+   * Whether a request names this server by its real address. A web page could have a name of its own lead here, and its
+   * browser would then let it read the answers.
+   */
   isOwnHost(host: string | undefined): boolean {
     return host === `127.0.0.1:${this.#port}` || host === `localhost:${this.#port}`;
   }
 
-  /** Takes effect at once. Node never reports the end of a server that gave a connection to a player's process. */
+  /**
+   * Ends at once, without waiting for the server's end: Node never reports that once a connection was handed to a
+   * player's process.
+   */
   stop(): void {
     this.#server.close();
     for (const socket of this.#sockets.clients) socket.terminate();
@@ -154,7 +163,9 @@ export class PageServer {
     });
   }
 
-  /** What the request asks for behind the secret; null for whoever doesn't know it or used another name. */
+  /**
+   * The part of the address behind the secret. Null when the secret is wrong, or the server is called by another name.
+   */
   #targetOf(request: IncomingMessage): { pathname: string; searchParams: URLSearchParams } | null {
     if (!this.isOwnHost(request.headers.host)) return null;
     const [, secret = "", pathname = "", query = ""] = /^\/([^/?]*)\/([^?]*)\??(.*)$/.exec(request.url ?? "") ?? [];
@@ -165,7 +176,10 @@ export class PageServer {
   }
 }
 
-/** Only the person who opens the app's page comes from elsewhere: from a terminal, a bookmark, a link. */
+/**
+ * Whether a request comes from the app's own page, or from a person who opens that page: from a terminal, a bookmark, a
+ * link.
+ */
 function comesFromApp({ headers }: IncomingMessage): boolean {
   const site = headers["sec-fetch-site"];
   if (site === undefined || site === "same-origin" || site === "none") return true;

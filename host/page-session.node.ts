@@ -15,6 +15,6 @@ export interface PageSession {
 export interface HostPart {
   /** Installs its handlers before the page's first message is answered. */
   attach(session: PageSession): void | Promise<void>;
-  /** The host ends. */
+  /** Runs when the host ends. */
   stop?(): Promise<void>;
 }

@@ -18,7 +18,7 @@ const SAVE_LIMIT_MS = 3_000;
 /** How long large calls of a closed page may still take to come. */
 const LAST_CALLS_MS = 500;
 const END_LIMIT_MS = 10_000;
-/** How much may wait on its way to the page before pictures wait, too. */
+/** With more bytes than this on their way to the page, the next pictures wait. */
 const FRAME_BACKLOG = 1 << 19;
 
 /** Holds the one page that the app runs in: a newer one begins when the older one has ended in good order. */
@@ -34,7 +34,7 @@ export class PageSessions {
     this.#directories = directories;
   }
 
-  /** Whether the app is open anywhere, if only just. */
+  /** Whether a page has the app open, or has just begun to open it. */
   get hasPage(): boolean {
     return this.#connections.size > 0;
   }
@@ -43,7 +43,10 @@ export class PageSessions {
     return this.#connections.get(id) ?? null;
   }
 
-  /** Takes a page's socket for calls; the page then opens its second one with the name that it is told. */
+  /**
+   * Takes a page's socket for calls; the page then opens its second one, for pictures, with the session's id that it is
+   * told here.
+   */
   addPage(calls: WebSocket, languages: readonly string[]): void {
     const connection = new PageConnection(calls, languages);
     this.#connections.set(connection.id, connection);

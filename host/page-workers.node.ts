@@ -9,7 +9,7 @@ export interface WorkerStarter {
   stopAll(): Promise<void>;
 }
 
-/** The workers that one page has started. Messages between them pass through unread. */
+/** The workers that one page has started. Messages between page and workers pass through unread. */
 export class PageWorkers implements WorkerRelay {
   readonly #workers: WorkerStarter;
   readonly #page: PageSession["messenger"];
@@ -62,7 +62,7 @@ export class PageWorkers implements WorkerRelay {
       const worker = this.#running.get(Number(id));
       if (worker) return await worker.messenger.send(channel.slice(id.length + 1), message);
     } catch {
-      // It ends right now.
+      // The worker ends right now.
     }
     // The page fails its calls when it hears of the worker's end; an empty reply would mean that nobody listens
     // on this channel.

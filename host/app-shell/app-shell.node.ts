@@ -79,7 +79,7 @@ export class AppShell implements HostPart {
     else this.#answers.set(method, answer);
   }
 
-  /** The calls since the last time that somebody asked; the first time it only begins to keep them. */
+  /** The calls since this was last asked. The first time there are none: calls are kept only from then on. */
   takeCalls(): readonly { readonly method: string; readonly argument: unknown }[] {
     const calls = this.#calls ?? [];
     this.#calls = [];
@@ -100,7 +100,7 @@ export class AppShell implements HostPart {
     vaultHas: async () => this.#authentication !== null && (await this.#secureStore.read(VAULT_KEY)) !== null,
     vaultRead: async () => (this.#authentication ? this.#secureStore.read(VAULT_KEY) : null),
     vaultSave: async ({ key }) => {
-      // Without a question to pass, whoever sits here could read it back.
+      // Without authentication anybody at this machine could read the key back.
       if (this.#authentication === null) throw new MissingHandlerError("this device has no authentication");
       if (this.#authentication) await this.#secureStore.write(VAULT_KEY, String(key));
     },

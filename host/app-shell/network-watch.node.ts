@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { networkInterfaces } from "node:os";
 
-/** Nothing tells of a change by itself, and looking takes no time. */
+/** How often the addresses are looked at: Node doesn't report their changes. */
 const INTERVAL_MS = 1_000;
 
 /** Calls `changed` when an address of this machine comes or goes, until the returned function is called. */
@@ -17,7 +17,7 @@ export function onNetworkChange(changed: () => void): () => void {
   return () => clearInterval(timer);
 }
 
-/** Those by which others reach this machine; none without a network. */
+/** The addresses by which others reach this machine, as one text; empty without a network. */
 export function currentAddresses(): string {
   const outer = Object.values(networkInterfaces()).flatMap((addresses) => addresses?.filter((a) => !a.internal) ?? []);
   return outer

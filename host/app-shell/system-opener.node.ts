@@ -4,7 +4,7 @@ import { mkdir, open, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isInside } from "../../src/platform/is-inside.node.ts";
 
-/** What other programs show. Everything else may be something that a machine runs when it is opened. */
+/** Endings of files that other programs only show. A file with another ending might be run when it is opened. */
 const OPENABLE = new Set(
   [
     "pdf epub mobi djvu txt md csv json xml log rtf html htm mhtml",
@@ -15,10 +15,13 @@ const OPENABLE = new Set(
   ].flatMap((line) => line.split(" ")),
 );
 
-/** How programs and starters begin, whatever their names say. */
+/** How programs and desktop starters begin, whatever their file names say. */
 const PROGRAM = /^(?:\x7fELF|MZ|#!|\xfe\xed\xfa|\xcf\xfa\xed\xfe|\xca\xfe\xba\xbe)|^\s*\[Desktop Entry\]/m;
 
-/** Shows a finished download in the system's program for it; false when there is none, or it isn't for showing. */
+/**
+ * Shows a finished download in the system's program for it. False when there is none, or when the file might be a
+ * program.
+ */
 export async function openDownloadedFile(downloads: string, file: string): Promise<boolean> {
   const [folder, real] = await Promise.all([downloads, file].map((name) => realpath(name).catch(() => "")));
   if (!folder || !real || !isInside(folder, real) || !OPENABLE.has(path.extname(real).slice(1).toLowerCase())) {
@@ -36,7 +39,7 @@ export async function openFolder(folder: string): Promise<boolean> {
   return openWithSystem(folder);
 }
 
-/** A desktop has no sheet for sharing; writing a mail is what every one of them can do. */
+/** Starts a mail with this text. Desktops have no sheet for sharing as phones do, but all can write a mail. */
 export function writeMail(text: string, subject: string): Promise<boolean> {
   return openWithSystem(`mailto:?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`);
 }

@@ -4,10 +4,10 @@ import { promisify } from "node:util";
 import { currentAddresses, onNetworkChange } from "../app-shell/network-watch.node.ts";
 import type { CdpSession } from "./chromium/cdp-connection.node.ts";
 
-/** What a network costs can change without any other sign. */
+/** How often `until` looks again: a network can become metered without any other sign. */
 const ASK_EVERY_MS = 3_000;
 
-/** What tests have the engine believe. */
+/** The state of the network in which a test has the engine believe. */
 export interface PretendedNetwork {
   readonly online: boolean;
   readonly metered: boolean;
@@ -33,7 +33,7 @@ export class NetworkState {
     this.#tell();
   }
 
-  /** Whether the machine says what its network costs: else none ever counts as metered. */
+  /** Whether the machine knows if its network is metered. Where it doesn't, no network counts as metered. */
   async canTellMetered(): Promise<boolean> {
     return this.#forced !== null || (await readMetered()) !== null;
   }
@@ -43,7 +43,7 @@ export class NetworkState {
     return this.isOnline && !(unmetered && (await this.isMetered()));
   }
 
-  /** Settles when the network is usable in that sense, or isn't any more. */
+  /** Settles when `isUsable` answers `usable`. */
   async until(usable: boolean, need: { readonly unmetered: boolean }, signal: AbortSignal): Promise<void> {
     for (;;) {
       const changed = Promise.withResolvers<void>();
@@ -57,7 +57,7 @@ export class NetworkState {
     }
   }
 
-  /** Runs when the machine may have another network, or none: one that costs something counts, too. */
+  /** Runs `listener` when the machine may have another network, or none. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     this.#endWatch ??= onNetworkChange(() => this.#tell());
@@ -92,7 +92,7 @@ export class NetworkState {
   }
 }
 
-/** NetworkManager knows it; where there is none, no network counts as metered. */
+/** NetworkManager knows whether the network is metered. Without NetworkManager none counts as metered. */
 async function isSystemMetered(): Promise<boolean> {
   // 1 is yes, 3 a guess that it is.
   return [1, 3].includes((await readMetered()) ?? 0);

@@ -30,13 +30,13 @@ import { PageView } from "./view/page-view.node.ts";
 export interface PageEngineOptions {
   /** The folder of cookies, caches and site data. */
   readonly profile: string;
-  /** For files on their way. */
+  /** The folder for temporary files. */
   readonly temporary: string;
   /** The folder of finished downloads. */
   readonly downloads: string;
   /** The folder of the extensions, each in a folder of its own. */
   readonly extensions: string;
-  /** Asks servers for what Chromium doesn't load itself. */
+  /** For the engine's own requests, beside those of Chromium. */
   readonly http?: NodeHttpOptions;
   /** The Chromium program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly chromium?: string;
@@ -63,8 +63,9 @@ export class PageEngine implements HostPart {
   readonly #http: NodeHttpClient;
   readonly #pages = new Map<PageTarget, TabPage>();
   readonly #identities = new WeakMap<TabPage, PageIdentity>();
-  /** Where the next ordinary page will be asked for. */
+  /** The storage that ordinary tabs use now: see `Storages`. */
   #ordinary = "";
+  /** An empty page that was opened in advance, see `#keepSpare`. */
   #spare: { readonly storage: string; readonly page: Promise<TabPage | null> } | null = null;
   #lastTabId = 0n;
   #isStopped = false;
@@ -114,7 +115,7 @@ export class PageEngine implements HostPart {
     session.onEnd(() => run.end());
   }
 
-  /** Shows pages this device from now on; null for the real one. */
+  /** Shows pages the device that `document` describes; null for the real one. */
   showIdentity(document: string | null): void {
     this.identity.show(document);
     rememberRegion(this.#options.profile, this.identity);
@@ -157,7 +158,7 @@ export class PageEngine implements HostPart {
     return ++this.#lastTabId;
   }
 
-  /** The ordinary tabs are in this storage until `left` settles. */
+  /** Has ordinary tabs use this storage until `left` settles. */
   settleIn(storage: string, left: Promise<void>): void {
     this.#ordinary = storage;
     this.storages.home(storage).keep(left);
@@ -196,7 +197,10 @@ export class PageEngine implements HostPart {
     }
   }
 
-  /** Pages draw their letters for the screen that was there when their process began: the one in wait comes anew. */
+  /**
+   * Replaces the spare page when it doesn't fit the app's screen: pages draw their letters for the pixel ratio that was
+   * set when their process began.
+   */
   async expectScreen(screen: Viewport): Promise<void> {
     const spare = this.#spare;
     const page = await spare?.page;
@@ -221,7 +225,10 @@ export class PageEngine implements HostPart {
     this.#spare ??= { storage, page: this.#openPage(storage).catch(() => null) };
   }
 
-  /** Reaches every storage, one after the other: that of each identity needs a Chromium of its own. */
+  /**
+   * Empties Chromium's history in all storages, one after the other: for each identity's storage another Chromium has
+   * to start.
+   */
   async forgetVisits(): Promise<void> {
     const failures: unknown[] = [];
     for (const storage of await this.storages.all()) {
@@ -236,7 +243,7 @@ export class PageEngine implements HostPart {
     await (await this.storages.main.running)?.endIncognito();
   }
 
-  /** The one that always runs. */
+  /** The Chromium that always runs. */
   browser(): Promise<Browser> {
     return this.storages.main.browser();
   }
@@ -255,7 +262,7 @@ export class PageEngine implements HostPart {
       if (storage === "") logFailure(this.extensions.loadAgain(), "extensions not loaded: ");
       else await this.extensions.join(browser);
     } catch (error) {
-      // Else it would keep the folder from the next one.
+      // If it went on running, no other Chromium could use the folder.
       await browser.stop();
       throw error;
     }
@@ -269,7 +276,7 @@ export class PageEngine implements HostPart {
     target.session.onEnd(() => this.#pages.delete(target));
     target.onSession((session) => this.network.applyTo(session));
     target.onWorker((worker, kind) => {
-      // The others share the network of their page.
+      // Workers of other kinds share the network of their page.
       if (kind !== "service_worker") return;
       worker.post("Network.enable", noBodies);
       this.network.applyTo(worker);
@@ -277,7 +284,8 @@ export class PageEngine implements HostPart {
     const openerIdentity = (opener && this.#identities.get(opener)) ?? null;
     this.#identities.set(page, applyIdentity(page, this.identity, openerIdentity));
     if (!opener) return;
-    // New tabs ask for phones' pages, and the page shall hear of one device from the start.
+    // New tabs are never in desktop mode. The page learns that before its first script, so that it sees one device
+    // only.
     page.settings.apply({ ...opener.settings.current, desktopMode: false });
     void page.bridges.offer(opener.bridges.current);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
@@ -287,16 +295,20 @@ export class PageEngine implements HostPart {
     return [...this.#pages.values()].find((page) => page.hasFrame(frameId)) ?? null;
   }
 
-  /** Chromium doesn't name the page: it is one that shows the worker's site, or has a frame that does. */
+  /**
+   * The page that a shared worker belongs to. Chromium doesn't name it: it is one that shows the worker's site, or has
+   * a frame that does.
+   */
   #ownerOf({ url, browserContextId }: { url: string; browserContextId?: string }): PageTarget | null {
-    // Those of extensions are told the truth.
+    // Workers of extensions see the real device.
     if (siteOf(url) === null) return null;
     const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
     const origin = URL.parse(url)?.origin;
     const hosts = pages.filter(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
     const owner =
       pages.find((page) => this.#identities.get(page)?.origin === origin) ??
-      // It may belong to any of them, and one that may see the real device would tell all.
+      // The worker may belong to any of these pages. A page that may see the real device comes last: its worker would
+      // tell the others.
       hosts.find((page) => !this.#identities.get(page)?.isAllowed) ??
       hosts[0];
     return (owner ?? pages.at(-1))?.target ?? null;
@@ -305,7 +317,7 @@ export class PageEngine implements HostPart {
   #openerOf({ openerId, contextId }: PageTarget): TabPage | null {
     const pages = [...this.#pages.values()];
     if (openerId) return pages.find(({ target }) => target.id === openerId) ?? null;
-    // Chromium doesn't name it when a person opens a link in a new tab, but that was a moment ago.
+    // Chromium names no opener when a person opens a link in a new tab: it is the page that has opened a window last.
     const others = pages.filter(({ target, lastWindow }) => target.contextId === contextId && lastWindow.at > 0);
     return others.sort((a, b) => b.lastWindow.at - a.lastWindow.at)[0] ?? null;
   }

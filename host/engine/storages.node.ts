@@ -8,7 +8,10 @@ import type { Browser } from "./chromium/browser.node.ts";
 import { BrowserHome } from "./chromium/browser-home.node.ts";
 import { lastRegion } from "./identity/last-region.node.ts";
 
-/** Beside the folder of a storage that shall go: its Chromium may still have a download to end, and the host may end first. */
+/**
+ * The ending of a file that marks the storage beside it for removal: a download may still need the storage, and the
+ * host may end before the download does.
+ */
 const LEAVING = ".leaving";
 const STORAGE = /^[0-9a-f]{32,}$/;
 
@@ -49,12 +52,15 @@ export class Storages {
     return home;
   }
 
-  /** Says where the device of an identity seems to be. Its Chromium is there from the next start. */
+  /**
+   * Sets the region in which an identity's device seems to be. The storage's Chromium takes it over with its next
+   * start.
+   */
   place(storage: string, region: RegionSpec | null): void {
     this.#regions.set(storage, region);
   }
 
-  /** Those that have something, the ordinary one first. */
+  /** All storages that are on the disk, the ordinary one first. */
   async all(): Promise<string[]> {
     return ["", ...(await this.#names()).filter((name) => STORAGE.test(name))];
   }
@@ -72,12 +78,14 @@ export class Storages {
     const folder = this.#folderOf(storage);
     if (!this.#others.has(storage) && !existsSync(folder)) return;
     await mkdir(this.#root, { recursive: true });
-    // Where the disk is full, it has to be done in this run.
+    // On a full disk there is no mark: then this run has to remove the storage.
     await writeFile(folder + LEAVING, "").catch(() => {});
     await this.home(storage).afterLast(() => removeFolder(folder));
   }
 
-  /** Before the first Chromium: removes what the last run of the host had no time for. */
+  /**
+   * Removes the storages that the last run of the host had no time for. To be called before the first Chromium starts.
+   */
   async finishRemovals(): Promise<void> {
     for (const name of await this.#names()) {
       const storage = name.slice(0, -LEAVING.length);
@@ -92,7 +100,7 @@ export class Storages {
     await Promise.all([this.main, ...this.#others.values()].map((home) => home.stop()));
   }
 
-  /** Where Chromium keeps it. */
+  /** The folder in which Chromium keeps this storage. */
   folderOf(storage: string): string {
     return this.home(storage) === this.main ? this.#profile : this.#folderOf(storage);
   }

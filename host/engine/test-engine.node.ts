@@ -37,7 +37,7 @@ export class TestEngine {
     return engine;
   }
 
-  /** Ends it in good order and starts it on what it has left. */
+  /** Ends the engine in good order and starts it again on the same folders. */
   async restart(): Promise<void> {
     await this.engine.stop();
     await this.#start();
@@ -99,7 +99,7 @@ export class TestApp {
   readonly begun: BegunDownloads;
   readonly visits: EngineVisits;
   readonly storages: EngineStorages;
-  /** What the other side sends as pictures. */
+  /** The socket for pictures: what the engine has sent through it, and a way to send the engine something. */
   readonly frames: { readonly socket: FrameSocket; readonly sent: Uint8Array[]; send(message: Uint8Array): void };
   readonly #messenger: MessageLink;
   readonly #finishers: (() => void | Promise<void>)[] = [];
@@ -157,7 +157,7 @@ export class TestApp {
     }
   }
 
-  /** All events of that name that nobody has taken yet. */
+  /** All events of that name that `next` hasn't taken yet. */
   seen<Name extends keyof EngineEvents>(name: Name): Parameters<EngineEvents[Name]>[] {
     return this.#events.filter((event) => event[0] === name).map((event) => event.slice(1)) as never;
   }
@@ -234,7 +234,7 @@ export class TestTab {
     );
   }
 
-  /** What the promise that a script gives comes to. */
+  /** The result of the promise that a script gives. */
   async outcome(script: string): Promise<unknown> {
     await this.api.evaluateJavascript(`outcome = null; ${script}.then((result) => { outcome = result })`);
     for (;;) {

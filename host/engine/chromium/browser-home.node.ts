@@ -1,11 +1,14 @@
 import type { Browser } from "./browser.node.ts";
 
-/** Who needs it once more soon finds it running: a stream asks for its cookies every few seconds. */
-const REST_MS = 5000;
+/**
+ * How long Chromium runs on after its last use: a film asks for cookies every few seconds, and would start it each
+ * time.
+ */
+const IDLE_MS = 5000;
 
 /**
- * Chromium on one folder. It starts when somebody needs it, anew after a crash, and ends when nobody does any more. Two
- * can't share the folder, so each waits for the end of the one before.
+ * Runs Chromium on one folder for as long as it is needed: starts it for the first user, again after a crash, and ends
+ * it some seconds after the last user. Two can't share the folder, so each waits for the end of the one before.
  */
 export class BrowserHome {
   readonly #start: () => Promise<Browser>;
@@ -13,13 +16,13 @@ export class BrowserHome {
   #lastEnd: Promise<void> = Promise.resolve();
   #users = 0;
   #unused = Promise.withResolvers<void>();
-  #rest: NodeJS.Timeout | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
 
   constructor(start: () => Promise<Browser>) {
     this.#start = start;
   }
 
-  /** For those who have said with `keep` how long they need it. */
+  /** The Chromium that runs, or a new one. Callers say with `keep` how long they need it. */
   browser(): Promise<Browser> {
     if (this.#running) return this.#running;
     const opening = this.#lastEnd.then(this.#start);
@@ -46,20 +49,20 @@ export class BrowserHome {
     return result;
   }
 
-  /** Chromium doesn't end of itself before `work` has. */
+  /** Keeps Chromium from ending before `work` has. */
   keep(work: Promise<unknown>): void {
-    clearTimeout(this.#rest);
+    clearTimeout(this.#idleTimer);
     this.#users++;
     const done = () => {
       if (--this.#users > 0) return;
       this.#unused.resolve();
       this.#unused = Promise.withResolvers();
-      this.#rest = setTimeout(() => void this.stop(), REST_MS).unref();
+      this.#idleTimer = setTimeout(() => void this.stop(), IDLE_MS).unref();
     };
     work.then(done, done);
   }
 
-  /** Lets it write what it has, and ends it. */
+  /** Lets Chromium write its data, and ends it. */
   stop(): Promise<void> {
     const running = this.#running;
     this.#running = null;
@@ -72,7 +75,7 @@ export class BrowserHome {
     return this.#lastEnd;
   }
 
-  /** Ends it when nobody needs it any more, and runs `work` before there may be another one. */
+  /** Ends Chromium when nobody needs it any more, and runs `work` before the next one may start. */
   async afterLast(work: () => Promise<void>): Promise<void> {
     while (this.#users > 0) await this.#unused.promise;
     const done = this.stop().then(work);

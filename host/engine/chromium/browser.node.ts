@@ -9,7 +9,7 @@ import { PageTarget } from "./page-target.node.ts";
 const targetFilter = ["page", "shared_worker"].map((type) => ({ type }));
 
 const OPENING_TRIES = 3;
-/** The page that is never closed; no other one knows this address. */
+/** The address of the page that is never closed, see `#dropAnchor`. No web page can know it. */
 const ANCHOR = `about:blank#${randomUUID()}`;
 
 export interface BrowserListener {
@@ -121,9 +121,9 @@ export class Browser {
   }
 
   /**
-   * Keeps one empty page open for good. Once the last ordinary page has gone, Chromium would bring back with the next one
-   * those of some seconds ago, where nobody sees or closes them. It comes after the first real page: as the first one it
-   * would let others begin in the background.
+   * Keeps one empty page open for good. Without it Chromium would, after the last ordinary page was closed, bring back
+   * the pages of the last seconds together with the next one, where nobody sees or closes them. It comes after the
+   * first real page, since Chromium puts the first one in front of all others.
    */
   async #dropAnchor(): Promise<void> {
     if (this.#hasAnchor) return;
@@ -131,7 +131,7 @@ export class Browser {
     try {
       await this.session.send("Target.createTarget", { url: ANCHOR, background: true });
     } catch {
-      // The next page brings it along.
+      // The next ordinary page tries again.
       this.#hasAnchor = false;
     }
   }
@@ -182,10 +182,11 @@ export class Browser {
       else worker.send("Runtime.runIfWaitingForDebugger").catch(() => {});
       return;
     }
-    // A further session with a page that is known.
+    // This is only a further session with a page that is known.
     if (this.#pages.has(targetId)) return;
     if (url === ANCHOR) {
-      // Without a process it needs next to no memory. While it hasn't begun, its end would hold up others.
+      // A crashed page needs next to no memory. It has to begin first: if it crashed before, other pages would have to
+      // wait.
       const anchor = this.connection.session(attached.sessionId);
       anchor
         .send("Runtime.runIfWaitingForDebugger")

@@ -12,13 +12,13 @@ export interface ChromiumOptions {
   /** The program; without one the setting NIMBREL_CHROMIUM, then "chromium" on the PATH. */
   readonly program?: string | undefined;
   readonly flags?: readonly string[] | undefined;
-  /** Where the device seems to be: null for where it is. */
+  /** Where the device seems to be; null for where it really is. */
   readonly region?: RegionSpec | null;
   /** Pages never learn the device's address in the local network, and can't reach others there directly. */
   readonly hidesAddresses?: boolean;
 }
 
-/** How long it may take to write what it has in memory. */
+/** How long Chromium may take to write its data when it ends. */
 const STOP_LIMIT_MS = 15_000;
 
 /** One run of Chromium, reached through a pipe that no page and no other process can open. */
@@ -44,7 +44,8 @@ export class ChromiumProcess {
     setPreferences(options.profile, region?.languages ?? [], hidesAddresses);
     const flags = [
       ...chromiumFlags,
-      // What no page asks for itself, as service workers do, must not come from another browser.
+      // Some requests belong to no page, such as those of service workers. They must name the same browser as the pages
+      // do.
       `--user-agent=${userAgentOf(version, false).userAgent}`,
       `--user-data-dir=${options.profile}`,
       ...(region?.languages[0] ? [`--lang=${region.languages[0]}`] : []),
@@ -76,7 +77,7 @@ export class ChromiumProcess {
       await failure;
       throw error;
     }
-    // Without its pipe it is of no use, and it must let go of the profile.
+    // Without its pipe Chromium is of no use, and it must let go of the profile.
     connection.browser.onEnd(() => setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS).unref());
     return new ChromiumProcess(version, child, connection, ended);
   }

@@ -17,7 +17,8 @@ export const chromiumFlags: readonly string[] = [
   // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 
-  // Nothing is told to anybody that no page has asked for. What can't be turned off is sent nowhere.
+  // Chromium asks no server for anything that no page needs. What can't be turned off is sent to addresses that don't
+  // exist.
   "--disable-background-networking",
   "--disable-component-update",
   "--component-updater=url-source=https://updates.invalid",
@@ -39,7 +40,7 @@ export const chromiumFlags: readonly string[] = [
     "WebUIOmniboxPopup",
     "WebUIOmniboxAimPopup",
     "Prerender2",
-    // More that is told without a page.
+    // More requests that no page needs.
     "OptimizationHints",
     "OptimizationGuideModelDownloading",
     "NetworkTimeServiceQuerying",
@@ -49,7 +50,7 @@ export const chromiumFlags: readonly string[] = [
     "WebPayments",
     // Sandboxed frames would begin before anybody could tell them which device they see.
     "IsolateSandboxedIframes",
-    // What sites ask for in an old way, and Chromium answers with this machine's own.
+    // Old request headers in which Chromium would tell sites this machine's own memory and screen.
     "ClientHintsDeviceMemory_DEPRECATED",
     "ClientHintsDPR_DEPRECATED",
     "ClientHintsResourceWidth_DEPRECATED",
@@ -71,19 +72,23 @@ export const chromiumFlags: readonly string[] = [
   ].join()}`,
 ];
 
-/** Sets what Chromium reads from its profile only. None may run on it. Without languages it has its own. */
+/**
+ * Writes the settings that Chromium reads only from its profile. No Chromium may run on the profile meanwhile. Without
+ * `languages` Chromium uses its own.
+ */
 export function setPreferences(profile: string, languages: readonly string[], hidesAddresses: boolean): void {
   // Chromium would ask for a server's password in a window that nobody sees. A server whose ways to ask aren't known is
   // taken at its word instead: the page shows what it answers.
   changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
-  // With the sign-ins Chromium would also bring back its pages, where nobody sees them and they go on for ever.
+  // Together with the sign-ins Chromium would also bring back its last pages, where nobody sees them and they go on for
+  // ever.
   for (const name of ["Sessions", "Sessions_Encrypted"])
     rmSync(path.join(profile, "Default", name), { recursive: true, force: true });
   changePreferences(path.join(profile, "Default", "Preferences"), {
     // Chromium opens its window in the size of the last one, counted in other pixels: on a fine screen each start would
     // halve it, until there is no room left to draw in.
     browser: { window_placement: { left: 0, top: 0, right: 800, bottom: 600, maximized: false } },
-    // Offers of which nobody would see more than what they do to the fields.
+    // Nobody would see Chromium's offers to fill in forms, only what they do to the fields.
     autofill: { profile_enabled: false, credit_card_enabled: false },
     credentials_enable_service: false,
     translate: { enabled: false },
@@ -92,13 +97,13 @@ export function setPreferences(profile: string, languages: readonly string[], hi
     alternate_error_pages: { enabled: false },
     // Else Chromium forgets who is signed in as soon as the last page is closed.
     session: { restore_on_startup: 1 },
-    // What pages and servers hear where no page's own settings reach, as when it is left.
+    // The languages that sites hear where a page's own settings don't reach, for example while the page is left.
     ...(languages.length > 0 && { intl: { accept_languages: languages.join(), selected_languages: languages.join() } }),
     ...(hidesAddresses && { webrtc: { ip_handling_policy: "default_public_interface_only" } }),
     // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
     // do without.
     profile: { cookie_controls_mode: 2 },
-    // Whatever asks for another app: Chromium would ask back in a window that nobody sees.
+    // Blocks addresses for other apps: Chromium would ask the person in a window that nobody sees.
     policy: {
       url_blocklist: ["*"],
       url_allowlist: ["http://*", "https://*", "blob:*", "data:*", "about:*", "chrome-extension://*"],
@@ -115,7 +120,7 @@ function changePreferences(file: string, changes: Record<string, object | boolea
   writeFileSync(file, JSON.stringify(preferences));
 }
 
-/** Without any yet, or with broken ones, it begins anew: Chromium would throw those away, too. */
+/** The preferences so far; none when the file is missing or broken, since Chromium would start anew then, too. */
 function readPreferences(file: string): Record<string, unknown> {
   try {
     const found: unknown = JSON.parse(readFileSync(file, "utf8"));

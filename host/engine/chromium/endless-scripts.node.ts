@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { CdpSession } from "./cdp-connection.node.ts";
 
-/** Whether a process is so busy with one thing that nothing else gets its turn. */
+/** Whether a page's process doesn't answer within this time, because a script keeps it busy. */
 export async function isHung(session: CdpSession, patienceMs: number): Promise<boolean> {
   return !(await settlesWithin(session.send("Runtime.evaluate", { expression: "0" }), patienceMs));
 }
@@ -18,7 +18,7 @@ export function silence(session: CdpSession): void {
   session.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
 }
 
-/** Lets scripts run again in a page that was silenced, but none that its documents had planned. */
+/** Lets scripts run again in a page that was silenced, except those for which the page had set a timer. */
 export async function endSilence(session: CdpSession, patienceMs: number): Promise<void> {
   await settlesWithin(dropTimers(session), patienceMs);
   session.send("Emulation.setScriptExecutionDisabled", { value: false }).catch(() => {});
@@ -39,7 +39,7 @@ async function dropTimers(session: CdpSession): Promise<void> {
   await Promise.allSettled(dropped);
 }
 
-/** That it fails is an end, too. */
+/** Whether the work ends in time, be it with a failure. */
 function settlesWithin(work: Promise<unknown>, patienceMs: number): Promise<boolean> {
   return new Promise((resolve) => {
     const limit = setTimeout(() => resolve(false), patienceMs);

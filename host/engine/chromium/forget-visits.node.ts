@@ -6,7 +6,7 @@ const manifest = { manifest_version: 3, name: "Visits", version: "1", permission
 
 /**
  * Empties Chromium's own history, and its list of downloads: that names their pages, too. Files stay, and so do
- * downloads that haven't ended. Only extensions can have that done, so one comes for a moment.
+ * downloads that haven't ended. Only extensions may do that, so a small one is loaded for a moment.
  */
 export async function forgetVisits(browser: Browser, temporary: string): Promise<void> {
   const folder = await mkdtemp(path.join(temporary, "visits-"));

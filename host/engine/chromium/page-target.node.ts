@@ -5,7 +5,10 @@ import { isHung, silence } from "./endless-scripts.node.ts";
 const workerKinds = ["worker", "shared_worker", "service_worker"] as const;
 export type WorkerKind = (typeof workerKinds)[number];
 
-/** A page that is closed may still finish what it does, for the sake of those that share its process. */
+/**
+ * How long a closed page may go on with its script. Then the script is ended, for the sake of other pages in the same
+ * process.
+ */
 const CLOSE_MS = 500;
 
 /**
@@ -129,14 +132,14 @@ export class PageTarget {
 
   /** Ends the page without asking it. */
   async close(): Promise<void> {
-    // While it waits for a server, it can't be asked whether it hangs.
+    // A page that waits for a server answers nobody, and would seem to hang.
     this.session.send("Page.stopLoading").catch(() => {});
     // An endless script would outlive its page, and hold up those that Chromium puts into the same process.
     const freed = [...this.#sessions].map(async (session) => {
       if (await isHung(session, CLOSE_MS)) silence(session);
     });
     await Promise.all(freed);
-    // It may have closed itself by then.
+    // The page may have closed itself by then.
     await this.browser.session.send("Target.closeTarget", { targetId: this.id }).catch(() => {});
   }
 
@@ -155,14 +158,14 @@ export class PageTarget {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Chromium also holds the workers that aren't asked for, and then nobody could let them run.
+      // All kinds of workers are named: Chromium would also pause the others, and nobody could let them run.
       filter: ["iframe", "worklet", ...workerKinds].map((type) => ({ type })),
     });
   }
 
   /**
-   * Lets a worker begin, once everything that concerns it listens. It may have workers of its own. To be called for those
-   * that Chromium doesn't report to the page.
+   * Lets a worker begin, once everything that concerns it listens. It may have workers of its own. Others call this
+   * only for shared workers, which Chromium doesn't report to the page.
    */
   addWorker(worker: CdpSession, kind: WorkerKind): void {
     this.#workers.set(worker, kind);
@@ -181,7 +184,7 @@ export class PageTarget {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const attached = this.browser.connection.session(sessionId);
       if (targetInfo.type === "iframe") void this.#add(attached);
-      // Sound is made in these, and they can learn nothing of the device.
+      // Worklets make sound, and can learn nothing of the device.
       else if (targetInfo.type === "worklet") void run(attached);
       else this.addWorker(attached, targetInfo.type as WorkerKind);
     });
@@ -194,6 +197,6 @@ export class PageTarget {
 }
 
 function run(session: CdpSession): Promise<unknown> {
-  // It may be gone again already.
+  // The target may have gone already.
   return session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
 }

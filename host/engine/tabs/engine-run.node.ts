@@ -78,12 +78,13 @@ export class EngineRun {
       this.#updateVisible();
     },
     setBackgroundColor: (color) => {
-      // Only the tabs that look like it hear of it: the others could tell when the person goes incognito.
+      // Either ordinary or incognito tabs hear of the new colour, never both: sites could tell when the person changes
+      // between them.
       this.#colors[this.#shownTab?.incognito ? "incognito" : "ordinary"] = color;
       for (const { tab } of this.#tabs.values()) tab.applySettings();
     },
     startDownload: (request, wifiOnly) => {
-      // Nothing says where the person has found it: most likely on the page in front.
+      // Nothing says on which page the person has found the download: most likely on the one in front.
       return this.#engine.downloads.start(request, wifiOnly, this.storageOf(this.#shownTab?.incognito ?? false));
     },
     cancelDownload: (request) => this.#engine.downloads.cancel(request),
@@ -156,7 +157,7 @@ export class EngineRun {
     return this.#engine.downloads.offer(url, page, place);
   }
 
-  /** Where the sites of such tabs keep what they store: see `Storages`. */
+  /** The storage that ordinary or incognito tabs use: see `Storages`. */
   storageOf(incognito: boolean): string {
     return incognito ? "incognito" : this.#storage;
   }
@@ -177,7 +178,7 @@ export class EngineRun {
     return opened;
   }
 
-  /** What pages look like that nobody has asked for another look: they match the app around them. */
+  /** The colour scheme of pages for which the person has chosen none: that of the app around them. */
   colorSchemeFor(incognito: boolean): "dark" | "light" {
     return isDark(this.#colorFor(incognito)) ? "dark" : "light";
   }
@@ -191,12 +192,18 @@ export class EngineRun {
     if (tab === this.#shownTab) this.#updateShown();
   }
 
-  /** A page that opens another one isn't hidden by it: the app decides what is seen. */
+  /**
+   * A page has opened another one, which Chromium now shows in its place. The app decides what is seen, so this is
+   * undone.
+   */
   popUpOpened(): void {
     this.#updateVisible();
   }
 
-  /** A page that another one has called up is hidden again: the app decides, and after a press it shows the tab. */
+  /**
+   * A page has brought another one to the front. That is undone, since the app decides what is seen; but when the
+   * person has just pressed something, the app is told, and shows the tab.
+   */
   async pageAppeared(tab: EngineTab): Promise<void> {
     const shown = this.#shownPage;
     if (!tab.page || !(await this.#visiblePage.putBack(tab.page))) return;
@@ -207,7 +214,7 @@ export class EngineRun {
   async end(): Promise<void> {
     this.#endNetworkNews();
     this.#engine.media.onRange = null;
-    // What they are shown of this device stays: pages look around when they are closed, too.
+    // Pages go on seeing the same device: they may look at it while they are closed.
     this.#engine.identity.watch(null);
     this.#shownTab = null;
     this.#updateShown();

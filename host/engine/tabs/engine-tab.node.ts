@@ -28,7 +28,7 @@ export class EngineTab implements PageTab {
   #state = NavigationState.empty;
   #settings = defaultTabSettings;
   #bridges: BridgeOrigins = new Map();
-  /** The tab has given up its page, and loads it anew when it is shown. */
+  /** The tab has left its page, and loads the address anew when it is shown. */
   #isAsleep = false;
   readonly #calls = new JobLimit(1);
   #closed = false;
@@ -106,17 +106,20 @@ export class EngineTab implements PageTab {
         if (storage === this.#storage) return page;
         void page.target.close();
       } catch (error) {
-        // Its browser may have ended because nobody wants it any more.
+        // The Chromium of the old storage may have ended, since no tab needs it any more.
         if (storage === this.#storage) throw error;
       }
     }
   }
 
-  /** The tab has left the storage to which its page belongs. It keeps its address until it is shown. */
+  /**
+   * Closes the tab's page, because ordinary tabs now use another storage. The tab keeps its address and loads it when
+   * it is shown.
+   */
   leavePage(): void {
     const { url, title, loading } = this.#state;
     const page = this.#page;
-    // It is empty, or about to get its page.
+    // The tab is empty, or will get its page in the new storage.
     if (!page && (url === "" || loading)) return;
     this.#page = null;
     page?.leave();
@@ -125,7 +128,7 @@ export class EngineTab implements PageTab {
     this.showState(new NavigationState({ ...NavigationState.empty, url, title, progress: 1 }));
   }
 
-  /** The tab is shown. */
+  /** Loads the address of a tab that has left its page. To be called when the tab is shown. */
   wake(): void {
     if (!this.#isAsleep) return;
     const loading = this.inOrder(() => (this.#isAsleep ? this.load(this.#state.url) : undefined));
@@ -150,7 +153,7 @@ export class EngineTab implements PageTab {
     this.applySettings();
   }
 
-  /** Called as well when the app has another look. */
+  /** To be called, too, when the app has other colours. */
   applySettings(): void {
     const colorScheme = this.#settings.colorScheme ?? this.run.colorSchemeFor(this.incognito);
     this.#page?.settings.apply({ ...this.#settings, colorScheme });
@@ -223,7 +226,10 @@ export class EngineTab implements PageTab {
   }
 }
 
-/** Addresses that run or read something here: whoever hands one over must not reach that. */
+/**
+ * Whether an address runs a script or reads something on this machine. Tabs don't load such addresses, since they may
+ * come from anybody.
+ */
 function isForeignToTabs(url: string): boolean {
   // Chromium leaves out the same characters before it reads an address.
   const address = url.replace(/[\t\n\r]/g, "").replace(/^[\0- ]+/, "");

@@ -2,9 +2,9 @@ import { isForOtherApp, webAddressOfAppLink } from "../page/app-links.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { EngineTab } from "./engine-tab.node.ts";
 
-/** A slow page gets its tab before it is there. */
+/** A page that has no document within this time gets its tab nevertheless. */
 const DOCUMENT_MS = 500;
-/** The app makes a tab within moments, or never: then the page is closed. */
+/** How long a page waits for its tab. The app makes one within moments or never, and then the page is closed. */
 const PATIENCE_MS = 10_000;
 
 /**
@@ -27,8 +27,8 @@ export class PopUps {
     if (/^https?:/i.test(url) && !(await hasDocument(page))) return;
     // The opener's tab has gone on with another identity, and this page would tell sites that both are one person.
     if (page.target.storage !== opener.run.storageOf(opener.incognito)) return page.target.close();
-    // Whatever a page runs or shows by itself is there already: the app needs no more than a name for it. Of everything
-    // else it decides by the address.
+    // The app decides by the address whether it wants the tab. For an address that nothing is loaded from, such as
+    // "javascript:", any name will do: the page is there already.
     const name = /^(https?|blob|chrome-extension):/i.test(url) ? url : "about:blank";
     const giveUp = setTimeout(() => {
       const index = this.#waiting.findIndex((popUp) => popUp.page === page);
@@ -41,7 +41,7 @@ export class PopUps {
 
   take(url: string, storage: string): TabPage | null {
     const index = this.#waiting.findIndex(({ page, url: name }) => {
-      // One that has closed itself leaves its tab empty: loading it again isn't what it wanted.
+      // A page that has closed itself counts, too, and leaves its tab empty: to load it again isn't what it wanted.
       return name === url && page.target.storage === storage;
     });
     if (index < 0) return null;
@@ -50,7 +50,7 @@ export class PopUps {
     return popUp!.page;
   }
 
-  /** Answers the pages that nobody will want any more: those in one storage, or all. */
+  /** Stops waiting for the tabs of all pages, or of those in one storage, and answers these pages. */
   end(storage?: string): TabPage[] {
     const ended = this.#waiting.filter(({ page }) => storage === undefined || page.target.storage === storage);
     return ended.map((popUp) => {

@@ -12,7 +12,8 @@ export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.go(-1)),
     goForward: () => tab.inOrder(() => tab.go(1)),
-    // Letters are typed faster than long pages are searched: each search ends the one before.
+    // Searches don't wait for each other: letters are typed faster than long pages are searched, and each search ends
+    // the one before.
     find: (query) => tab.page?.find.find(query),
     findNext: (forward) => tab.page?.find.next(forward),
     clearFind: () => tab.page?.find.clear(),
@@ -30,7 +31,7 @@ export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
 
 /** Answers the JSON form of what the script gives, "null" for nothing. */
 async function evaluate(tab: EngineTab, expression: string): Promise<string> {
-  // Its turn ends when it was sent: a script may take long, and a dialog may hold it up.
+  // The next call may begin as soon as the script was sent: it may take long, and a dialog may hold it up.
   const sent = await tab.inOrder(() => {
     if (!tab.page) throw new PlatformCallError("noPage", "the tab shows no page");
     return { answer: tab.page.target.session.send("Runtime.evaluate", { expression, returnByValue: true }) };

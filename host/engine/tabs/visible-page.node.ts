@@ -2,7 +2,7 @@ import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 
 /**
- * Chromium's idea of which page can be seen.
+ * Tells Chromium which page can be seen.
  *
  * Only the page that the app shows may run at full speed, and none while the app itself is hidden. Within a window
  * Chromium shows one page; incognito pages and some of those that pages open have windows of their own. Each Chromium
@@ -22,7 +22,7 @@ export class VisiblePage {
   /** Hides a page that Chromium has brought to the front by itself; false when it hasn't. */
   async putBack({ target, frames }: TabPage): Promise<boolean> {
     const window = await target.window().catch(() => null);
-    // Whatever changes while the page is asked makes its answer worthless.
+    // When another page is shown while this one is asked, the answer is out of date, and the page is asked again.
     for (let turn: Promise<void> | null = null; turn !== this.#turn; ) {
       turn = this.#turn;
       await turn;
