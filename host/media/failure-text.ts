@@ -1,6 +1,6 @@
-/** What says why a source can't be read. */
+/** Lines of the log that say why a source can't be read. */
 const telling = /HTTP error|connection (?:to|refused|reset)|timed out|no such file|permission denied/i;
-/** The server is there, and won't give it: not now, and not in a moment. */
+/** The server refuses the film, and would do so in a moment, too. */
 const refusal = /HTTP error 4(?!08|25|29)\d\d/;
 
 /**

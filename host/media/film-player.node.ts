@@ -8,7 +8,7 @@ import { Mpv, type MpvEvent } from "./libmpv.node.ts";
 import { StreamTracks } from "./stream-tracks.node.ts";
 
 const TICK_MS = 200;
-/** How exactly the subtitles of a stream come. */
+/** How often the subtitles of a stream are looked up. */
 const WORDS_MS = 50;
 /** Shorter seeks don't count as waiting. */
 const LONG_SEEK_MS = 250;
@@ -16,7 +16,7 @@ const LONG_SEEK_MS = 250;
 const SILENT_LIMIT_MS = 20_000;
 /** How much may be missing at the end of a film: few durations are exact. */
 const TAIL_MS = 5_000;
-/** What is shown can't lie so far behind all that has come. */
+/** A position this far ahead of all that has come can't be true, see `#position`. */
 const LEAP_MS = 1_000;
 
 const options: Readonly<Record<string, string>> = {
@@ -44,7 +44,10 @@ const options: Readonly<Record<string, string>> = {
   "demuxer-max-bytes": "64MiB",
   "demuxer-max-back-bytes": "16MiB",
 };
-/** What may be asked for while it plays: the pieces of a stream, and nothing for a film that lies on the disk. */
+/**
+ * The protocols that the library may use: for a stream those of its pieces, and none but the file itself for a film on
+ * the disk.
+ */
 const allowed = { stream: "http,tcp,crypto,data", file: "file" };
 
 /** Nobody reads more at once, and no film has more tracks. */
@@ -64,7 +67,7 @@ interface MpvTrack {
 }
 
 interface FilmPlayerOptions {
-  /** Other files don't play. */
+  /** Only files in these folders play. */
   readonly folders: readonly string[];
   tell(run: number, news: PlayerNews): void;
   /** Answered by drawing, see `MpvListener`. */
@@ -77,7 +80,7 @@ export class FilmPlayer implements PlayerCalls {
   readonly #options: FilmPlayerOptions;
   #run = 0;
   #address = "";
-  /** The library's number of what was opened last. What it says of anything else is old. */
+  /** The library's number of the film that was opened last. Events of any other film are out of date. */
   #entry = "";
   #isCurrent = false;
   #news: PlayerNews = {};
@@ -89,11 +92,11 @@ export class FilmPlayer implements PlayerCalls {
   /** Where the film has broken off the last time. */
   #brokeAt: number | null = null;
   #hasReachedEnd = false;
-  /** Null for all but streams, and until one has told. */
+  /** Null for all but streams, and until the stream's list of tracks has come. */
   #streamTracks: StreamTracks | null = null;
   #words = "";
   #wordsTimer: NodeJS.Timeout | undefined;
-  /** Where it was to go on the last time. */
+  /** The position that was last asked for. */
   #target = 0;
   #told = { position: -1, buffered: 0 };
   #ticks: NodeJS.Timeout | null = null;
@@ -115,7 +118,7 @@ export class FilmPlayer implements PlayerCalls {
       this.#streamTracks = null;
       clearInterval(this.#wordsTimer);
     }
-    // One that waits for its first film may sleep.
+    // A player that waits for its first film has nothing to tell.
     this.#ticks ??= setInterval(() => this.#tick(), TICK_MS);
     this.#run = run;
     this.#address = address;
@@ -132,7 +135,8 @@ export class FilmPlayer implements PlayerCalls {
       return;
     }
     this.mpv.set("demuxer-lavf-o", `protocol_whitelist=[${this.#isFile ? allowed.file : allowed.stream}]`);
-    // It may name anything, and only who serves it knows what belongs to it: that one is asked for everything.
+    // A stream may name any address, and only the server that gives it knows what belongs to it. So that server is
+    // asked for all of them, as a proxy.
     this.mpv.set("http-proxy", this.#isFile ? "" : new URL(address).origin);
     this.mpv.set("start", start > 0 ? String(start / 1000) : "none");
     this.mpv.set("pause", "no");
@@ -178,7 +182,7 @@ export class FilmPlayer implements PlayerCalls {
     clearInterval(this.#wordsTimer);
     if (isOfStream) this.#wordsTimer = setInterval(() => this.#showWords(), WORDS_MS);
     else if (!wasOfStream) return;
-    // The library knows nothing of this change.
+    // The library doesn't know the stream's own subtitles, and so doesn't report this change.
     this.#words = "";
     this.#add({ tracks: this.#tracksIn(this.mpv.get("track-list")), subtitle: "" });
     this.#flush();
@@ -189,7 +193,10 @@ export class FilmPlayer implements PlayerCalls {
     return this.mpv.get("network-timeout") ?? "";
   }
 
-  /** Of a stream that doesn't come one piece after the other is asked for, and of a live one there is no end of them. */
+  /**
+   * Whether the film takes too long to open. The library would go on: when a stream doesn't come, it asks for one piece
+   * after the other, and a live stream never runs out of them.
+   */
   #isStuck(): boolean {
     if (this.#openingSince === null) return false;
     const isSilent = this.#log.some((line) => line.includes(SILENT_SERVER));
@@ -205,7 +212,10 @@ export class FilmPlayer implements PlayerCalls {
     return this.mpv.get("file-format") === "hls";
   }
 
-  /** When nothing more comes of a stream, the library may say that it has arrived at the end of the film. */
+  /**
+   * Where the film is. When nothing more comes of a stream, the library may say that it is at the film's end: then the
+   * end of what has come counts.
+   */
   get #position(): number {
     const position = milliseconds(this.mpv.get("time-pos"));
     if (!this.#isHls) return position;
@@ -222,7 +232,7 @@ export class FilmPlayer implements PlayerCalls {
     if (event.type === "start") {
       this.#isCurrent = event.entry === this.#entry;
       this.#log.length = 0;
-      // What doesn't change with the film isn't told anew.
+      // Properties that stay the same with the next film aren't reported anew.
       if (this.#isCurrent) this.#add({ playing: this.mpv.get("pause") === "no", rate: Number(this.mpv.get("speed")) });
     } else if (!this.#isCurrent) return;
     else if (event.type === "log") this.#hearLog(event);
@@ -259,7 +269,7 @@ export class FilmPlayer implements PlayerCalls {
     this.#flush();
   }
 
-  /** The reason of a failure comes behind it. */
+  /** Tells what the events have brought. The reason of a failure comes after the failure, so both wait until here. */
   #heardAll(): void {
     if (this.#hasReachedEnd) this.#add(this.#newsOfEnd());
     this.#hasReachedEnd = false;
@@ -271,7 +281,7 @@ export class FilmPlayer implements PlayerCalls {
   #flush(): void {
     if (Object.keys(this.#news).length === 0) return;
     this.#options.tell(this.#run, this.#news);
-    // Whatever came behind it would look like another failure.
+    // Later events of the failed film would look like another failure.
     if (this.#news.error !== undefined) this.#isCurrent = false;
     this.#news = {};
   }
@@ -340,7 +350,7 @@ export class FilmPlayer implements PlayerCalls {
     if (size > 0) return Number(this.mpv.get("stream-pos") ?? 0) < size;
     // The library leaves out the pieces of a stream that it doesn't get.
     if (this.#log.some((line) => line.startsWith("hls: Failed to open segment"))) return true;
-    // Of others nobody can tell. When it has ended here before, there is nothing behind this place.
+    // For other streams nothing tells. When this one has ended here before, there is nothing behind this place.
     return this.#brokeAt === null || Math.abs(position - this.#brokeAt) > 1000;
   }
 

@@ -23,7 +23,7 @@ const STOP_LIMIT_MS = 3_000;
 interface Run {
   readonly child: ChildProcess;
   readonly started: Promise<PlayerStart>;
-  /** The reason; null for an end in good order. */
+  /** The reason of the process's end; null for an end in good order. */
   readonly exited: Promise<string | null>;
   end(): void;
 }
@@ -77,11 +77,11 @@ export class FilmPlayers implements HostPart {
       env: {
         NODE_COMPILE_CACHE: compiledModules,
         ...process.env,
-        // What a file names elsewhere leads nowhere. Streams ask their own server for everything, see `FilmPlayer`.
+        // Addresses in a file lead nowhere. Streams ask their own server for everything, see `FilmPlayer`.
         http_proxy: "http://127.0.0.1:9",
         no_proxy: undefined,
       },
-      // The libraries for sound write a lot there.
+      // Libraries for sound write a lot to the standard output.
       stdio: ["ignore", "ignore", "ignore", "ipc"],
     });
     child.on("error", (error) => debugPrint(`film player: ${error.message}`));

@@ -108,7 +108,7 @@ const RGBA = 0x61626772;
 /** A list of parameters as mpv reads it, in memory that stays where it is. */
 class RenderParams {
   readonly address: bigint;
-  /** Small buffers may be moved, and one that nobody holds is gone. */
+  /** Kept here, since memory that nobody holds is freed. Much smaller buffers may also be moved. */
   readonly #memory = new Uint8Array(512);
 
   /** A bigint is an address, numbers are stored and pointed at. */
@@ -189,7 +189,7 @@ export class Mpv {
     for (const name of names) observe(this.#handle, 0, name, STRING);
   }
 
-  /** Nothing may be asked of libmpv afterwards, and its parts must go in this order. */
+  /** Ends the player. Its parts must go in this order, and nothing may be asked of libmpv afterwards. */
   readonly close = (): void => {
     if (!this.#isOpen) return;
     this.#isOpen = false;

@@ -6,7 +6,7 @@ import { Surface } from "./libmpv.node.ts";
 
 /** How many pictures may be on their way to the page. */
 const UNDER_WAY = 3;
-/** Those of a large screen. */
+/** The pixels of a large screen. Larger pictures aren't drawn. */
 const MOST_PIXELS = 3840 * 2160;
 
 /** Sends a film's pictures to the page, in the size that it shows and no faster than it can show them. */
@@ -47,7 +47,7 @@ export class PictureStream {
     if (this.#isBehind) this.#draw(null);
   }
 
-  /** The number of a picture that the page has taken, or the size in which it wants them. */
+  /** Takes the page's messages: the number of a picture that it has got, or the size in which it wants them. */
   #receive(message: Buffer): void {
     if (message.length === 4) {
       this.#underWay--;

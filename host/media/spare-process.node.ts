@@ -1,8 +1,8 @@
 import type { Clock, Timer } from "../../src/toolkit/clock.ts";
 
-/** By then what has just been opened plays. */
+/** How long after a film was opened the next spare process starts: by then the film plays. */
 const DELAY_MS = 3_000;
-/** It takes as much memory as a small web page. */
+/** How long a spare process waits. It takes as much memory as a small web page. */
 const LIFE_MS = 5 * 60_000;
 
 interface Startable {
@@ -11,8 +11,8 @@ interface Startable {
 }
 
 /**
- * One process more than there are films. Whoever has watched a film soon watches another, and its process takes longer
- * to start than the film to open. When nobody does, it ends.
+ * Keeps one process more than there are films. Whoever has watched a film soon watches another, and its process takes
+ * longer to start than the film to open. When nobody does, the spare process ends.
  */
 export class SpareProcess<Process extends Startable> {
   readonly #start: () => Process;
@@ -25,7 +25,7 @@ export class SpareProcess<Process extends Startable> {
     this.#clock = clock;
   }
 
-  /** The one that waits, or a new one; soon afterwards the next one waits. */
+  /** Answers the spare process, or a new one. Soon afterwards the next spare process starts. */
   take(): Process {
     const process = this.#process ?? this.#start();
     this.#process = null;
@@ -34,7 +34,7 @@ export class SpareProcess<Process extends Startable> {
     return process;
   }
 
-  /** One will be needed in a moment. */
+  /** Starts the spare process if there is none: a film will be opened in a moment. */
   prepare(): void {
     if (!this.#process) {
       const process = this.#start();

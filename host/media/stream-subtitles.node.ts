@@ -1,6 +1,6 @@
 import { readStreamText } from "./stream-text.node.ts";
 
-/** Times are in milliseconds of the film. */
+/** What is said at one time; times are in milliseconds of the film. */
 interface Words {
   readonly from: number;
   readonly to: number;
@@ -37,7 +37,7 @@ export class StreamSubtitles {
     const piece = this.#pieces[at];
     if (!piece) return "";
     this.#load(piece);
-    // What has passed makes room.
+    // Pieces that have passed are forgotten.
     const passed = this.#pieces[at - 2];
     if (passed) passed.words = null;
     const next = this.#pieces[at + 1];
@@ -53,7 +53,7 @@ export class StreamSubtitles {
       (text) => {
         piece.words = wordsIn(text, this.#start);
       },
-      // A piece that doesn't come is missing, as one of the pictures would be.
+      // A piece that doesn't come is left out.
       () => {},
     );
   }
@@ -74,7 +74,7 @@ const span = new RegExp(`^${CLOCK}[ \\t]+-->[ \\t]+${CLOCK}`);
 /** After so many seconds the times of a stream begin again. */
 const ROUND = 2 ** 33 / 90_000;
 
-/** `start` is the time at which the stream begins, in seconds. */
+/** Reads one piece of the subtitles. `start` is the time at which the stream begins, in seconds. */
 export function wordsIn(text: string, start: number): Words[] {
   const blocks = text.replace(/\r\n?/g, "\n").split(/\n\n+/);
   const shift = shiftIn(blocks[0]!, start);

@@ -37,7 +37,10 @@ export class StreamTracks {
     return this.#chosen?.id ?? null;
   }
 
-  /** Whether `id` stands for subtitles of the stream, which are then shown; none are for any other one. */
+  /**
+   * Shows the stream's subtitles with this id, and none of the stream for any other id. Answers whether there are such
+   * subtitles.
+   */
   choose(id: string | null): boolean {
     const track = this.#subtitles.get(id ?? "");
     const subtitles = track && new StreamSubtitles(this.#address, track.address, this.#start);

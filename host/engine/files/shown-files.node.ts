@@ -21,10 +21,10 @@ interface Content {
   readonly type: string;
 }
 
-/** So much of a text tells how it is written. */
+/** How much of a file is read to tell its type and a text's encoding. */
 const START_LENGTH = 64 * 1024;
 
-/** A drawing could otherwise run scripts, and send itself elsewhere. */
+/** Without this an SVG drawing could run scripts, and send itself elsewhere. */
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; form-action 'none'";
 
 /**
@@ -44,7 +44,7 @@ export class ShownFiles {
     this.#server = createServer((request, response) => {
       this.#answer(request, response).catch(() => response.destroy());
     });
-    // The way to an encrypted server: as long as nothing answers, the page stays as it is.
+    // The page asks for an encrypted server. It gets no answer, and so stays as it is.
     this.#server.on("connect", (_, socket) => {
       for (const event of ["end", "error"]) socket.on(event, () => socket.destroy());
       socket.resume();
@@ -68,7 +68,7 @@ export class ShownFiles {
   async open(file: string): Promise<ShownFile | null> {
     const [folder, real] = await Promise.all([this.#folder, file].map((name) => realpath(name).catch(() => "")));
     if (!folder || !real || !isInside(folder, real)) return null;
-    // Whatever becomes of its name, the page keeps this file.
+    // The page keeps this file, also when another one gets its name.
     const handle = await openFile(real);
     const content = await readContent(handle, path.basename(real)).catch(() => null);
     if (!content) {
@@ -78,7 +78,7 @@ export class ShownFiles {
     const address = `http://${randomBytes(24).toString("hex")}.localhost/`;
     this.#contents.set(address, content);
     return {
-      // The reader of PDF documents has a bar that is made for large screens.
+      // Hides the bar of Chromium's PDF reader, which is made for large screens.
       url: `${address}#toolbar=0`,
       close: () => {
         this.#contents.delete(address);

@@ -2,8 +2,9 @@ import type { Protocol } from "devtools-protocol";
 import { parseUri } from "../../../src/formats/uri.ts";
 
 /**
- * The cookies that a request of a page to an address would carry, as a header's value; "" for none. When not the person
- * but only the sites `from` have named the address, few of another site's cookies go there.
+ * The cookies that a request of a page to an address would carry, as a header's value; "" for none. `from` are the
+ * pages that have named the address, null when the person has chosen it: to another site than theirs go only the
+ * cookies that it sets for such requests.
  */
 export function cookieHeader(
   cookies: readonly Protocol.Network.Cookie[],
@@ -20,14 +21,14 @@ export function cookieHeader(
       ? uri.host === domain.slice(1) || uri.host.endsWith(domain)
       : uri.host === domain;
     const isPath = path === cookiePath || path.startsWith(cookiePath.endsWith("/") ? cookiePath : `${cookiePath}/`);
-    // What a site keeps apart for when it is embedded elsewhere isn't for itself.
+    // Cookies with a partition are for a site that is embedded in another one.
     return isHost && isPath && (!secure || uri.scheme === "https" || isThisMachine(uri.host)) && !partitionKey;
   };
   const sent = cookies.filter(fits).sort((a, b) => b.path.length - a.path.length);
   return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
 }
 
-/** What a host shares with its neighbours, as far as its name tells: "cdn.site.co.uk" belongs to "site.co.uk". */
+/** The site that a host belongs to, as far as its name tells: "cdn.site.co.uk" belongs to "site.co.uk". */
 function siteOf(host: string): string {
   if (/^[\d.]+$|:/.test(host)) return host;
   const isCountry = /\.(ac|co|com|edu|go|gov|ne|net|or|org)\.[a-z]{2}$/.test(host);

@@ -1,4 +1,4 @@
-/** What browsers tell a server of the page that leads to it; "" for nothing. */
+/** The "Referer" header that browsers send to `url` from a link on a page; "" for none. */
 export function refererFor(url: string, pageUrl: string): string {
   const [to, from] = [URL.parse(url), URL.parse(pageUrl)];
   if (!to || !from || !/^https?:$/.test(from.protocol)) return "";

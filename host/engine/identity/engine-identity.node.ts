@@ -51,7 +51,10 @@ export class EngineIdentity {
   #languages: readonly string[] = [];
   /** The sites that see the real device, in ordinary tabs and in incognito ones. */
   readonly #allowed: Record<"ordinary" | "incognito", readonly string[]> = { ordinary: [], incognito: [] };
-  /** Noise that a site could know again would tell it who comes: so it lasts no longer than the host, or the tabs. */
+  /**
+   * These change the noise. If it stayed the same, a site could know the person again by it: so it lasts no longer than
+   * the host, or the incognito tabs.
+   */
   readonly #runSalt = newSalt();
   #incognitoSalt = newSalt();
   #report: ((batch: string) => void) | null = null;
@@ -81,7 +84,7 @@ export class EngineIdentity {
     return { ...disguise, canvas: salted(disguise.canvas), audio: salted(disguise.audio) };
   }
 
-  /** What all sites are shown that aren't allowed more; null for the real device. */
+  /** The identity that sites see, except for the allowed ones; null for the real device. */
   get shown(): Identity | null {
     return this.#identity;
   }
@@ -100,7 +103,7 @@ export class EngineIdentity {
 
   /** Null shows the real device again. */
   show(document: string | null): void {
-    this.#identity = settle(parseIdentity(document), this.#languages);
+    this.#identity = inReadableRegion(parseIdentity(document), this.#languages);
     this.#changed();
   }
 
@@ -134,7 +137,8 @@ export class EngineIdentity {
     if (!this.#report || !surfaces.has(surface) || !siteOf(topOrigin)) return;
     const read: Read = { surface, top_origin: topOrigin, last_ms: Date.now(), ...(incognito && { incognito }) };
     const key = `${surface} ${topOrigin} ${incognito}`;
-    // The person sees at once what a site does, and a flood of it costs no more than its first drop.
+    // The first read of a kind is told at once, all later ones together after a while: so a flood of reads costs
+    // little.
     const isNews = !this.#reads.has(key);
     this.#reads.set(key, isNews ? null : read);
     if (isNews) this.#tell([read]);
@@ -157,8 +161,11 @@ export class EngineIdentity {
   }
 }
 
-/** The document has one place for the automatic identity, but people have to read what sites write. */
-function settle(identity: Identity | null, languages: readonly string[]): Identity | null {
+/**
+ * Puts the automatic identity into a region whose language the person reads: its document names the same one for
+ * everybody.
+ */
+function inReadableRegion(identity: Identity | null, languages: readonly string[]): Identity | null {
   if (!identity?.isAutomatic || identity.timezone === null) return identity;
   const region = commonRegionFor(languages);
   return { ...identity, timezone: region.tz, languages: region.languages };

@@ -14,9 +14,12 @@ import { siteOf } from "./site-of.injected.ts";
 import { openStandIns } from "./stand-ins.injected.ts";
 import { type DisguiseSettings, type WorkerFacts, wearDisguise } from "./wear-disguise.injected.ts";
 
-/** How the script in the page and the engine's agent beside it call each other: who knows it could see through. */
+/**
+ * The name of the events by which the script in the page and the engine's agent beside it call each other. A page that
+ * knew it could see through the disguise.
+ */
 const SIGNAL = `identity-${randomUUID()}`;
-/** The same for documents in which the page's own scripts have run before, and may have learned it. */
+/** The same for documents in which the page's own scripts have run before: they may have learned this name. */
 const LATE_SIGNAL = `identity-${randomUUID()}`;
 /** See `openStandIns`. */
 const SHARE = `identity-${randomUUID()}`;
@@ -43,7 +46,10 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   /** Each worker's function that changes its disguise, by the id that Chromium has for it. */
   const workers = new Map<CdpSession, Promise<string | null>>();
   let endChange = () => {};
-  /** Where the tab is, and where it goes: requests on the way must tell what the next document will read. */
+  /**
+   * The origin of the document that is there, and the address that is being loaded: its requests must tell the same
+   * device that the next document will read.
+   */
   let origin = opener?.origin ?? "";
   let destination = origin;
   let look = identity.look(incognito);

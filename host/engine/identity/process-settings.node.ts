@@ -12,7 +12,8 @@ export interface ProcessSettings {
  * sessions can set them, until it ends or its page goes elsewhere: then they fall back, and those that stand by set
  * them anew.
  *
- * Chromium refuses every second language, also the same one. A second zone that is the same only seems to be set.
+ * Chromium refuses to set a second language, even the same one. To set the same zone a second time seems to work, but
+ * doesn't.
  */
 const sessions = new Map<CdpSession, ProcessSettings>();
 const standingBy = new Set<CdpSession>();
@@ -36,16 +37,17 @@ function send(session: CdpSession, { timezoneId, locale }: ProcessSettings): voi
 function forget(session: CdpSession): void {
   sessions.delete(session);
   standingBy.delete(session);
-  relieve();
+  retryStandingBy();
 }
 
 /** To be called when a page has gone elsewhere: it may have left a process that others share, or come into one. */
 export function renewForProcess(session: CdpSession): void {
   standingBy.add(session);
-  relieve();
+  retryStandingBy();
 }
 
-function relieve(): void {
+/** Has the sessions that stand by try again. */
+function retryStandingBy(): void {
   const waiting = [...standingBy];
   standingBy.clear();
   for (const session of waiting) send(session, sessions.get(session)!);

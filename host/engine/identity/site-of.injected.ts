@@ -1,6 +1,6 @@
 /**
- * By which the armor knows the site of an address or origin: "https://www.example.com:8443" is "example.com". "" when
- * it has none; null for the app's own pages and those of extensions, which are no sites.
+ * The name by which the armor knows the site of an address or origin: "https://www.example.com:8443" is "example.com".
+ * "" when it has none; null for the app's own pages and those of extensions, which are no sites.
  *
  * Pages run it, too, before their own scripts.
  */

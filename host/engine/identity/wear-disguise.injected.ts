@@ -18,9 +18,9 @@ export interface DisguiseSettings {
 /** A number from 0 to 2^32 that follows from the seed and a place. */
 export type Noise = (seed: number, place: number) => number;
 
-/** What a worker can't find out by itself, or only of this machine. */
+/** What a worker can't find out by itself, or would learn of the real device. */
 export interface WorkerFacts {
-  /** That of its tab. */
+  /** The origin that the worker's tab shows. */
   readonly origin: string;
   readonly platform: string;
   /** The global function that reports reads. */

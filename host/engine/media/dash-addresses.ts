@@ -4,7 +4,7 @@ const references = /(<(BaseURL|Location)\b[^<>]*>)([^<]+)|(\s(?:media|initializa
 
 /**
  * Has the addresses of a DASH manifest lead through the gateway. They are patterns, which the player fills in: so only
- * the folder in front of them is replaced. What counts from the manifest's own folder stays as it is.
+ * the folder in front of them is replaced. Addresses relative to the manifest's own folder stay as they are.
  */
 export function replaceDashAddresses(manifest: string, base: string, replace: (folder: string) => string): string {
   const replaced = (written: string) => {

@@ -2,7 +2,10 @@ import type { Clock } from "../../../src/toolkit/clock.ts";
 import { cookieHeader } from "../headers/browser-cookies.ts";
 import type { BrowserCookies } from "./gateway-calls.ts";
 
-/** A stream asks for its pieces many times a second, and a person signs in now and then. */
+/**
+ * How long cookies are used before they are read anew: a stream asks for pieces many times a second, but people sign in
+ * only now and then.
+ */
 const FRESH_MS = 3000;
 
 /** The browser's cookies, read anew every few seconds while somebody needs them. */
@@ -32,7 +35,10 @@ export class GatewayCookies {
   }
 }
 
-/** Those of incognito tabs go with the last tab, those of an identity with it. What was begun goes on with them. */
+/**
+ * Answers the last cookies when their storage has been deleted, as with the last incognito tab or an identity: media
+ * that have begun go on with them.
+ */
 export function untilGone(read: () => Promise<BrowserCookies>): () => Promise<BrowserCookies> {
   let last: BrowserCookies = [];
   let areGone = false;

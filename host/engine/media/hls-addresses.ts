@@ -19,7 +19,7 @@ export function replaceAddresses(playlist: string, base: string, replace: (url: 
 
 /** Leaves out all qualities of a stream but one; a playlist that doesn't have it stays whole. */
 export function keepVariant(playlist: string, base: string, wanted: string): string {
-  /** `url` is null for what belongs to all of them. */
+  /** `url` is null for lines that belong to all qualities. */
   const parts: { readonly text: string; readonly url: string | null }[] = [];
   let variant: string[] | null = null;
   for (const line of playlist.split("\n")) {
@@ -34,7 +34,7 @@ export function keepVariant(playlist: string, base: string, wanted: string): str
   const place = placeOf(wanted);
   const isWanted = parts.some(({ url }) => url === wanted)
     ? (url: string) => url === wanted
-    : // Its signature may have been renewed since it was chosen.
+    : // The address's signature may have been renewed since the person chose this quality.
       (url: string) => placeOf(url) === place;
   const kept = parts.filter(({ url }) => url === null || isWanted(url));
   return kept.some(({ url }) => url !== null) ? kept.map(({ text }) => text).join("\n") : playlist;

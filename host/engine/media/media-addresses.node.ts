@@ -31,7 +31,7 @@ export class MediaAddresses {
     const address = await this.#gateway.open({ url, headers, userAgent, storage, ...(page && { page: pageUrl }) });
     if (address === null) return null;
     this.#open.add(address);
-    // Nobody would revoke it any more.
+    // The run has ended meanwhile, and nobody else would revoke the address.
     if (this.#hasEnded) await this.revoke(address);
     return address;
   }

@@ -27,7 +27,7 @@ import { askUpstream } from "./upstream.node.ts";
 
 interface SourceHome {
   readonly isLocal: boolean;
-  /** Where it is, when its name doesn't tell. */
+  /** The source's address in this network, when the name of its host doesn't tell it. */
   readonly address: string | null;
 }
 
@@ -36,7 +36,7 @@ interface Grant {
   readonly cookies: GatewayCookies;
   /** Whether the source lies in this network, once somebody has asked for it. */
   home: Promise<SourceHome> | null;
-  /** Somebody there has said something, be it a refusal. */
+  /** The source's server has answered at least once, be it with a refusal. */
   hasAnswered: boolean;
   /** Some of the film has come since its server was silent the last time. */
   isComing: boolean;
@@ -46,9 +46,9 @@ interface Grant {
   readonly requests: Set<AbortController>;
 }
 
-/** What a client may ask of the upstream; all else of its headers stays here. */
+/** The request headers that are passed on to the upstream, the server that has the media. All others stay here. */
 const passedUp = ["range", "if-range", "if-none-match", "if-modified-since"];
-/** What the upstream's answer keeps on its way. */
+/** The headers of the upstream's answer that are passed back. */
 const passedDown = [
   "content-type",
   "content-length",
@@ -63,9 +63,9 @@ const passedDown = [
   "retry-after",
 ];
 const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
-/** Short names become longer addresses. */
+/** The gateway's addresses may be longer than those that they replace. */
 const MAX_REPLACED_LENGTH = 2 * MAX_PLAYLIST_BYTES;
-/** Long addresses travel in headers. */
+/** Downloads name the address that they want in a header. */
 const MAX_HEADER_BYTES = 256 * 1024;
 /** How much is remembered of what the manifests of one source have named. */
 const MAX_NAMED_LENGTH = 32 * 1024 * 1024;
@@ -190,7 +190,7 @@ export class MediaGateway implements GatewayCalls {
     }
     try {
       const upstream = await this.#ask(grant, url, request, target !== null, patience);
-      // Servers call manifests by many names: their beginning tells.
+      // Servers give manifests many content types, so their beginning decides.
       const beginning = isPlayer && isWhole(upstream.response) ? await upstream.response.read() : null;
       if (beginning) patience.rest();
       const replace = beginning && replacementFor(beginning);
@@ -277,8 +277,9 @@ export class MediaGateway implements GatewayCalls {
   }
 
   /**
-   * Media servers at home have names that don't look like it. Such a source is always asked at the same address: else a
-   * name could lead home for this question only.
+   * Finds out whether the source lies in the person's own network: media servers at home often have names that don't
+   * look like it. Such a source is always asked at the address that is found here, since a hostile name could lead
+   * elsewhere at the next look-up.
    */
   async #findHome(grant: Grant): Promise<SourceHome> {
     const { host } = parseUri(grant.source.url)!;
@@ -329,7 +330,7 @@ class Patience {
     return this.#end.signal.aborted;
   }
 
-  /** It is the server's turn. */
+  /** Begins to wait for the server. */
   begin(): void {
     this.rest();
     this.#timer = this.#clock?.after(SILENCE_MS, () => {
@@ -338,6 +339,7 @@ class Patience {
     });
   }
 
+  /** Waits no longer: it isn't the server's turn. */
   rest(): void {
     this.#timer?.cancel();
   }
@@ -379,7 +381,10 @@ class NamedAddresses {
     return place;
   }
 
-  /** Live streams name new addresses for as long as somebody watches. Half of them at once: each look costs time. */
+  /**
+   * Drops half of the addresses, since live streams name new ones for as long as somebody watches. To drop them one by
+   * one would take a search each time.
+   */
   #forgetOldest(): void {
     for (const [place, url] of this.#urls) {
       if (this.#length <= MAX_NAMED_LENGTH / 2) return;
@@ -407,14 +412,14 @@ function isWhole({ status, headers }: NodeHttpResponse): boolean {
   return status === 200 || (status === 206 && /^bytes 0-/.test(headerOf(headers, "content-range") ?? ""));
 }
 
-/** What a player asks for: what a manifest has named, or what counts from there. */
+/** The address that a player asks for: one that a manifest has named, or one relative to that. */
 function addressedBy({ named, manifests }: Grant, place: number, rest: string): string | undefined {
   const url = named.at(place);
   if (url === undefined || (rest === nameFor(url) && !url.endsWith("/"))) return url;
   return resolveUri(manifests.get(place) ?? url, rest)?.text;
 }
 
-/** The gateway itself answers for these. */
+/** Headers that the gateway sets itself, whatever the source's headers say. */
 const ownHeaders = [
   "host",
   "cookie",
@@ -438,7 +443,10 @@ function failureOf(error: unknown): GatewayFailure {
   return failures.includes(error.code) ? (error.code as GatewayFailure) : "failed";
 }
 
-/** Of a manifest, which is nothing of the film yet: it may come slowly, but its server may not fall silent. */
+/**
+ * Reads the rest of a manifest. Nothing of the film has come yet, so it may come slowly, but its server may not fall
+ * silent.
+ */
 async function readRest(from: NodeHttpResponse, patience: Patience): Promise<string> {
   const read = () => {
     patience.begin();
@@ -466,7 +474,7 @@ async function sendBody(
   const closed = Promise.withResolvers<never>();
   closed.promise.catch(() => {});
   to.once("close", () => closed.reject(new PlatformCallError("aborted")));
-  // A piece is lent until it has gone out.
+  // The memory of a piece is used again afterwards, so this waits until the piece has gone out.
   const send = async (piece: Uint8Array) => {
     patience.restWithFilm();
     const { promise: sent, resolve, reject } = Promise.withResolvers<void>();

@@ -13,7 +13,10 @@ export interface UpstreamRequest {
   readonly url: string;
   readonly method: string;
   readonly headers: HttpHeaders;
-  /** Whose passwords and keys the headers hold: no other server gets them. Without it that of `url`. */
+  /**
+   * The origin to which the passwords and keys in the headers belong: no other server gets them. By default that of
+   * `url`.
+   */
   readonly origin?: string | null;
   /** The page's cookies for an address, as a header value; "" for none. */
   cookiesFor(url: string): Promise<string>;
@@ -60,7 +63,7 @@ export async function askUpstream(
   }
 }
 
-/** Who signs in at one server, or has a key for it, doesn't tell the next one. */
+/** Whether a header holds a password or a key for one server, which the next one must not get. */
 function isSecret(header: string): boolean {
   return /^authorization$|server-side-encryption-customer|encryption-key/i.test(header);
 }

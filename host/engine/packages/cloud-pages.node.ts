@@ -13,8 +13,8 @@ const responseHeaders = ["accept-ranges", "cache-control", "content-range", "con
 /**
  * Lets web pages reach the cloud's server for media and documents.
  *
- * Its port and its certificate change with every start of the cloud, and Chromium learns where names lead only when it
- * starts itself. So it finds this server, which passes each request on.
+ * That server's port and certificate change with every start of the cloud, and Chromium learns where names lead only
+ * when it starts itself. So Chromium is led to a server here, which passes each request on.
  */
 export class CloudPages {
   readonly #http: NodeHttpClient;

@@ -27,7 +27,7 @@ export class Extensions {
   readonly #storages: Storages;
   /** The extensions that each browser has, by their folders. */
   readonly #loaded = new Map<Browser, Map<string, Loaded>>();
-  /** Since then the app has looked at the folder. */
+  /** Whether the app has already asked for the extensions in the folder. */
   #hasBegun = false;
   readonly #jobs = new JobLimit(1);
 
@@ -45,14 +45,14 @@ export class Extensions {
   }
 
   /**
-   * For a new browser in the place of one that has crashed. The first one waits for the app, which may have to take
-   * withdrawn extensions out of the folder before any of them runs.
+   * Loads the extensions into a new browser that takes the place of a crashed one. The very first browser waits for the
+   * app, which may have to take withdrawn extensions out of the folder before any of them runs.
    */
   async loadAgain(): Promise<void> {
     if (this.#hasBegun) await this.scan();
   }
 
-  /** Gives a browser that starts beside the first one what that has. */
+  /** Gives another storage's browser the extensions that the main one has. */
   join(browser: Browser): Promise<void> {
     return this.#inTurn(async (main) => {
       const loaded = this.#loadedIn(browser);
@@ -106,7 +106,7 @@ export class Extensions {
     if (!/^[a-p]{32}$/.test(id)) return false;
     for (const storage of await this.#storages.all()) {
       const profile = this.#storages.folderOf(storage);
-      // It may have to start for this, and that takes a turn of its own.
+      // Its browser may have to start for this, and `join` then needs a turn of its own.
       await this.#storages.home(storage).use((browser) => this.#inTurn(() => this.#clear(browser, profile, id)));
     }
     return true;
@@ -141,7 +141,7 @@ export class Extensions {
       };
       const { id } = await browser.session.send("Extensions.loadUnpacked", {
         path: folder,
-        // Others share their data with their ordinary pages.
+        // Other extensions would share data between ordinary and incognito pages.
         enableInIncognito: manifest.incognito === "split",
       });
       loaded.set(folder, { id, state });
@@ -154,7 +154,7 @@ export class Extensions {
   async #unload(browser: Browser, folder: string, id: string): Promise<void> {
     this.#loadedIn(browser).delete(folder);
     await browser.session.send("Extensions.uninstall", { id }).catch((error: unknown) => {
-      // One that has ended in the meantime has none any more.
+      // A browser that has ended in the meantime has no extensions any more.
       if (!browser.session.ended) throw error;
     });
   }
@@ -167,7 +167,7 @@ export class Extensions {
     return JSON.stringify(described);
   }
 
-  /** What is being unpacked or hidden isn't meant. */
+  /** The folders of all extensions, without hidden ones and those that are being unpacked. */
   async #folders(): Promise<string[]> {
     const entries = await readdir(this.#root, { withFileTypes: true }).catch(() => []);
     const folders = entries.filter((entry) => entry.isDirectory() && !/^\.|\.new$/.test(entry.name));

@@ -31,8 +31,8 @@ export function webAddressOfAppLink(url: string): string | null {
  * Keeps pages from asking for other apps: Chromium would ask the person in a window that nobody sees, and keep all
  * touches from the page until it has an answer.
  *
- * Where such a link names a web address as well, the page itself goes there. Were it sent there, the server would take
- * that for the person's own wish. `onRefused` hears of all other links that a page follows.
+ * Where such a link names a web address as well, the page's own script goes there. If the engine loaded the address,
+ * the server would take that for the person's own wish. `onRefused` hears of all other links that a page follows.
  */
 export function holdAppLinks(target: PageTarget, frames: PageFrames, onRefused: () => void): void {
   let refused = "";

@@ -1,4 +1,7 @@
-/** Cancels loads of addresses that match the pattern, and tells these; "" for one that Chromium has refused itself. */
+/**
+ * Cancels loads of addresses that match the pattern, and tells these addresses; "" for one that Chromium itself has
+ * refused.
+ */
 export function cancelAppLinks(tell: (url: string) => void, pattern: string) {
   const forOtherApp = new RegExp(pattern, "i");
   const { navigation } = window as unknown as { navigation: EventTarget };
@@ -8,9 +11,9 @@ export function cancelAppLinks(tell: (url: string) => void, pattern: string) {
     event.preventDefault();
     tell(url);
   });
-  // The page could have it ask whether the site is to become an app.
+  // The page could have Chromium ask whether the site is to become an app.
   addEventListener("beforeinstallprompt", (event) => event.stopImmediatePropagation(), true);
-  // A server or another page has sent it to an app, and Chromium has refused that.
+  // A server or another page has sent this one to an app, and Chromium has refused that.
   if (location.protocol === "chrome-error:") tell("");
   return {
     follow(url: string) {

@@ -1,7 +1,9 @@
 import type { PageLink } from "./open-link.injected.ts";
 
 /**
- * Runs in the page before its own scripts, which may look at the functions that they call: each is still the native
+ * Holds a page's calls for the camera and the microphone until the engine has asked the person.
+ *
+ * Runs in the page before its own scripts. Those may look at the functions that they call: each is still the native
  * one, behind a proxy.
  */
 export function holdCalls(link: PageLink): void {

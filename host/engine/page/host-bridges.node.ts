@@ -10,7 +10,7 @@ import { passCalls } from "./pass-calls.injected.ts";
 /** The origins that may use each bridge, by its name. */
 export type BridgeOrigins = ReadonlyMap<string, readonly string[]>;
 
-/** How the page's and the agents' world of a document call each other. */
+/** The name of the events by which the page's and the agents' world of a document call each other. */
 const SIGNAL = `bridge-${randomUUID()}`;
 
 /**

@@ -2,9 +2,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { endSilence, isHung, silence } from "../chromium/endless-scripts.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 
-/** No page works that long without a pause, unless it never ends. */
+/** A page whose script has run this long without a pause counts as hung. */
 const HUNG_MS = 1500;
-/** What still comes from workers and servers begins the next endless script within moments. */
+/** After an endless script was ended, messages from workers and servers may begin the next one within this time. */
 const PAUSE_MS = 100;
 const AGAIN_MS = 400;
 const CRASH_MS = 2000;
@@ -22,7 +22,7 @@ export class HungPage {
     this.#target = target;
   }
 
-  /** Its process ends because the page is left: nothing was lost. */
+  /** Whether the page's process is being ended on purpose: then nothing was lost, and the crash isn't reported. */
   get isEnding(): boolean {
     return this.#isEnding;
   }

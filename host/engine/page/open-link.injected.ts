@@ -5,8 +5,11 @@ export interface PageLink {
 }
 
 /**
- * The agent hears events that have the signal for their name, and answers with "SIGNAL-back". Null when the script runs
- * already: the empty document in which a window begins may leave it to the next one as it is.
+ * Connects a script in the page's world with its agent. The agent hears events that have the signal for their name, and
+ * answers with "SIGNAL-back".
+ *
+ * Null when the script runs already: a window begins with an empty document, and the next document may take over all
+ * that runs there. The script finds that out by an event with the name `presence`.
  */
 export function openLink(signal: string, presence: string): PageLink | null {
   const { Event, CustomEvent, dispatchEvent, addEventListener, queueMicrotask } = globalThis;

@@ -1,7 +1,8 @@
 /** Runs in every agents' world before the agents: by `begin` they start, and by `tell` they reach the engine. */
 export function openWorld(binding: string): void {
   const world = globalThis as unknown as Record<string, unknown> & { life?: AbortController };
-  // The empty document in which a window begins may leave it to the next one, with all agents that listen there.
+  // A window begins with an empty document, and the next document may take over this world with all that its agents
+  // listen to. So the earlier agents stop listening here.
   const { prototype } = EventTarget;
   const listen = prototype.addEventListener;
   world.life?.abort();

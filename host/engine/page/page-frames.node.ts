@@ -21,7 +21,10 @@ export interface PageFrame {
 
 type AgentListener = (text: string, frame: PageFrame) => void;
 
-/** The name of the agents' world and of their way out. Pages see neither, and can't guess them. */
+/**
+ * The names of the agents' world and of the function by which agents reach the engine. Pages see neither, and can't
+ * guess them.
+ */
 const WORLD = `engine-${randomUUID()}`;
 const BINDING = "tellEngine";
 
@@ -37,7 +40,7 @@ export class PageFrames {
   readonly #frames = new Map<string, PageFrame>();
   readonly #everywhere = new Set<string>();
   readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
-  /** The frames whose documents are being connected, and what comes meanwhile of agents that nobody knows yet. */
+  /** The frames whose documents are being connected, and what agents tell meanwhile that belong to no known frame. */
   readonly #opening = new Map<string, symbol>();
   #early: (readonly [session: CdpSession, world: number, message: string])[] = [];
 
@@ -45,7 +48,7 @@ export class PageFrames {
     this.#target = target;
     target.onSession((session) => {
       session.on("Page.frameNavigated", ({ frame, type }) => {
-        // The next document may keep its agents waiting, and isn't taken for this one meanwhile.
+        // The next document may not be connected for a while. Until then the old one must not stand for it.
         this.#forget(frame.id);
         if (type === "BackForwardCacheRestore") void this.#restore(session);
         else void this.#open(session, frame);
@@ -100,7 +103,9 @@ export class PageFrames {
     this.#agents.set(name, { script: `begin("${name}", () => (${start})(${values.join(", ")}));`, listener });
   }
 
-  /** Runs a script in the agents' world of every document, of those that come later too, until that is ended. */
+  /**
+   * Runs a script in the agents' world of every document, also of later ones, until the returned function is called.
+   */
   runEverywhere(source: string): () => void {
     this.#everywhere.add(source);
     const added = new Map<CdpSession, Promise<{ identifier: string } | null>>();
@@ -131,7 +136,7 @@ export class PageFrames {
         awaitPromise: true,
         userGesture,
       });
-      // Without the arguments, which may be what somebody types.
+      // Only the function's name is reported: its arguments may be what somebody types.
       if (failure) reportAgentError(expression.split("(")[0]!, failure.exception?.description ?? failure.text);
       return result.value ?? null;
     } catch {
@@ -139,7 +144,7 @@ export class PageFrames {
     }
   }
 
-  /** The page cache brings documents back as they were, and what runs everywhere may have begun since. */
+  /** The page cache brings documents back as they were. Meanwhile other scripts may have been set to run everywhere. */
   async #restore(session: CdpSession): Promise<void> {
     await this.#readTree(session);
     for (const frame of this.#frames.values()) for (const source of this.#everywhere) void this.ask(frame, source);

@@ -15,7 +15,7 @@ export class PageFullscreen {
     frames.addAgent("fullscreen", watchFullscreen, (text, frame) => {
       if (frame.id === id) void this.#tell(text === "on");
     });
-    // What filled the screen goes with its document, and has no time to tell.
+    // An element that filled the screen goes with its document, which can't tell of it any more.
     session.on("Page.frameNavigated", ({ frame }) => frame.id === id && void this.#tell(false));
     session.on("Inspector.targetCrashed", () => void this.#tell(false));
     session.onEnd(() => void this.#tell(false));
@@ -28,7 +28,7 @@ export class PageFullscreen {
     tab.engineEvents.onFullscreenChanged(tab.id, isOn);
   }
 
-  /** A page that hangs never answers, and must not keep the person from leaving it. */
+  /** Doesn't wait for the page: one that hangs never answers, and must not keep the person from leaving it. */
   exit(): void {
     const { top } = this.#frames;
     if (top) void this.#frames.ask(top, "fullscreen.exit()");

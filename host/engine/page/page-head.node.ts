@@ -51,20 +51,23 @@ async function loadIcon(frames: PageFrames, frame: PageFrame, url: string): Prom
   return null;
 }
 
-/** The smallest that is large enough, else the largest. */
+/** The address of the smallest icon that is large enough, else of the largest. */
 function chooseIcon(links: readonly IconLink[]): string | null {
   const sized = links
     .filter((link) => !isVectorGraphic(link))
     .map(({ url, sizes }) => {
       const widths = sizes.split(/\s+/).map((size) => (/^any$/i.test(size) ? WANTED_SIZE : Number.parseInt(size, 10)));
-      // Without a size it is most likely one of the old small ones.
+      // An icon without a size is most likely one of the old small ones.
       return { url, size: Math.max(16, ...widths.filter((width) => width > 0)) };
     });
   sized.sort((a, b) => a.size - b.size);
   return (sized.find(({ size }) => size >= WANTED_SIZE) ?? sized.at(-1))?.url ?? null;
 }
 
-/** The app takes none as an icon. Most sites that offer one have another picture beside it, or at the usual place. */
+/**
+ * The app takes no vector graphic as an icon. Most sites that offer one have another picture beside it, or at the usual
+ * place.
+ */
 function isVectorGraphic({ url, type }: IconLink): boolean {
   return /^image\/svg/i.test(type) || /^data:image\/svg|^[^?#]*\.svg([?#]|$)/i.test(url);
 }

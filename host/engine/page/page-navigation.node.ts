@@ -6,7 +6,7 @@ import { loadErrorCode } from "./load-errors.ts";
 import type { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
 
-/** How far a load has come: nobody can know better before the page is there. */
+/** The progress of a load at each of its steps. Chromium tells nothing in between. */
 const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
@@ -19,8 +19,8 @@ interface Failure {
 /**
  * Follows where a page is, and takes it elsewhere.
  *
- * Its address is that of the document that is there, also while another one is awaited: a page could else name a site
- * that never answers, and pass for it. Only what the person wants to open tells its address early.
+ * The shown address is that of the document that is there, also while the next one is awaited: else a page could lead
+ * to a site that never answers, and pass for that site. Only an address that the person wants to open is shown early.
  */
 export class PageNavigation {
   readonly #target: PageTarget;
@@ -29,25 +29,25 @@ export class PageNavigation {
   #tab: PageTab | null = null;
   /** Where the document that is there came from, and its place in the history. */
   #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
-  /** The load that was begun and not yet answered. */
+  /** The load that has begun and that no server has answered yet. `isWanted`: the person has asked for it. */
   #awaited: { readonly url: string; readonly loader: string; readonly isWanted: boolean } | null = null;
-  /** What the app has loaded last. */
+  /** The address that the app has loaded last. */
   #asked: string | null = null;
-  /** The app's load that hasn't begun yet. */
+  /** The address that the app is loading, until Chromium has begun with it. */
   #wanted: string | null = null;
   /**
-   * What the person was waiting for when the page crashed: Chromium forgets it, and would load the document before
-   * again. What only the page wanted isn't loaded: the server would take that for the person's wish.
+   * The address that the person was waiting for when the page crashed: Chromium forgets it, and would load the document
+   * before again. An address that only the page wanted isn't loaded: the server would take that for the person's wish.
    */
   #lost: string | null = null;
   /** The load that has ended without a document, and when: a crash is told a little later. */
   #dropped = { url: "", isWanted: false, at: 0 };
   /**
-   * The load that has failed last. Nobody hears of it before Chromium's own document is there: it may need a process,
-   * and until then "back" would lead from the document before.
+   * The load that has failed last. The app hears of it when Chromium shows its own document in the page's place: that
+   * may need a new process, and until then "back" would lead from the document before.
    */
   #broken: (Failure & { readonly loader: string }) | null = null;
-  /** Set while the document that is there only says why another one isn't. */
+  /** Set while Chromium shows its own document, which says why a page couldn't be loaded. */
   #failure: Failure | null = null;
   #progress = 1;
   /** A document has come since the last load ended. */
@@ -83,7 +83,7 @@ export class PageNavigation {
       if (frame.id !== mainFrame) return;
       this.#arrived(frame);
       if (type !== "BackForwardCacheRestore") return;
-      // Such a page was ready before, and its loading ended before it was shown.
+      // A page from the page cache was loaded before, and Chromium reports the end of that before the page is shown.
       this.#awaited = null;
       void this.#ended();
     });
@@ -155,7 +155,7 @@ export class PageNavigation {
     // As long as there is no other document, Chromium would load the empty one in which the page begins.
     const missing = this.#lost ?? (url === "" ? this.#asked : null);
     if (missing) await this.load(missing);
-    // Whoever sends a form again may order again.
+    // To send a form again could order something again.
     else if (this.#requests.isAnswerToForm(loader)) await this.load(url);
     else this.#target.session.post("Page.reload");
   }
@@ -165,9 +165,9 @@ export class PageNavigation {
     this.#target.session.send("Page.stopLoading").catch(() => {});
   }
 
-  /** Ends the load that isn't answered yet: the page may hang behind it, and can be asked again. */
+  /** Ends the load that isn't answered yet: the page behind it may hang, and can then be asked again. */
   drop(): void {
-    // What Chromium shows by itself never hangs, and can't always be stopped.
+    // Chromium's own documents never hang, and loads behind them can't always be stopped.
     if (!this.#awaited || this.#isBroken || this.#failure || this.#document.url === "") return;
     this.stop();
     this.#giveUp();
@@ -178,7 +178,7 @@ export class PageNavigation {
     if (this.#awaited) this.#giveUp();
   }
 
-  /** The tab has no more use for what becomes of the page. */
+  /** From now on the tab hears nothing of this page. */
   leaveTab(): void {
     this.#tab = null;
   }
@@ -190,7 +190,7 @@ export class PageNavigation {
     const history = await session.send("Page.getNavigationHistory").catch(() => null);
     const entry = history?.entries[history.currentIndex + steps];
     if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
-    // The app has taken its own page away for what was to come.
+    // The app has hidden its message about the failed load for the page that was to come: it shows it again.
     else this.#tellFailure();
   }
 
@@ -238,7 +238,7 @@ export class PageNavigation {
     await this.look();
     if (!isLoaded || this.#awaited) return;
     const { loader } = this.#document;
-    // A page that another one has opened may be faster than its tab.
+    // A page that another page has opened may have loaded before it has a tab.
     const { events } = await this.#shownIn;
     if (loader === this.#document.loader && this.#tab) events.onPageLoaded(this.#document.url);
   }

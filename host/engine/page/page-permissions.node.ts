@@ -8,10 +8,10 @@ import { pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
 import { passQuestions } from "./pass-questions.injected.ts";
 
-/** How the page's and the agents' world of a document call each other. */
+/** The name of the events by which the page's and the agents' world of a document call each other. */
 const SIGNAL = `permission-${randomUUID()}`;
 
-/** What there are words for, by the names that Chromium has for it: nothing else is asked for or given. */
+/** The permissions that the app has a question for, by Chromium's names. No others are asked for or given. */
 const permissions: ReadonlyMap<string, WebPermission> = new Map([
   ["camera", "camera"],
   ["microphone", "microphone"],
@@ -44,7 +44,7 @@ export function askForPermissions(
     let origin = "";
     const isGranted = await questions.ask(async () => {
       await shownIn.untilShown();
-      // It may have gone meanwhile.
+      // The frame may have gone meanwhile.
       if (frames.get(frame.id) !== frame) return false;
       origin = frames.top?.origin ?? frame.origin;
       return (await shownIn.engineEvents.onPermissionRequest(shownIn.id, origin, permission)) ?? false;

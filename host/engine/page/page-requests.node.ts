@@ -9,8 +9,8 @@ export interface DocumentExchange {
 }
 
 /**
- * How the engine hears of requests: Chromium keeps no answers for it, and leaves out what pages send. That can be longer
- * than a text can be, and would pass through the host a second time.
+ * Settings by which Chromium reports requests to the engine, but keeps no answers for it and leaves out what pages
+ * send. That can be longer than a string can be, and would pass through the host a second time.
  */
 export const noBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 };
 
@@ -30,7 +30,7 @@ export class PageRequests {
       session.on("Network.requestWillBeSent", ({ type, frameId, loaderId, request }) => {
         if (type !== "Document" || !frameId) return;
         if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
-        // The answer was to ask elsewhere.
+        // The server has answered the form by leading to another address.
         else this.#posted.delete(loaderId);
         this.#exchanges.set(frameId, { request, response: null });
         this.userAgent = request.headers["User-Agent"] ?? this.userAgent;

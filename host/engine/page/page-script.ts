@@ -4,8 +4,9 @@ import { openLink, type PageLink } from "./open-link.injected.ts";
  * The text of a script that runs in the page's own world, before the page's first one. `start` and the functions in
  * `args` come from `.injected.ts` files.
  *
- * Later the page may put functions of its own in the place of all built-in ones, to see what they are given. So
- * `start` fetches whatever it uses when it begins; and what comes from a page's world may always be the page's idea.
+ * Later the page may put functions of its own in the place of all built-in ones, to see what they are given. So `start`
+ * fetches whatever it uses when it begins; and the engine trusts nothing that comes from a page's world, since the page
+ * may have made it up.
  */
 export function pageScript<Args extends readonly unknown[]>(
   signal: string,
@@ -24,5 +25,5 @@ function sourceOf(value: unknown): string {
   return `{ ${Object.entries(value).map(([name, part]) => `${name}: ${sourceOf(part)}`)} }`;
 }
 
-/** By this a script finds out that it runs already. */
+/** Part of the event's name by which a script finds out that it runs already, see `openLink`. */
 const PRESENCE = crypto.randomUUID();

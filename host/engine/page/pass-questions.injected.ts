@@ -4,7 +4,7 @@ export function passQuestions(tell: (text: string) => void, signal: string) {
   const answer = (id: string) => dispatchEvent(new CustomEvent(`${signal}-back`, { detail: id }));
 
   async function isOpen(device: string): Promise<boolean> {
-    // Where a frame may not ask at all, Chromium knows the right words.
+    // Where a frame may not ask at all, Chromium itself refuses, with the right error.
     if (!isSecureContext || policy?.allowsFeature(device) === false) return false;
     const status = await navigator.permissions.query({ name: device as PermissionName });
     return status.state !== "granted";

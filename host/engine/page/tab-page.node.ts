@@ -108,7 +108,7 @@ export class TabPage {
   async prepareToLeave(): Promise<void> {
     this.questions.startAnew();
     this.navigation.drop();
-    // What still waits has no page behind it that could hang.
+    // If a load still waits, the page behind it is empty or Chromium's own, and can't hang.
     if (!this.navigation.isWaiting) await this.#hang.free();
   }
 
@@ -120,12 +120,12 @@ export class TabPage {
     this.#tab.resolve(tab);
   }
 
-  /** Whether the page only lives until Chromium has ended it. */
+  /** Whether the page has left its tab, and is being closed. */
   get isLeft(): boolean {
     return this.#isLeft;
   }
 
-  /** Ends the page without its tab, which goes on with another one. */
+  /** Closes the page while its tab goes on with another one. */
   leave(): void {
     this.#isLeft = true;
     this.navigation.leaveTab();

@@ -68,7 +68,7 @@ export class AppliedSettings {
     return userAgentOf(this.#target.browser.version, this.#settings.desktopMode, languages, hints);
   }
 
-  /** The browser that pages are told about may be that of another device. */
+  /** Sets the device that pages are told about, which may be another one than this. */
   setDevice(device: ToldDevice): void {
     if (device === this.#device) return;
     this.#device = device;

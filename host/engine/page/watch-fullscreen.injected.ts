@@ -7,7 +7,7 @@ export function watchFullscreen(tell: (text: string) => void) {
     tell(isOn ? "on" : "off");
   };
   document.addEventListener("fullscreenchange", update, true);
-  // A video in a window beside the page would only be gone.
+  // Nobody would see a video that moves to a window beside the page.
   document.addEventListener("enterpictureinpicture", () => void document.exitPictureInPicture().catch(() => {}), true);
   return { exit: () => document.exitFullscreen().catch(() => {}) };
 }

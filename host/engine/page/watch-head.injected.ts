@@ -1,7 +1,7 @@
 /** Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. */
 export function watchHead(tell: (text: string) => void) {
   const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
-  /** The first change is told at once, the last one of many soon enough. */
+  /** How often changes are told at most. The first one is told at once. */
   const REPORT_MS = 300;
   /** Chromium takes the titles of all pages in one place, where a page that never ends with them holds up all others. */
   const TITLE_MS = 5;
@@ -30,7 +30,9 @@ export function watchHead(tell: (text: string) => void) {
     tell(news);
   }
 
-  /** Lets nobody but the page itself wait for what its titles cost. */
+  /**
+   * Holds up a page that changes its title without end, so that only this page pays for what each title costs Chromium.
+   */
   function slowDown(records: readonly MutationRecord[]): void {
     const changed = records.filter(({ target, addedNodes }) =>
       [target, target.parentNode, addedNodes[0]].some((node) => node?.nodeName === "TITLE"),
@@ -57,7 +59,7 @@ export function watchHead(tell: (text: string) => void) {
     load: (url: string) =>
       new Promise<boolean>((resolve) => {
         const picture = new Image();
-        // It must stay until its bytes were taken.
+        // The picture must stay until the engine has taken its bytes.
         loading = picture;
         picture.onload = () => resolve(loading === picture);
         picture.onerror = () => resolve(false);

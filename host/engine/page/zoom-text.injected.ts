@@ -1,4 +1,4 @@
-/** Has text grow without anything else, as long as the page is laid out for a phone. */
+/** Enlarges text and nothing else, on pages that are laid out for a phone. */
 export function zoomText() {
   const sheet = new CSSStyleSheet();
   return {

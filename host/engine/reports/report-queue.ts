@@ -1,9 +1,9 @@
-/** How many may be on their way: the app's page can draw and hear its user between them. */
+/** How many reports may wait for the app's answer: between them the app's page can draw, and react to the person. */
 const MOST_ON_THE_WAY = 20;
-/** Beyond that the oldest are left out: nobody waits for them any more. */
+/** When more reports wait, the oldest are left out: nobody needs them any more. */
 const MOST_WAITING = 20_000;
 
-/** Tells the app things as fast as it takes them, in order: a web page may cause thousands in a moment. */
+/** Sends reports to the app in order, as fast as it takes them: a web page may cause thousands in a moment. */
 export class ReportQueue {
   #waiting: (() => Promise<unknown>)[] = [];
   #next = 0;
@@ -29,7 +29,7 @@ export class ReportQueue {
         this.#tellNext();
       });
     }
-    // What was told is let go, but not one by one.
+    // Reports that have been sent are dropped in batches: dropping one by one would copy the whole queue each time.
     if (this.#next > MOST_WAITING || this.#next === this.#waiting.length) {
       this.#waiting = this.#waiting.slice(this.#next);
       this.#next = 0;

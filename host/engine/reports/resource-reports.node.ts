@@ -7,7 +7,10 @@ import type { EngineTab } from "../tabs/engine-tab.node.ts";
 import { ProtectedMedia } from "./protected-media.node.ts";
 import { ReportQueue } from "./report-queue.ts";
 
-/** The two lowest bits of the mask: frames and requests that may give a medium, and texts that may be playlists. */
+/**
+ * The bits of the mask by which the app chooses its reports: on frames and requests that may give a medium, and on
+ * texts that may be playlists.
+ */
 export const REPORTS = 1;
 export const BODIES = 2;
 
@@ -25,7 +28,7 @@ interface Request {
   response: Protocol.Network.Response | null;
 }
 
-/** How many media of a page are kept in mind: their protection shows only when they are played. */
+/** How many media of a page are remembered: only when one is played does Chromium tell that it is protected. */
 const MOST_MEDIA = 500;
 
 /** Tells the app which media a tab's page may have loaded, while it wants to know. */
@@ -57,7 +60,8 @@ export class ResourceReports {
 
   #switch(session: CdpSession): void {
     this.#protection.get(session)?.watch(this.#mask !== 0);
-    // Others hear of the requests all the time: only the bodies are kept or not.
+    // Requests are reported all the time, since other parts of the engine need them. Only their bodies are kept on
+    // demand.
     session.post("Network.enable", {
       ...noBodies,
       maxTotalBufferSize: this.#mask === 0 ? 0 : KEPT_BYTES,
@@ -113,7 +117,7 @@ export class ResourceReports {
     session.on("Network.loadingFailed", ({ requestId }) => {
       const request = requests.get(requestId);
       requests.delete(requestId);
-      // What was answered has been reported; that its reader stopped midway is nothing new.
+      // A request that was answered has been reported; that its reader stopped midway is nothing new.
       if (request && !request.response) report(request, true);
       headers.delete(requestId);
     });
@@ -171,7 +175,7 @@ export class ResourceReports {
   async #reportBody(session: CdpSession, { sent, response }: Request): Promise<void> {
     if ((this.#mask & BODIES) === 0 || !response || !mayBePlaylist(sent, response)) return;
     const { requestId } = sent;
-    // Chromium may have dropped it by now: then there is none.
+    // Chromium may have dropped the body by now.
     const answer = await session.send("Network.getResponseBody", { requestId }).catch(() => null);
     if (!answer) return;
     const text = answer.base64Encoded ? Buffer.from(answer.body, "base64").toString() : answer.body;
@@ -188,11 +192,12 @@ export class ResourceReports {
   }
 }
 
+/** Whether an answer is neither a medium nor leads to one. */
 function isOther({ type }: Protocol.Network.RequestWillBeSentEvent, { url, mimeType }: Protocol.Network.Response) {
   return type !== "Document" && otherTypes.test(mimeType) && !isNamedPlaylist(url);
 }
 
-/** All other texts stay where they are: pages load many megabytes of them. */
+/** Whether an answer may be a playlist. Only those are passed on: pages load many megabytes of other texts. */
 function mayBePlaylist(
   { type }: Protocol.Network.RequestWillBeSentEvent,
   { url, mimeType }: Protocol.Network.Response,
