@@ -9,6 +9,7 @@ import {
 } from "../src/platform/host-protocol.ts";
 import { isCallFrame, MessageLink } from "../src/platform/message-link.ts";
 import type { AppDirectories } from "../src/platform/platform.ts";
+import { systemClock, within } from "../src/toolkit/clock.ts";
 import { debugPrint, reportError } from "../src/toolkit/error-reporter.ts";
 import { CallsInOrder } from "./calls-in-order.ts";
 import type { HostPart, PageSession } from "./page-session.node.ts";
@@ -158,11 +159,11 @@ export class PageConnection implements PageSession {
   async end(reason: ConnectionEnd): Promise<void> {
     if (!this.isClosed) {
       this.tell({ type: "end", reason });
-      await withLimit(this.closed, SAVE_LIMIT_MS);
+      await within(systemClock, SAVE_LIMIT_MS, this.closed, () => {});
       // A page that was frozen must not write over a newer one's files when it wakes.
       this.#calls.terminate();
     }
-    await withLimit(this.#callsInOrder.arrived(), LAST_CALLS_MS);
+    await within(systemClock, LAST_CALLS_MS, this.#callsInOrder.arrived(), () => {});
     this.#callsInOrder.giveUp("all");
     const work = this.#finishers.map(async (finish) => {
       try {
@@ -171,8 +172,9 @@ export class PageConnection implements PageSession {
         reportError(error, "end of a page");
       }
     });
-    const hasEnded = await withLimit(Promise.all(work), END_LIMIT_MS);
-    if (!hasEnded) debugPrint("A closed page left something that doesn't end");
+    await within(systemClock, END_LIMIT_MS, Promise.all(work), () => {
+      debugPrint("A closed page left something that doesn't end");
+    });
     this.#outgoing.clear();
   }
 
@@ -228,15 +230,4 @@ class PictureFrames implements FrameSocket {
 /** Without the special ways of a `Buffer`, whose `slice` doesn't copy. */
 function bytesOf(data: Buffer): Uint8Array {
   return new Uint8Array(data.buffer, data.byteOffset, data.length);
-}
-
-/** Whether the work was done within the time. */
-async function withLimit(work: Promise<unknown>, ms: number): Promise<boolean> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), ms);
-  });
-  const inTime = await Promise.race([work.then(() => true), late]);
-  clearTimeout(timer);
-  return inTime;
 }

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { CdpSession } from "./cdp-connection.node.ts";
 
 /** Whether a page's process doesn't answer within this time, because a script keeps it busy. */
@@ -41,12 +42,9 @@ async function dropTimers(session: CdpSession): Promise<void> {
 
 /** Whether the work ends in time, be it with a failure. */
 function settlesWithin(work: Promise<unknown>, patienceMs: number): Promise<boolean> {
-  return new Promise((resolve) => {
-    const limit = setTimeout(() => resolve(false), patienceMs);
-    const end = () => {
-      clearTimeout(limit);
-      resolve(true);
-    };
-    work.then(end, end);
-  });
+  const settled = work.then(
+    () => true,
+    () => true,
+  );
+  return within(systemClock, patienceMs, settled, () => false);
 }
