@@ -14,7 +14,7 @@ export interface KeyboardWay {
 
 /** How long after a touch the keyboard may open for a field that has got the focus. */
 const TOUCH_COUNTS_MS = 1500;
-/** Leaves the page whatever it does with the Tab key, as in other browsers. */
+/** This key leaves the page even if the page keeps the Tab key for itself, as in other browsers. */
 const WAY_OUT = "F6";
 /** The key code of whatever an input method has taken for itself. */
 const TAKEN = 229;
@@ -59,7 +59,7 @@ export class PageKeyboard {
     if (!this.#hasFocus) this.#target.focus({ preventScroll: true });
   }
 
-  /** What is still being composed stays as it is, and reaches the page before anything that comes now. */
+  /** Ends what an input method is composing: the text stays, and reaches the page before anything that comes now. */
   endComposition(): void {
     if (!this.#mirror.isComposing) return;
     const target = this.#target;
@@ -67,6 +67,7 @@ export class PageKeyboard {
     target.focus({ preventScroll: true });
   }
 
+  /** Takes over the page's focused field and its text; null when no field has the focus. */
   follow(field: PageField | null): void {
     const before = this.#field;
     this.#field = field;
@@ -95,7 +96,7 @@ export class PageKeyboard {
     target.autocapitalize = field?.autocapitalize ?? "";
     target.spellcheck = field?.autocorrect ?? false;
     target.setAttribute("autocorrect", field?.autocorrect ? "on" : "off");
-    // Only what differs: some keyboards lose their thread with every change.
+    // Sets only what differs, since each change confuses some keyboards.
     if (target.value !== text) target.value = text;
     if (target.selectionStart !== start || target.selectionEnd !== end) target.setSelectionRange(start, end);
   }
@@ -148,7 +149,7 @@ export class PageKeyboard {
     this.#send(keyOf(event, "up"));
   }
 
-  /** Whoever leaves the page while a key is down lets it go elsewhere. */
+  /** Lets go of all held keys: the person has left the page, and will release them elsewhere. */
   #releaseKeys(): void {
     for (const key of this.#held.values()) this.#send({ ...key, phase: "up", text: "" });
     this.#held.clear();
@@ -199,18 +200,15 @@ export class PageKeyboard {
 }
 
 function keyOf(event: KeyboardEvent, phase: KeyInput["phase"]): KeyInput {
-  const { key, code, location, repeat } = event;
-  const isTyped = [...key].length === 1 && (event.getModifierState("AltGraph") || !(event.ctrlKey || event.metaKey));
-  const text = phase === "down" && event.keyCode !== TAKEN && !event.isComposing ? (isTyped ? key : "") : "";
-  return {
-    type: "key",
-    phase,
-    key,
-    code,
-    keyCode: event.keyCode,
-    location,
-    repeat,
-    modifiers: modifiersOf(event),
-    text: key === "Enter" && phase === "down" && !event.isComposing ? "\r" : text,
-  };
+  const { key, code, keyCode, location, repeat } = event;
+  const text = phase === "down" ? textOf(event) : "";
+  return { type: "key", phase, key, code, keyCode, location, repeat, modifiers: modifiersOf(event), text };
+}
+
+/** What a key types by itself; "" when it types nothing, or an input method writes instead. */
+function textOf(event: KeyboardEvent): string {
+  if (event.isComposing) return "";
+  if (event.key === "Enter") return "\r";
+  const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+  return [...event.key].length === 1 && event.keyCode !== TAKEN && !isCommand ? event.key : "";
 }
