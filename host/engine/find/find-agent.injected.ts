@@ -130,7 +130,7 @@ export function startFindAgent() {
   /** The first match at the anchor or after it; without an anchor the first one that is in view or below. */
   function nextMatch(): number {
     if (anchor >= 0) return matches.findIndex(([start]) => start >= anchor);
-    // The matches stand in the order in which they are read, which is that of the page but for few.
+    // Matches are in reading order, which is nearly always the order from top to bottom.
     let low = 0;
     let high = matches.length;
     while (low < high) {

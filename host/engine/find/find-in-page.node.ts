@@ -19,7 +19,7 @@ export class FindInPage {
   readonly #frames: PageFrames;
   readonly #tab: Promise<PageTab>;
   #query = "";
-  /** The frame in which the active match is, and its document knows where; null for the page itself. */
+  /** The frame with the active match, whose document knows the place; null for the page itself. */
   #activeId: string | null = null;
   #run = 0;
 

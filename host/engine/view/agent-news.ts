@@ -92,8 +92,8 @@ const shapes: Record<AgentNews["type"], object> = {
 };
 
 /**
- * Reads what came from a page's process. Web pages can't write such messages, but one that has taken over its
- * process can, so everything is checked; null when it is none of ours.
+ * Reads what came from a page's process. Web pages can't write such messages, but one that has taken over its process
+ * can, so everything is checked; null for anything that no agent tells.
  */
 export function readAgentNews(text: string): AgentNews | null {
   try {

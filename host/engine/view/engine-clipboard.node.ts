@@ -4,8 +4,8 @@ import type { TabPage } from "../page/tab-page.node.ts";
 import { holdClipboard } from "./hold-clipboard.injected.ts";
 
 /**
- * Only a secure document may write pictures, and no extension may look into this one, as it may into those of sites:
- * a short text of Chromium's own.
+ * The document in which the engine copies and pastes, a short text of Chromium's own. It is secure, as only such
+ * documents may write pictures, and unlike those of sites no extension can look into it.
  */
 const ADDRESS = "chrome://terms/";
 
@@ -29,7 +29,7 @@ export class EngineClipboard {
   }
 
   async writePicture(png: Uint8Array): Promise<void> {
-    // What was there before may not be pasted in its place, should it be no picture.
+    // Empties the clipboard first: if this is no picture, the earlier content must not be pasted in its place.
     await this.write({ text: "", html: "" });
     const session = await this.#session();
     await run(session, `writePicture("${Buffer.from(png).toString("base64")}")`);

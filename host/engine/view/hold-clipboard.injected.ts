@@ -11,7 +11,7 @@ export function holdClipboard(): void {
     event.clipboardData!.setData("text/plain", page.held.text);
     if (page.held.html) event.clipboardData!.setData("text/html", page.held.html);
   });
-  /** Whatever is longer would hold up the app; it can be pasted in pages all the same. */
+  /** Longer content would hold up the app. Pages can paste it all the same. */
   const LONGEST = 10_000_000;
   addEventListener("paste", ({ clipboardData }) => {
     const [text, html] = [clipboardData!.getData("text/plain"), clipboardData!.getData("text/html")];

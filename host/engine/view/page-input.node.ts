@@ -101,7 +101,7 @@ export class PageInput {
       .catch(ignore);
   }
 
-  /** The page doesn't take the fingers on it for a tap any more. */
+  /** Ends the touch, so that the page doesn't take it for a tap. */
   cancelTouch(): void {
     this.#session.send("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] }).catch(ignore);
   }
@@ -134,7 +134,7 @@ export class PageInput {
     return this.#press("Escape", 27);
   }
 
-  /** Closes the list that Chromium shows nobody beside a field, and that takes keys all the same. The page hears nothing. */
+  /** Closes Chromium's own list beside a field, which nobody sees but which takes keys. The page hears nothing. */
   closeSuggestions(): Promise<unknown> {
     const code = 27;
     return this.#session.send("Input.dispatchKeyEvent", {

@@ -22,12 +22,12 @@ export interface Viewport {
 /** New pages, which no view shows yet, are laid out for the newest one. */
 let newestViewport: Viewport = { width: 412, height: 780, pixelRatio: 1 };
 
-/** Nobody sees finer ones, and every picture would take longer. */
+/** The finest pixel ratio that is drawn: nobody sees more, and every picture would take longer. */
 const FINEST_PIXELS = 3;
 /** The least width at which sites show what they made for large screens. */
 const DESKTOP_WIDTH = 980;
 
-/** A page that changes its size may still send pictures of the old one for so long. */
+/** For how long a page that changes its size may still send pictures of the old one. */
 const RESIZE_MS = 100;
 
 /** What can be asked of the agents in each document. */
@@ -72,7 +72,9 @@ export class PageSurface {
   /** When the person has last done anything with the page, and when a film was last seen playing there. */
   movedAt = Number.NEGATIVE_INFINITY;
   #filmAt = Number.NEGATIVE_INFINITY;
-  /** The press after which something was refused, and what nobody could be told yet. */
+  /**
+   * The time of the press after which the page was last refused something, and a refusal that no view could show yet.
+   */
   #refusedAt = Number.NEGATIVE_INFINITY;
   #refusal: Refusal | null = null;
   readonly #frames: PageFrames;
@@ -115,7 +117,7 @@ export class PageSurface {
       // A page that empties itself is no new one.
       this.#hasDocument ||= frame.url !== "about:blank";
       if (frame.securityOrigin !== origin) {
-        // What another site has drawn doesn't stand in for this one.
+        // The last picture of another site must not stand in for this one.
         this.lastPicture = null;
         origin = frame.securityOrigin;
       }
@@ -131,7 +133,7 @@ export class PageSurface {
     });
   }
 
-  /** Whether it is still the white sheet on which the engine opens each page: nobody wants to see that. */
+  /** Whether the page is still the white one with which the engine opens it: nobody wants to see that. */
   get isEmpty(): boolean {
     const isBlank = () => this.#frames.get(this.target.id)?.url === "about:blank";
     return this.target.openerId === null && !this.#hasDocument && isBlank();
@@ -160,7 +162,7 @@ export class PageSurface {
     return this.scale / this.#zoom;
   }
 
-  /** For the moment in which two fingers change the zoom: news of it would come too late. */
+  /** Asks the page for its zoom while two fingers change it: the agent's news would come too late. */
   async lookAtZoom(): Promise<void> {
     const frame = this.#frames.get(this.target.id);
     const zoom = frame && (await this.#frames.ask(frame, "visualViewport.scale"));
@@ -171,7 +173,7 @@ export class PageSurface {
     return this.#viewport.pixelRatio;
   }
 
-  /** Settles when Chromium's screen is like it. */
+  /** Shows the page in this size. Settles when Chromium's screen has the size, too. */
   async setViewport({ width, height, pixelRatio }: Viewport): Promise<void> {
     const isSame = this.#viewport.width === width && this.#viewport.height === height;
     this.#viewport = newestViewport = { width, height, pixelRatio };
@@ -187,7 +189,10 @@ export class PageSurface {
     void this.#applyScreen();
   }
 
-  /** Told the size of each picture: a page that has begun unseen may be drawn in that of Chromium's own window. */
+  /**
+   * Checks the size of each picture: a page that has begun unseen may be drawn in the size of Chromium's own window,
+   * and is then told its size again.
+   */
   pictureCame(width: number, height: number): void {
     clearTimeout(this.#repeatSize);
     const { width: wanted, height: wantedHeight } = this.#viewport;
@@ -237,8 +242,8 @@ export class PageSurface {
   }
 
   /**
-   * All pages share Chromium's one screen. Only its pixels make their pictures finer, and frames of other sites see its
-   * size: it is that of the page in front.
+   * Gives Chromium's screen, which all pages share, the size and pixel ratio of the page in front. Only the screen's
+   * pixel ratio makes pictures finer, and frames of other sites see the screen's size.
    */
   async #applyScreen(): Promise<void> {
     try {
@@ -260,7 +265,7 @@ export class PageSurface {
       await session.send("Emulation.updateScreen", {
         screenId,
         devicePixelRatio,
-        // Chromium counts each pixel that has begun: of a part of one it would make another.
+        // Chromium rounds up: a part of a pixel would become a whole one.
         width: Math.floor(width * devicePixelRatio),
         height: Math.floor(height * devicePixelRatio),
       });

@@ -56,7 +56,7 @@ export class PageView {
   /** The texts that the app has sent for fields: how many have come, and how many of them are no longer under way. */
   #textsReceived = 0;
   #textsDone = 0;
-  /** Each Chromium has one of its own: this is that of the page, and `storage` tells whose it is. */
+  /** The clipboard of the page's Chromium, since each has its own; `storage` tells which Chromium that is. */
   #clipboard: { readonly storage: string; readonly content: EngineClipboard };
   /** The text that the app and the pages both have copied last; null before the first one. */
   #copied: ClipboardContent | null = null;
@@ -69,7 +69,7 @@ export class PageView {
     this.#uploads = uploads;
     this.#screencast = new Screencast(frames);
     this.#clipboard = this.#openClipboard("");
-    // An earlier run may have ended without a word.
+    // An earlier run may have ended before it could remove its files.
     rmSync(uploads, { recursive: true, force: true });
     this.#releases.push(
       frames.listen((message) => this.#receive(message)),
@@ -95,7 +95,7 @@ export class PageView {
     this.#page = page;
     this.#input?.end();
     this.#input = page && new PageInput(page.surface);
-    // A page that doesn't answer any more holds up nobody but itself.
+    // What still waits for the last page must not hold up this one.
     this.#turn = null;
     this.#textsDone = this.#textsReceived;
     this.#isClipboardRead = false;
@@ -191,7 +191,7 @@ export class PageView {
     }
   }
 
-  /** At once when nothing is waited for, else after it. */
+  /** Runs `work` at once, or after the work that still waits for the page. */
   #inTurn(work: () => unknown): void {
     if (!this.#turn) {
       const result = work();
@@ -233,7 +233,7 @@ export class PageView {
   }
 
   async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {
-    // It was meant for a page that isn't shown any more.
+    // The text was meant for a page that isn't shown any more.
     if (input !== this.#input) return;
     const place = this.#fieldAt;
     try {
@@ -246,7 +246,7 @@ export class PageView {
       this.#textsDone = Math.max(this.#textsDone, number);
     }
     const told = place && this.#ask(place, "field", "tellField");
-    // Whoever goes on typing while a slow server prepares a file doesn't wait for it.
+    // While a load waits for its server the page doesn't answer, and the person may go on typing.
     if (!this.#page?.navigation.isWaiting) await told;
   }
 
@@ -266,7 +266,7 @@ export class PageView {
     return { storage, content: new EngineClipboard(() => this.#run.openPage(storage)) };
   }
 
-  /** What was copied elsewhere can be pasted here, too. */
+  /** Goes over to the clipboard of the shown page's Chromium, and takes along what was copied last. */
   #findClipboard(): void {
     const storage = this.#page?.target.browser.storage ?? this.#run.storageOf(false);
     if (storage === this.#clipboard.storage) return;

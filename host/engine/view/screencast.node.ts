@@ -10,10 +10,11 @@ const MOVEMENT_MS = 200;
 /** How many pictures tell how fast a movement is; slower ones than this make it jerk. */
 const PICTURES_MEASURED = 5;
 const SLOW_MS = 40;
-/** Only what the person moves, and films, may be drawn coarser, until it has been still for the longer of these times. */
+/** Pictures may become coarser only this soon after the person has moved the page, or a film has played. */
 const MOVED_MS = 300;
+/** After this time without either they are sharp again, even if something still moves. */
 const STILL_MS = 1000;
-/** Most pages have drawn themselves by then. */
+/** How long a document has for its first picture before Chromium is asked again. Most are drawn by then. */
 const FIRST_PICTURE_MS = 200;
 const LAST_TRY_MS = 10_000;
 /** Text stays clean at this quality; more only costs time. */
@@ -36,9 +37,9 @@ export class Screencast {
   #surface: PageSurface | null = null;
   #stop: (() => void) | null = null;
   #running: PictureLimits = {};
-  /** The last time that Chromium was told to begin: no other one counts any more. */
+  /** Stands for the last time that Chromium was told to begin. Whatever belongs to an earlier time gives up. */
   #beginning: object | null = null;
-  /** When the first picture of that can have been taken, by the machine's steady clock, in seconds. */
+  /** The earliest time at which a picture can have been taken since then, by the machine's steady clock, in seconds. */
   #begunAt = 0;
   /** When the newest picture that was shown had been taken, by the same clock: Chromium hands some over too late. */
   #shownAt = 0;
@@ -86,7 +87,7 @@ export class Screencast {
 
   #start(surface: PageSurface): void {
     const { session } = surface.target;
-    // Whoever showed the last ones may be gone without a word.
+    // The view that got the last pictures may have gone without saying that it has taken them.
     this.#underWay.clear();
     this.#held.length = 0;
     // The page needs a moment for its first new picture.
@@ -99,7 +100,7 @@ export class Screencast {
       }),
       session.on("Page.frameNavigated", ({ frame }) => {
         if (frame.id !== surface.target.id) return;
-        // What the last site has drawn would stand for this one.
+        // Else a late picture of the last site would stand for this one.
         if (!surface.lastPicture) void this.#begin(surface);
         this.#awaitPicture(surface);
       }),
@@ -118,7 +119,10 @@ export class Screencast {
     this.#awaitPicture(surface);
   }
 
-  /** Chromium may still be busy with a picture of what was there before. What it takes once it has stopped is new. */
+  /**
+   * Has Chromium begin anew. It may still be busy with a picture of the last document, so only those count that it
+   * takes after it has stopped.
+   */
   async #begin(surface: PageSurface): Promise<void> {
     const { session } = surface.target;
     const beginning = {};
@@ -152,7 +156,10 @@ export class Screencast {
     }, patience);
   }
 
-  /** What is shown smaller than it is needs no more pixels than the view has; coarse pictures do with fewer. */
+  /**
+   * The largest size of a picture. A page that is shown smaller than it is needs no more pixels than the view has, and
+   * coarse pictures need fewer.
+   */
   #limits(surface: PageSurface): PictureLimits {
     const { width, height, pixelRatio } = this.#view!;
     const ratio = this.#isCoarse ? 1 : pixelRatio;
@@ -160,7 +167,7 @@ export class Screencast {
     return { maxWidth: Math.ceil(width * ratio), maxHeight: Math.ceil(height * ratio) };
   }
 
-  /** A page may go on for a while after the finger has left it. */
+  /** Notes that the page still moves: it may go on for a while after the finger has left it. */
   #followScroll({ metadata }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
     const place = `${metadata.scrollOffsetX} ${metadata.scrollOffsetY} ${metadata.pageScaleFactor}`;
     if (this.#place && place !== this.#place) surface.movedAt = performance.now();
@@ -182,7 +189,7 @@ export class Screencast {
         this.#restart(surface);
       }, MOVEMENT_MS);
     } else if (this.#isCoarse) {
-      // What moves by itself leaves the text beside it legible.
+      // Something in the page moves by itself, and the text beside it must stay legible.
       this.#isCoarse = false;
     } else if (this.#gaps.length === PICTURES_MEASURED) {
       const total = this.#gaps.splice(0).reduce((sum, measured) => sum + measured, 0);
@@ -201,7 +208,7 @@ export class Screencast {
   #take({ data, metadata, sessionId }: CdpEvent<"Page.screencastFrame">, surface: PageSurface): void {
     const goOn = () => surface.target.session.post("Page.screencastFrameAck", { sessionId });
     const takenAt = metadata.monotonicTimestamp;
-    // It may still show the document before, or come after a newer one.
+    // The picture may still show the document before, or come after a newer one.
     if (surface.isEmpty || (takenAt !== undefined && takenAt < Math.max(this.#begunAt, this.#shownAt))) {
       goOn();
       return;

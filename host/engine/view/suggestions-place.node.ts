@@ -2,9 +2,9 @@ import type { FieldSuggestions } from "../../../src/platform/engine/view/view-me
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 
-/** A list that opens later than this after what the person has done isn't theirs. */
+/** A list that opens later than this after the person's last touch wasn't asked for. */
 const TOUCH_MS = 5000;
-/** A frame tells again and again what it suggests: one that has gone can't say so. */
+/** A frame repeats what it suggests. One that is silent for this long has gone. */
 const SILENCE_MS = 1000;
 
 /** Shows what the field with the focus suggests at its place in the view. */
@@ -78,7 +78,7 @@ async function cornerOf(frame: PageFrame, { frames }: TabPage): Promise<{ x: num
       for (let next = parentOf(inner); next?.session === inner.session; next = parentOf(inner)) inner = next;
     }
   } catch {
-    // It has just gone.
+    // The frame has just gone.
     return null;
   }
   const seen = frames.top && (await frames.ask(frames.top, "[visualViewport.offsetLeft, visualViewport.offsetTop]"));

@@ -33,7 +33,7 @@ export function startDomAgent(tellHost: (news: string) => void) {
   function editableRoot(element: Element | null): HTMLElement | null {
     if (document.designMode === "on") return document.body;
     if (!(element instanceof HTMLElement)) return null;
-    // Such an editor draws its text itself, and takes what is typed without being editable.
+    // An element with an `EditContext` draws its text itself, and takes what is typed without being editable.
     if ("editContext" in element && element.editContext) return element;
     if (!element.isContentEditable) return null;
     let root = element;
@@ -74,13 +74,13 @@ export function startDomAgent(tellHost: (news: string) => void) {
     return event.isTrusted && sourceCapabilities?.firesTouchEvents === true;
   }
 
-  /** The person has changed a field without typing. */
+  /** Tells the page that a field has changed, when the person has changed it without typing. */
   function tellPage(field: HTMLElement): void {
     field.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
     field.dispatchEvent(new Event("change", { bubbles: true }));
   }
 
-  /** The person hasn't pressed the next key, and the page isn't to hear of it. */
+  /** Hides the next key from the page: it comes from the engine, not from the person. */
   function hideNextKey(): void {
     hidesNextKey = true;
   }

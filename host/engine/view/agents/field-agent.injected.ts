@@ -6,13 +6,13 @@ declare const dom: DomAgent;
 
 /** Tells which field has the focus and what it holds, so that the app's keyboard can follow. */
 export interface FieldAgent {
-  /** Changed or not. */
+  /** Tells the focused field, whether or not it has changed. */
   tellField(): void;
   /** Widens the selection in the focused field: what is typed next takes its place. */
   widen(before: number, after: number): void;
-  /** Whether the keyboard is nowhere in this document. */
+  /** Whether nothing in this document has the focus. */
   isUnfocused(): boolean;
-  /** Scrolls to the focused field: the keyboard may have taken its place. */
+  /** Scrolls to the focused field: the app's keyboard may have covered it. */
   reveal(): void;
 }
 
@@ -26,7 +26,7 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
 
   /** The paragraph around the caret of an editable element: its texts, and where the selection lies in them. */
   function paragraphAtCaret(root: HTMLElement) {
-    // Only the page knows what such an editor holds, and where.
+    // Only the page knows what an element with an `EditContext` holds, and where.
     if ("editContext" in root && root.editContext) return null;
     const selection = (root.getRootNode() as Document).getSelection?.() ?? getSelection();
     const range = selection?.rangeCount ? selection.getRangeAt(0) : null;

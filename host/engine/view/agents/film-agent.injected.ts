@@ -5,7 +5,7 @@ export function startFilmAgent(tellHost: (news: string) => void): void {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
   const PART_OF_SCREEN = 1 / 5;
 
-  // Chromium sends it four times a second.
+  // Chromium sends this event four times a second.
   document.addEventListener(
     "timeupdate",
     ({ target, isTrusted }) => {

@@ -11,7 +11,8 @@ export function startMouseAgent(tellHost: (news: string) => void): void {
   let cursorIsDue = false;
 
   function cursorAt(element: Element, x: number, y: number): string {
-    // A page's own picture would be loaded by whoever shows it: the shape that it names besides will do.
+    // A page may name a picture of its own, which the app would have to load. The last name is always one of the usual
+    // shapes.
     const named = getComputedStyle(element).cursor.split(",").at(-1)!.trim();
     if (named !== "auto") return named;
     if ((holdsText(element) && !element.disabled) || editableRoot(element)) return "text";

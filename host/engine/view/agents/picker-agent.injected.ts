@@ -9,8 +9,8 @@ export interface PickerAgent {
   /** The person has answered: that the field's own picker closes now means nothing any more. */
   answered(): void;
   /**
-   * Brings the list to the neighbour of this option, so that one step down chooses it: the page then hears of
-   * it from Chromium itself, but not of the key. False when there is nothing to change.
+   * Selects the neighbour of this option, so that one step down chooses the option itself: the page then hears of the
+   * choice from Chromium, but not of the key. False when there is nothing to change.
    */
   aimAt(option: number): boolean;
   /** Chooses exactly these options of a list that takes several. */
@@ -36,7 +36,7 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
 
   function ask(element: HTMLSelectElement | HTMLInputElement, native: boolean): void {
     if (element instanceof HTMLSelectElement) {
-      // Such a list is a part of the page, and so of its picture.
+      // A list with this look is a part of the page, and so of its picture.
       if (native && getComputedStyle(element).appearance === "base-select") return;
       const options = optionsOf(element);
       tell({ type: "options", label: labelOf(element), multiple: element.multiple, native, options });
@@ -45,7 +45,8 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
       tell({ type: "color", native, label: labelOf(element), value: element.value, suggestions });
     } else if (DATES.has(element.type)) {
       const { type, required } = element;
-      // Chromium empties what no such field can hold. Years of five digits are nobody's, and would sort before others.
+      // Another field of the same kind empties what such a field can't hold. Years of five digits are nobody's, and
+      // would sort before others.
       const sieve = Object.assign(document.createElement("input"), { type });
       const sifted = (text: string) => {
         sieve.value = text;

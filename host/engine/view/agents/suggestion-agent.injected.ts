@@ -13,7 +13,7 @@ export interface SuggestionAgent {
 export function startSuggestionAgent(tellHost: (news: string) => void): SuggestionAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
   const { originOf, focusedElement, isTextField, tellPage } = dom;
-  /** Pages may fill the list while one types, and move the field. */
+  /** How often the field is looked at: its page may fill the list while the person types, and move the field. */
   const LOOK_MS = 150;
   const SHORTEST_MS = 30;
   const MOST_READ = 10_000;
@@ -26,7 +26,7 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
   let lastPlace = "";
   let lookedAt = 0;
   let next: ReturnType<typeof setTimeout> | undefined;
-  /** The page has heard of this choice. */
+  /** The last choice. The page has heard of it already. */
   let chosen: { readonly field: HTMLInputElement; readonly text: string } | null = null;
 
   function look(): void {
@@ -40,7 +40,7 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
     const { offsetLeft, offsetTop, scale } = visualViewport!;
     const place = { x: left - offsetLeft, y: top - offsetTop, width, height };
     const seen = JSON.stringify([place, scale, innerWidth]);
-    // What moves is hidden until it rests.
+    // While the field moves, its list is hidden.
     const isMoving = lastPlace !== "" && lastPlace !== seen;
     lastPlace = seen;
     const options = isMoving ? [] : suggestionsFor(field, asked!.wantsAll);
@@ -52,7 +52,7 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
   function show(suggestions: FieldSuggestions | null): void {
     isShown = suggestions !== null;
     const news = JSON.stringify(suggestions);
-    // A frame doesn't know when it is moved itself, or taken away.
+    // A frame repeats what it suggests, since it doesn't know when it is moved or taken away.
     if (news === told && (window === top || !isShown)) return;
     told = news;
     tell({ type: "suggestions", suggestions });
@@ -115,7 +115,7 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
     return event.isTrusted && field instanceof HTMLInputElement && field.list && isTextField(field) ? field : null;
   }
 
-  /** Whoever comes back to a choice wants to see the others. */
+  /** Whether the field holds one of its options: then the person wants to see the others. */
   function isChosen(field: HTMLInputElement): boolean {
     return optionsOf(field).some(({ value }) => value === field.value);
   }
@@ -159,14 +159,15 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
   // After the page's own listeners: it may have a list of its own.
   addEventListener("keydown", (event) => {
     const field = fieldWithList(event);
-    // A number is counted up and down.
+    // In a field for numbers the arrows count up and down.
     const isMeant = field && field.type !== "number" && !event.defaultPrevented;
     if (!isMeant || isShown || !/^Arrow(Down|Up)$/.test(event.key)) return;
     ask(field, isChosen(field));
-    // It would scroll.
+    // Else the key would scroll the page.
     event.preventDefault();
   });
-  // Whoever has typed before the choice leaves a changed field to Chromium, which then tells the page once more.
+  // If the person had typed before the choice, Chromium would tell the page of the change once more when they leave the
+  // field.
   addEventListener(
     "change",
     (event) => {

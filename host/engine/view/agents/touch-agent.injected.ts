@@ -19,14 +19,14 @@ export interface TouchAgent {
   hold(x: number, y: number, pixel: number): boolean;
   /** Moves one end of the selection to this place in the view; the other end stays where it was at the begin. */
   extend(edge: "start" | "end", begins: boolean, x: number, y: number): void;
-  /** The person has chosen this for what is selected, and it was done. */
+  /** This command of the person's was carried out on the selection. */
   edited(command: EditCommand): void;
 }
 
 export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
   const { after, originOf, isFromTouch, holdsText, isTextField, editableRoot } = dom;
-  /** Long enough that nothing flickers while the page moves under its selection. */
+  /** How long the page must rest before the selection is shown again: shorter rests would make it flicker. */
   const SETTLE_MS = 200;
   /** How far above and below a line a finger still means it where text can be written. */
   const BETWEEN_LINES = 4;
@@ -96,7 +96,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
 
   /** Where the corner of a frame's document lies in the view, and how large one of its pixels is there. */
   let held = { x: 0, y: 0, pixel: 1 };
-  /** How much smaller than it is the view shows the page. */
+  /** How much smaller the view shows the page than it is. */
   let shrink = 1;
   /** What a finger has selected: text of the page, or text in a field, whose ends can't be seen from here. */
   let selected: "page" | "field" | null = null;
@@ -254,7 +254,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     isShown = false;
   }
 
-  /** What moves is hidden until it rests. */
+  /** Hides what lies over the selection while the page moves. */
   function settle(): void {
     if (!selected) return;
     hide();
@@ -310,7 +310,10 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   for (const type of ["scroll", "resize"]) addEventListener(type, settle, { capture: true, passive: true });
   for (const type of ["mousedown", "keydown", "input"]) addEventListener(type, forget, true);
 
-  /** Keeps a page out of Chromium's cache: with two fingers in there, later pages of the tab would get no touches. */
+  /**
+   * A listener for "unload" keeps a page out of the page cache: if it went there with two fingers on it, later pages of
+   * the tab would get no touches.
+   */
   const leaveForGood = () => {};
   addEventListener(
     "touchstart",
@@ -337,7 +340,7 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     "contextmenu",
     (event) => {
       if (isAsking || !event.isTrusted) return;
-      // After a touch Chromium also asks for one, without a button, when everything is selected by keys.
+      // After a touch Chromium also asks for a menu, without a button, when everything is selected by keys.
       const isWanted = event.button >= 0 || wantsMenu;
       wantsMenu = false;
       if (!isWanted) return;

@@ -4,7 +4,7 @@ import type { ClipboardContent, ViewRequest } from "./view-messages.ts";
 /** Browsers hand over all pictures that were copied in this form. */
 const PICTURE = "image/png";
 
-/** What a page, or the menu over it, has copied can be pasted everywhere. */
+/** Puts what a page, or the menu over it, has copied into the device's clipboard. */
 export async function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
   let isWritten = false;
   const fill = (event: ClipboardEvent) => {
@@ -14,7 +14,7 @@ export async function writeClipboard({ text, html }: ClipboardContent): Promise<
     if (html) event.clipboardData!.setData("text/html", html);
     isWritten = true;
   };
-  // The newer way takes the styles out of what it is given. This one needs a press not long ago.
+  // `navigator.clipboard` would take the styles out of the HTML. This older way works only shortly after a press.
   addEventListener("copy", fill, { capture: true });
   document.execCommand("copy");
   removeEventListener("copy", fill, { capture: true });
@@ -31,7 +31,7 @@ export async function readClipboard(): Promise<ClipboardContent | null> {
   }
 }
 
-/** What a page may paste of what the person has copied anywhere. Null when they don't let the app look. */
+/** Reads the device's clipboard for a page that pastes. Null when the person doesn't let the app look. */
 export async function readForPage(): Promise<ViewRequest | null> {
   try {
     const items = await navigator.clipboard.read();
@@ -44,14 +44,14 @@ export async function readForPage(): Promise<ViewRequest | null> {
   }
 }
 
-/** The same, of what is being pasted just now. */
+/** The same for what is being pasted just now. */
 export function pastedForPage({ clipboardData }: ClipboardEvent): ViewRequest | Promise<ViewRequest> {
   const get = (type: string) => clipboardData?.getData(type) ?? "";
   const picture = [...(clipboardData?.files ?? [])].find(({ type }) => type === PICTURE);
   return clipboardRequest(get("text/plain"), get("text/html"), picture);
 }
 
-/** Programs that copy a text may add a picture of it. */
+/** A picture counts only without a text: programs that copy a text may add a picture of it. */
 function clipboardRequest(text: string, html: string, picture: Blob | undefined): ViewRequest | Promise<ViewRequest> {
   const texts = { type: "clipboard", content: { text, html } } as const;
   if (text || !picture) return texts;

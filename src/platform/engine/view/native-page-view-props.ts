@@ -3,10 +3,10 @@ import type { ReactNode } from "react";
 /** What the surface that shows a tab's page is given; it fills its parent. */
 export interface NativePageViewProps {
   /**
-   * The engine draws into one view, the newest that is there. Told when this one becomes that, and `showTab` says
-   * which tab it shows; and when another one covers it.
+   * Told when this view becomes the current one, the newest: only there does the engine draw, and `showTab` says which
+   * tab. Told as well when a newer view covers it.
    */
   readonly onCurrentChanged: (isCurrent: boolean) => void;
-  /** Gives what opens over the page the look of the place in which the page stands. */
+  /** Wraps what opens over the page, so that it looks like the place in which the page stands. */
   readonly dress: (content: ReactNode) => ReactNode;
 }

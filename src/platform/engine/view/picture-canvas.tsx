@@ -1,10 +1,16 @@
 import { reportError } from "../../../toolkit/error-reporter.ts";
 import type { PagePicture } from "./view-messages.ts";
 
-/** On a busy machine each one takes long, however small: more at a time keep the movement smooth. */
+/**
+ * How many pictures are decoded at a time. On a busy machine each one takes long, however small, and several keep the
+ * movement smooth.
+ */
 const DECODED_TOGETHER = 4;
 
-/** Shows the newest picture. They are decoded beside the page's own thread; those that it can't follow are left out. */
+/**
+ * Shows the newest picture of the page. Pictures are decoded beside the main thread, and those that come too fast are
+ * left out.
+ */
 export class PictureCanvas {
   readonly #canvas: HTMLCanvasElement;
   readonly #context: ImageBitmapRenderingContext;

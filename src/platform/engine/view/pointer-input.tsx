@@ -121,7 +121,7 @@ export function followPointers(surface: HTMLElement, send: (request: ViewRequest
   surface.addEventListener("pointerup", up, options);
   surface.addEventListener("pointercancel", cancel, options);
   surface.addEventListener("wheel", wheel, options);
-  // The browser would make clicks and menus of it, and those could hit what has opened over the page meanwhile.
+  // The browser would make clicks and menus of touches, and those could hit what has opened over the page meanwhile.
   surface.addEventListener("touchstart", (event) => event.preventDefault(), options);
   surface.addEventListener("contextmenu", (event) => event.preventDefault(), options);
   return () => {

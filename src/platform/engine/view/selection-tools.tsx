@@ -18,7 +18,7 @@ export function SelectionTools(props: {
     ...(editable ? (["paste"] as const) : []),
     "selectAll",
   ];
-  // There may be no room above.
+  // Without room above the selection the commands lie below it.
   const top = place.y >= 60 ? place.y - 56 : (end?.y ?? place.y) + 44;
   return (
     <>
@@ -37,7 +37,7 @@ export function SelectionTools(props: {
   );
 }
 
-/** The page's field stays the one that the keyboard writes to. */
+/** Leaves the focus in the page's field, so that the keyboard still writes there. */
 function keepFocus(event: PointerEvent): void {
   event.preventDefault();
 }

@@ -3,7 +3,7 @@ import styles from "./suggestion-list.module.css";
 import type { FieldSuggestions, KeyInput } from "./view-messages.ts";
 
 const GAP = 4;
-/** Four rows and a half: that there are more can be seen. */
+/** The largest height of the list: four rows and a half, so that the person sees that there are more. */
 const HEIGHT = 216;
 const ROW = 48;
 const WIDTH = 240;
@@ -28,7 +28,7 @@ export function SuggestionList(props: {
     style.top = isBelow ? `${field.y + field.height + GAP}px` : "auto";
     style.bottom = isBelow ? "auto" : `calc(100% - ${field.y - GAP}px)`;
     style.maxHeight = `${height}px`;
-    // A field that isn't in sight, or fills the view.
+    // There is no list for a field that isn't in sight, or that fills the view.
     style.display = height < ROW || field.y + field.height < 0 ? "none" : "";
   }, [field, options]);
 

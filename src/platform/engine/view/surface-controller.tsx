@@ -122,7 +122,10 @@ export class SurfaceController {
     this.#link.send({ type: "suggestion", value });
   }
 
-  /** Only one listens at a time. */
+  /**
+   * Lets something over the page see each key first; `wants` answers whether it keeps the key. Only one listens at a
+   * time.
+   */
   takeKeys(wants: (key: KeyInput) => boolean): () => void {
     this.#wantsKey = wants;
     return () => {
@@ -178,7 +181,10 @@ export class SurfaceController {
     void showNotice(this.#askContext, pageTexts()[text]);
   }
 
-  /** Another program may have copied something since. False when that can't be told: the engine's text may be old. */
+  /**
+   * Sends the engine what is in the device's clipboard, since another program may have copied something. False when the
+   * clipboard can't be read, and the engine's text may be old.
+   */
   async #sendClipboard(): Promise<boolean> {
     const isCopiedHere = this.#isCopiedHere;
     const request = await readForPage();

@@ -69,7 +69,7 @@ export interface ViewListener {
 /** How many texts for fields the app's page has sent, from whichever view. The engine counts them, too. */
 let textsSent = 0;
 
-/** One for each view that is there, the newest last. The others neither hear of the engine nor speak to it. */
+/** The links of all views, the newest last. Only that one hears from the engine and speaks to it. */
 const links: ViewLink[] = [];
 
 /** The app's end of the view. */
@@ -136,7 +136,7 @@ export class ViewLink {
         this.#listener.showPicture(null);
         break;
       case "field":
-        // What the page's text looked like before all edits have reached it is of no use.
+        // Until all edits have reached the page, the field's text is out of date.
         if (news.edits >= textsSent) this.#listener.followField(news.field);
         break;
       case "cursor":

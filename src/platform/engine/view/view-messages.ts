@@ -116,7 +116,9 @@ export interface KeyInput {
 /** Text that comes from an input method, not from a key. */
 export interface TextInput {
   readonly type: "text";
-  /** How many characters before and after the selection are replaced as well; less than none when it is elsewhere. */
+  /**
+   * How many characters before and after the selection are replaced as well; negative when the change lies elsewhere.
+   */
   readonly before: number;
   readonly after: number;
   readonly text: string;
@@ -198,7 +200,7 @@ export interface PageSelection {
   /** The lower ends of its first and last line; null inside a field, where they can't be seen. */
   readonly start: SelectionEdge | null;
   readonly end: SelectionEdge | null;
-  /** Above it there is room for what can be done with it. */
+  /** The commands for the selection open above this place. */
   readonly place: { readonly x: number; readonly y: number };
   readonly hasText: boolean;
   readonly editable: boolean;
@@ -207,7 +209,7 @@ export interface PageSelection {
 export interface SelectionEdge {
   readonly x: number;
   readonly y: number;
-  /** Of the line. */
+  /** The height of the line. */
   readonly height: number;
 }
 
@@ -222,7 +224,7 @@ export type PickerAnswer =
   | { readonly kind: "files"; readonly folder: string; readonly names: readonly string[] }
   | { readonly kind: "menu"; readonly action: PageMenuAction };
 
-/** A link to another app, as for phone calls and letters, or to print the page. */
+/** What a page can't have here: a link that opens another app, as for phone calls and mails, or a print of itself. */
 export type Refusal = "otherApp" | "printing";
 
 export interface ClipboardContent {
@@ -251,7 +253,7 @@ export function decodeViewMessage<T extends ViewRequest | ViewNews>(bytes: Uint8
   return codec.decode(bytes) as T;
 }
 
-/** No message begins so: a record's first byte is another one. */
+/** The first byte of a picture; no other message begins with it. */
 const PICTURE = 0xff;
 const formats = ["jpeg", "png", "webp"] as const;
 

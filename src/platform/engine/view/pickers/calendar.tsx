@@ -28,7 +28,7 @@ interface CalendarProps {
   readonly choose: (value: string) => void;
 }
 
-/** Lets a person choose a day, a week or a month: from lists, or where it stands among its neighbours. */
+/** Lets a person choose a day, a week or a month: from lists or in a calendar. */
 export function Calendar({ picker, value, today, choose }: CalendarProps) {
   const { kind } = picker;
   const texts = pageTexts();
@@ -43,7 +43,7 @@ export function Calendar({ picker, value, today, choose }: CalendarProps) {
     const year = part === "year" ? listed : shown.year;
     const month = part === "month" ? listed : shown.month;
     setShown({ year, month });
-    // What was chosen comes along, unless it is a week: that has no place in other months.
+    // The chosen day comes along to the new month or year, unless it is a week: that belongs to its month.
     if (part !== "day" && (!isChosenShown || kind === "week")) return;
     const day = part === "day" ? listed : chosen!.day;
     const next = valueFor(kind, {

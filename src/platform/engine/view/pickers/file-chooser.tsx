@@ -10,10 +10,10 @@ import styles from "./pickers.module.css";
 
 type FilePicker = Extract<Picker, { kind: "files" }>;
 
-/** Small enough to tell how far it is, and large enough to be quick. */
+/** How much is copied at a time: little enough to show how far it is, and enough to be quick. */
 const PIECE = 4 << 20;
 
-/** A person waits longer for more than this, and wants to see it. */
+/** Copying more than this takes a while, so the person sees how far it is. */
 const MUCH = 16 << 20;
 
 /** Lets the person choose files of their own and copies them to where the engine can give them to the page. */
@@ -51,7 +51,10 @@ export async function chooseFiles(
   }
 }
 
-/** The browser opens its own chooser only for a press: when the last one is too long ago, it asks for another. */
+/**
+ * Opens the browser's own chooser. That works only shortly after a press: when the last one is too long ago, a button
+ * asks for another.
+ */
 async function choose(context: AskContext, picker: FilePicker, withdrawn: AbortSignal): Promise<File[]> {
   const input = document.createElement("input");
   input.type = "file";
@@ -77,7 +80,10 @@ async function choose(context: AskContext, picker: FilePicker, withdrawn: AbortS
   return files;
 }
 
-/** Answers the names that the files have got, or that of the folder which they came in: names are told apart. */
+/**
+ * Copies the files into a folder, where no two get the same name. Answers their names, or that of the folder in which
+ * they came.
+ */
 async function copyFiles(
   target: ViewPlatform["files"],
   folder: string,

@@ -3,7 +3,7 @@ import styles from "./pickers.module.css";
 
 const SHOWN_MS = 5000;
 
-/** Says what the page didn't get, until the person goes on. */
+/** Shows a message for some seconds, or until the person goes on. */
 export function showNotice({ ui, dress, below }: AskContext, text: string, withdrawn?: AbortSignal): Promise<null> {
   return new Promise((resolve) => {
     const hide = ui.overlays.insert(() =>

@@ -11,7 +11,7 @@ export interface AskContext {
   readonly platform: ViewPlatform;
   /** Beside the mouse; null for the lower edge, where a thumb reaches it. */
   readonly near: Place | null;
-  /** The person has pressed keys last, and looks for the frame around what has the focus. */
+  /** Whether the person has pressed keys last: then a frame marks what has the focus. */
   readonly usesKeys: boolean;
   readonly dress: NativePageViewProps["dress"];
   /** The height of what the app shows below the page. */
