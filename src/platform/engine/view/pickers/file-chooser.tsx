@@ -1,5 +1,5 @@
 import { ValueNotifier } from "../../../../toolkit/change-notifier.ts";
-import { reportError } from "../../../../toolkit/error-reporter.ts";
+import { logFailure, reportError } from "../../../../toolkit/error-reporter.ts";
 import { useValue } from "../../../../toolkit/use-value.ts";
 import { pageTexts } from "../page-language.tsx";
 import type { ViewPlatform } from "../view-link.ts";
@@ -45,6 +45,8 @@ export async function chooseFiles(
     return null;
   } catch (error) {
     reportError(error, "files for a page");
+    // The disk may be full because of what was copied before the failure.
+    logFailure(context.platform.files.remove(path), "copied files not removed: ");
     return showNotice(context, pageTexts().filesFailed, withdrawn);
   } finally {
     if (shown) shown.close();
