@@ -64,7 +64,7 @@ test("large messages go both ways, and calls of the host keep their order", asyn
   await Promise.all([1, 500_000, 2, 200_000, 3].map((size) => session.messenger.send("events", new Uint8Array(size))));
   assert.deepEqual(heard, [1, 500_000, 2, 200_000, 3]);
 
-  // A long text that is pasted into a web page.
+  // As large as a long text that is pasted into a web page.
   const received = new Promise<number>((resolve) => session.frames.listen((message) => resolve(message.length)));
   platform.frames.send(new Uint8Array(5_000_000));
   assert.equal(await Promise.race([received, session.closed]), 5_000_000);
@@ -257,7 +257,7 @@ test("what a page has written at last is there in its order, however long the pi
   const file = path.join(folder, "log");
   const { connection, platform: last } = await openTestPage(server.address);
   connection.onEnding(() => {
-    // The page ends without having heard of any.
+    // The page ends before it has an answer to any of these calls.
     for (const text of ["a", "b".repeat(3_000_000), "c", "d".repeat(40_000), "e".repeat(200_000), "f"]) {
       last.files.append(file, text).catch(() => {});
     }

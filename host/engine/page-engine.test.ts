@@ -172,7 +172,7 @@ for (const features of ["", "width=300"]) {
     app.tap(50, 50);
     assert.deepEqual(await app.next("onTabCalledUp"), [other.id]);
     while (await tab.run("document.hidden"));
-    // Its news of that may come when the next test shows another tab, and would look like a call.
+    // A page may report the call late, when the next test shows another tab.
     for (const { id } of [other, tab]) await app.api.closeTab(id);
   });
 }
@@ -254,7 +254,7 @@ test("a page that crashes while it begins keeps no other one waiting", async () 
     stopListening();
     engine.kill("pages");
   });
-  // No page is kept ready for these.
+  // Incognito tabs never get the spare page.
   const [crashing, tab] = [await app.openTab(null, true), await app.openTab(null, true)];
   crashing.api.loadUrl(`${site.origin}/next`).catch(() => {});
   await tab.load(`${site.origin}/next`);

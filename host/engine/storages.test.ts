@@ -71,7 +71,7 @@ test("each identity has sign-ins of its own, also after a restart, until it is r
   await untilAt(tab, "nobody");
   assert.deepEqual([tab.state.url, tab.state.canGoBack], [`${site.origin}/`, false]);
   await signIn(tab, "colleague");
-  // There and back, quicker than any Chromium starts.
+  // Changes the storage and back again, before any Chromium can start.
   await Promise.all([play, "", work, ""].map((storage) => app.storages.use(storage)));
   await untilAt(tab, "me");
   await app.storages.use(work);

@@ -41,7 +41,7 @@ const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> =
   "/silent": () => {},
   "/busy": (response) => response.writeHead(503).end(),
   "/refused": (response) => response.writeHead(403).end(),
-  // What a hostile site gives as a film, to have others asked for something.
+  // A hostile site gives these as films, to have the player ask another server.
   "/list": (response) => response.end(`#EXTM3U\n#EXTINF:9,\n${trap}\n`),
   "/cuts": (response) => response.end(`# mpv EDL v0\n${trap}\n`),
   "/stream": (response) => response.end(`${stream}${fileUriOf(file("film.mp4"))}\n#EXT-X-ENDLIST\n`),
@@ -225,7 +225,7 @@ test("pictures come in the size that is asked for, and no faster than they are t
   t.after(() => socket.close());
   const pictures: DataView[] = [];
   let news = Promise.withResolvers<void>();
-  // Several may come at once.
+  // Several pictures may come at once.
   socket.addEventListener("message", ({ data }) => {
     pictures.push(new DataView(data));
     news.resolve();

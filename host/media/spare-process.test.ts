@@ -28,7 +28,7 @@ test("after a film a process waits for the next one, and ends when nobody wants 
 
   spare.prepare();
   assert.equal(spare.take().id, 4);
-  // The app goes out of sight before the next one has started.
+  // The app ends the spare process before the next one has started.
   spare.end();
   await clock.advance(60_000);
   assert.deepEqual([...running], [1, 2, 4]);

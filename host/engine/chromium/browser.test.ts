@@ -15,9 +15,9 @@ test("closed pages stay closed, also when the next one opens at once", async () 
   try {
     const app = engine.openApp();
     for (const name of ["one", "two", "three"]) await (await app.openTab()).load(`${pages.origin}/page?${name}`);
-    // Chromium writes down what is open.
+    // Within this time Chromium saves which pages are open.
     await new Promise((resolve) => setTimeout(resolve, 3000));
-    // It takes the page that is kept ready.
+    // This tab takes the spare page, so the next one comes from Chromium.
     await (await app.openTab()).load(`${pages.origin}/page?begun`);
     await app.close();
     const next = await engine.openApp().openTab();

@@ -49,7 +49,7 @@ const server = createServer((request, response) => {
   } else if (url === "/dash") {
     const parts = `<BaseURL>http://127.0.0.1:${port}/parts/</BaseURL><SegmentTemplate media="$Number$.m4s" />`;
     const text = `<?xml version="1.0"?><MPD><SegmentTemplate media="near/$Number$.m4s" />${parts}</MPD>`;
-    // In parts, and by a name that says nothing.
+    // Sends the manifest as a part, with a content type that says nothing.
     const headers = { "content-type": "text/plain", "content-range": `bytes 0-${text.length - 1}/${text.length}` };
     response.writeHead(206, headers).end(text);
   } else if (/^\/(near|parts)\//.test(url)) response.end(url);
@@ -161,7 +161,7 @@ test("a player soon hears of a server that says nothing, and waits for one that 
   const gateway = new MediaGateway(http, { cookies: async () => [], rangeAsked: async () => {} }, clock);
   t.after(() => gateway.stop());
   const address = (await gateway.open({ url: `${local}/held`, headers: {}, userAgent: "test", storage: "" }))!;
-  /** Asks, and lets the server answer after a while, from whom something may come at once. */
+  /** Asks for the film. The server sends `beginning` at once, and the film after so many seconds. */
   const ask = async (seconds: number, beginning = "") => {
     held = Promise.withResolvers();
     const answer = fetch(address, { headers: { "user-agent": "libmpv" } });

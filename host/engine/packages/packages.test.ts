@@ -32,7 +32,7 @@ after(async () => {
   await engine.stop();
 });
 
-/** `URL` tells none for extensions. */
+/** The origin of an address; `URL` knows none for those of extensions. */
 const originOf = (url: string) => url.replace(/(\w)\/.*/, "$1");
 
 async function openTab(url: string, incognito = false): Promise<TestTab> {
@@ -96,7 +96,7 @@ test("extensions are installed from packages, and only changed ones are reloaded
   await tab.until(() => tab.events.some(([name]) => name === "onHostBridgeCall"));
   assert.equal(tab.state.title, "First");
 
-  // The app also puts extensions there by itself.
+  // The app also copies extensions into the folder itself.
   await cp(first.dir, path.join(engine.extensions, "copy"), { recursive: true });
   const [copy, ...others] = JSON.parse(await app.api.scanExtensions());
   assert.deepEqual([path.basename(copy.dir), others], ["copy", [first]]);

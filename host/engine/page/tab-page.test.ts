@@ -183,7 +183,7 @@ test("a page that changes its title without end holds up no other one, and its l
       if (!isOver) port2.postMessage(0);
     };
     port2.postMessage(0)`);
-  // Many more would be on their way by then, and Chromium would answer nobody.
+  // Without a limit many more titles would be on their way by then, and Chromium would answer no other page.
   while (Number(await tab.run("changes")) < 1500);
   await (await app.openTab()).load(`${site.otherOrigin}/inner`);
   await tab.run("isOver = 1");
@@ -292,7 +292,7 @@ test("a page goes on when it asks for what Chromium has windows for", async () =
   assert.equal(tab.state.title, "Sign in first");
 });
 
-/** Tells the server in time, then nobody any more. */
+/** A script that tells the server that it runs, and then never ends. */
 const hang = `hang = () => {
   const request = new XMLHttpRequest();
   request.open("GET", "/hangs", false);
@@ -305,16 +305,16 @@ async function untilHung() {
 
 const traps: [what: string, script: string][] = [
   ["a script that never ends", "hang()"],
-  ["a thousand of them", "for (let i = 0; i < 1000; i++) setTimeout(hang)"],
-  ["one with every message", "new Worker('/ticks.js').onmessage = hang"],
-  ["one behind a page that never comes", "location = '/never'; setTimeout(hang, 50)"],
+  ["a thousand such scripts", "for (let i = 0; i < 1000; i++) setTimeout(hang)"],
+  ["such a script with every message", "new Worker('/ticks.js').onmessage = hang"],
+  ["such a script behind a page that never comes", "location = '/never'; setTimeout(hang, 50)"],
 ];
 for (const [what, script] of traps) {
-  test(`${what} keeps nobody on a page`, async () => {
+  test(`the person can leave a page with ${what}`, async () => {
     await tab.load(`${site.origin}/`);
     tab.run(`${hang}; ${script}; 0`).catch(() => {});
     await untilHung();
-    // The way back leads out of the full screen first.
+    // The app's way back first leaves the full screen, and must not wait for the page there.
     await tab.api.exitFullscreen();
     await tab.api.loadUrl(`${site.origin}/find`);
     await tab.until(() => tab.state.title === "Find");
@@ -332,7 +332,7 @@ test("a page that hangs leaves nothing behind when it is closed, and its opener 
   await untilHung();
   await app.api.closeTab(hung.id);
   assert.equal(await tab.run("typed"), "a letter");
-  // Its frames are of the same site.
+  // The frames of this page are of the hung page's site.
   await (await app.openTab()).load(`${site.origin}/find`);
 });
 
@@ -370,7 +370,7 @@ test("a pretended loss of the network is told to the app and to the pages", asyn
   assert.deepEqual(events, [["onLoadError", `${site.origin}/find`, -106]]);
   engine.engine.network.pretend(null);
   assert.deepEqual(await app.next("onNetworkChanged"), [true]);
-  // It may cost something now.
+  // The app also hears when only the costs of the network have changed.
   engine.engine.network.pretend({ online: true, metered: true });
   assert.deepEqual(await app.next("onNetworkChanged"), [true]);
   engine.engine.network.pretend(null);

@@ -362,7 +362,7 @@ test("only a person opens a list or leaves the page, whatever the page pretends"
     },
     (taps) => Number(taps) > 0,
   );
-  // A last tap may still be on its way: it must not count as a reaction only.
+  // A last tap may not have reached the page yet, but no reaction may come without a tap.
   const reactions = newsOf(app).filter(({ type }) => type === "ask" || type === "leave");
   const taps = Number(await tab.run("taps"));
   assert.ok(reactions.length <= taps, `${taps} taps caused ${reactions.length} reactions`);

@@ -31,7 +31,7 @@ test("a view that another one has covered is silent, and is back with its size w
   lower.send({ ...place, width: 1, visible: true });
   const upper = open("upper");
   upper.send({ ...place, width: 2, visible: true });
-  // As when the page below is hidden, and seen again while the upper one leaves.
+  // The page with the lower view is hidden, and seen again while the upper one leaves.
   lower.send({ ...place, width: 1, visible: false });
   for (const listener of listeners) listener(encodeViewMessage({ type: "leave", backwards: false }));
   lower.send({ ...place, width: 3, visible: true });
