@@ -49,8 +49,10 @@ export function FilmCanvas(props: {
 
   const [width, height] = [size?.width ?? 0, size?.height ?? 0];
   useEffect(() => {
+    // The observer also tells when the element has left the page, and React has cleared the ref by then.
+    const element = frame.current!;
     const fit = () => {
-      const { clientWidth, clientHeight } = frame.current!;
+      const { clientWidth, clientHeight } = element;
       const scales = [clientWidth / width, clientHeight / height];
       const scale = width > 0 && height > 0 ? (cover ? Math.max(...scales) : Math.min(...scales)) : 0;
       const { style } = thread.current!.canvas;
@@ -62,7 +64,7 @@ export function FilmCanvas(props: {
       thread.current!.send({ order: "ask", size: asked });
     };
     const observer = new ResizeObserver(fit);
-    observer.observe(frame.current!);
+    observer.observe(element);
     return () => observer.disconnect();
   }, [width, height, cover, isVisible]);
   return <div ref={frame} className={styles.frame} />;
