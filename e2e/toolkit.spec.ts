@@ -179,6 +179,13 @@ test("pictures are decoded no larger than shown, and an old one stays until the 
   await expect.poll(() => look(large)).toEqual([384, 192, 0x3e]);
 });
 
+test("a picture takes no memory once it has left the page", async ({ page }) => {
+  const demo = await openDemo(page, "Pictures");
+  const picture = await demo.getByRole("img", { name: "Large" }).elementHandle();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => picture!.evaluate((canvas) => (canvas as HTMLCanvasElement).width)).toBe(0);
+});
+
 test("a small file whose picture would fill the memory isn't decoded", async ({ page }) => {
   const blank = sharp({ create: { width: 11_000, height: 11_000, channels: 3, background: "red" } });
   const body = await blank.jpeg().toBuffer();

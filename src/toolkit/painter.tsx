@@ -3,6 +3,7 @@ import styles from "./canvas.module.css";
 import type { Listener, Unsubscribe } from "./change-notifier.ts";
 import { paintSoon } from "./frame-ticker.ts";
 import type { PictureSize } from "./picture-cache.ts";
+import { useCanvas } from "./use-canvas.tsx";
 
 /** Draws into an empty canvas. All lengths are CSS pixels. */
 export type Paint = (canvas: CanvasRenderingContext2D, size: PictureSize) => void;
@@ -21,7 +22,7 @@ export function Painter(props: {
   style?: CSSProperties;
 }) {
   const { paint, inputs, repaint, className, style } = props;
-  const element = useRef<HTMLCanvasElement>(null);
+  const element = useCanvas();
   const painted = useRef({ paint, inputs, draw: () => {} });
 
   useLayoutEffect(() => {
@@ -38,7 +39,7 @@ export function Painter(props: {
     const size = { width: 0, height: 0 };
     const draw = () => {
       context.reset();
-      if (size.width === 0 || size.height === 0) return;
+      if (canvas.width === 0 || canvas.height === 0) return;
       context.scale(canvas.width / size.width, canvas.height / size.height);
       painted.current.paint(context, { ...size });
     };
@@ -54,7 +55,7 @@ export function Painter(props: {
     // This box also changes when the page moves to a screen with another pixel ratio.
     observer.observe(canvas, { box: "device-pixel-content-box" });
     return () => observer.disconnect();
-  }, []);
+  }, [element]);
 
   useEffect(() => repaint?.subscribe(() => paintSoon(painted.current.draw)), [repaint]);
 

@@ -3,6 +3,7 @@ import styles from "./canvas.module.css";
 import { deviceFacts } from "./device-facts.ts";
 import { JobLimit } from "./job-limit.ts";
 import { decodedSize, PictureCache, type PictureSize, type PictureSource } from "./picture-cache.ts";
+import { useCanvas } from "./use-canvas.tsx";
 import { useSelected } from "./use-value.ts";
 
 /** Roughly what 30 full screens of a phone take. */
@@ -66,7 +67,7 @@ export function usePicture(
   status: PictureStatus;
   wasReady: boolean;
 } {
-  const canvas = useRef<HTMLCanvasElement>(null);
+  const canvas = useCanvas();
   const shownKey = useRef<string | null>(null);
   const [state, setState] = useState({ status: "loading" as PictureStatus, wasReady: false });
   const latest = useRef({ source, cover });
