@@ -20,6 +20,12 @@ export function headersForRest(start: number, validator: string | null): HttpHea
   return validator ? [range, ["if-range", validator]] : [range];
 }
 
+/** Whether an answer comes from another version than the one with this validator: not every server heeds "if-range". */
+export function isOtherVersion(validator: string | null, headers: HttpHeaders): boolean {
+  const now = headerOf(headers, validator?.startsWith('"') ? "etag" : "last-modified");
+  return validator !== null && now !== null && now !== validator;
+}
+
 /** Where the part that came begins, and how long the whole file is; null for what isn't said. */
 export function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
   const text = headerOf(headers, "content-range") ?? "";

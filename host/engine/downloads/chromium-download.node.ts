@@ -1,4 +1,4 @@
-import { link, rename, rm, statfs } from "node:fs/promises";
+import { link, rename, rm, statfs, writeFile } from "node:fs/promises";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { DownloadFolder } from "./download-folder.node.ts";
@@ -9,7 +9,12 @@ const SPARED_BYTES = 512 * 1024 * 1024;
 /** Small files may still come when there is less. */
 const SMALL_BYTES = 32 * 1024 * 1024;
 
-/** A file that Chromium loads for a page, also one that no second request would give. */
+/**
+ * A file that Chromium loads for a page, also one that no second request would give.
+ *
+ * When the connection breaks, Chromium asks again by itself, and takes whatever comes for the file: another version of
+ * its rest, or a page that asks to sign in. The host goes on with more care, so the transfer ends there.
+ */
 export class ChromiumDownload {
   readonly id: string;
   /** True when the whole file is there; else its part has what came. */
@@ -19,10 +24,16 @@ export class ChromiumDownload {
   readonly #folder: DownloadFolder;
   readonly #end = Promise.withResolvers<boolean>();
   readonly #begin = Promise.withResolvers<void>();
+  /** Settles when the file has the name under which Chromium writes it. */
+  readonly #naming = Promise.withResolvers<void>();
+  #parting: Promise<void> | null = null;
   #length = 0;
   #received = 0;
   #hasEnded = false;
   #isSecured = false;
+  #isApart = false;
+  #hasReported = false;
+  #hasBegunAnew = false;
   #isPartUseful = true;
 
   /** `contextId` names the storage that the page uses, null for the ordinary one. */
@@ -32,7 +43,10 @@ export class ChromiumDownload {
     this.#contextId = contextId;
     this.#folder = folder;
     this.ended = this.#end.promise.then(async (isWhole) => {
-      if (!isWhole) await this.#keepPart();
+      this.#naming.resolve();
+      await this.#parting;
+      if (isWhole) await folder.settleWhole(id);
+      else await this.#keepPart();
       this.#hasEnded = true;
       return isWhole;
     });
@@ -62,11 +76,24 @@ export class ChromiumDownload {
 
   /** For whoever hears Chromium. */
   progress({ state, receivedBytes, totalBytes }: CdpEvent<"Browser.downloadProgress">): void {
-    this.#length = totalBytes;
-    this.#received = receivedBytes;
+    // The first report comes before the name.
+    if (this.#hasReported) this.#naming.resolve();
+    this.#hasReported = true;
     this.#begin.resolve();
-    if (state !== "inProgress") this.#end.resolve(state === "completed");
-    else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
+    if (state === "canceled") this.#end.resolve(false);
+    else if (this.#hasBegunAnew || receivedBytes < this.#received) this.#refuseNewBeginning(state === "completed");
+    else {
+      this.#length = totalBytes;
+      this.#received = receivedBytes;
+      if (state === "completed") this.#end.resolve(true);
+      else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
+    }
+  }
+
+  #refuseNewBeginning(hasEnded: boolean): void {
+    if (!this.#hasBegunAnew) void this.leave(this.#isApart);
+    this.#hasBegunAnew = true;
+    if (hasEnded) this.#end.resolve(false);
   }
 
   async #spareDisk(): Promise<void> {
@@ -77,11 +104,31 @@ export class ChromiumDownload {
   /** Chromium deletes what has come when it ends, and it ends when the host is killed: a second name keeps it. */
   async secure(): Promise<void> {
     if (this.#isSecured || this.#hasEnded) return;
-    this.#isSecured = await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).then(
-      () => true,
+    await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).then(
+      () => {
+        this.#isSecured = true;
+      },
       // It has no file yet, or none any more.
-      () => false,
+      () => {},
     );
+  }
+
+  /**
+   * Keeps what comes now apart from what Chromium gets when it asks again. For that it opens the file anew by its name,
+   * which is then that of an empty one: it has to begin from the start.
+   */
+  setApart(): void {
+    this.#parting ??= this.#setApart().catch(() => {});
+  }
+
+  async #setApart(): Promise<void> {
+    await this.#naming.promise;
+    await this.secure();
+    if (!this.#isSecured) return;
+    const empty = this.#folder.path(this.id, ".empty");
+    await writeFile(empty, "", { mode: 0o600 });
+    await rename(empty, this.#folder.path(this.id, ".crdownload"));
+    this.#isApart = true;
   }
 
   /** Ends the transfer early. What has come goes when it is of no use without the rest. */
@@ -103,11 +150,12 @@ export class ChromiumDownload {
   async #keepPart(): Promise<void> {
     const file = this.#folder.path(this.id, ".crdownload");
     const part = this.#folder.path(this.id, ".part");
-    if (this.#isPartUseful) await rename(file, part).catch(() => {});
-    else {
+    if (!this.#isPartUseful) {
       await rm(part, { force: true });
       this.#received = 0;
-    }
+    } else if (!this.#isSecured) await rename(file, part).catch(() => {});
     await rm(file, { force: true });
+    // A short answer to Chromium's second request may have come to its end.
+    await rm(this.#folder.path(this.id, ""), { force: true });
   }
 }

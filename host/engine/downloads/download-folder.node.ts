@@ -1,15 +1,18 @@
-import { chmod, mkdir, readdir } from "node:fs/promises";
+import { chmod, mkdir, readdir, rename } from "node:fs/promises";
 import path from "node:path";
 import { NodeFiles } from "../../../src/platform/files.node.ts";
 import { downloadFileName } from "./file-name.ts";
 import type { UnfinishedDownload } from "./unfinished-download.ts";
+
+type Ending = "" | ".part" | ".json" | ".crdownload" | ".empty";
 
 /**
  * The folder of finished downloads. What is on its way lies in a hidden folder inside, on the same disk, so that a
  * file appears under its name only when it is whole.
  *
  * There "ID.part" has the bytes so far, "ID.json" says how to go on, and Chromium writes "ID.crdownload" until it has
- * the whole file, which is then called "ID".
+ * the whole file, which is then called "ID". Where both "ID.part" and one of Chromium's names are there, the latter may
+ * be an empty file: see `ChromiumDownload.setApart`.
  */
 export class DownloadFolder {
   readonly root: string;
@@ -21,7 +24,7 @@ export class DownloadFolder {
     this.arriving = path.join(folder, ".arriving");
   }
 
-  path(id: string, ending: "" | ".part" | ".json" | ".crdownload"): string {
+  path(id: string, ending: Ending): string {
     return path.join(this.arriving, id + ending);
   }
 
@@ -45,9 +48,21 @@ export class DownloadFolder {
       const file = path.join(this.arriving, name);
       if (!isWanted(name)) await this.#files.remove(file);
       // Chromium and the host have ended without a word.
-      else if (name.endsWith(".crdownload")) await this.#files.rename(file, file.replace(/crdownload$/, "part"));
+      else if (name.endsWith(".crdownload")) {
+        const part = name.replace(/crdownload$/, "part");
+        if (names.includes(part)) await this.#files.remove(file);
+        else await this.#files.rename(file, path.join(this.arriving, part));
+      }
     }
+    for (const { id } of downloads) await this.settleWhole(id);
     return downloads;
+  }
+
+  /** Gives the file that Chromium has finished its name, when that is still the empty file's. */
+  async settleWhole(id: string): Promise<void> {
+    const whole = this.path(id, "");
+    const isEmpty = (await this.#files.info(whole))?.size === 0;
+    if (isEmpty) await rename(this.path(id, ".part"), whole).catch(() => {});
   }
 
   /** Whether Chromium had the whole file when it or the host ended. */
@@ -65,7 +80,7 @@ export class DownloadFolder {
   }
 
   async drop(id: string): Promise<void> {
-    for (const ending of [".json", ".part", ".crdownload", ""] as const)
+    for (const ending of [".json", ".part", ".crdownload", ".empty", ""] as const)
       await this.#files.remove(this.path(id, ending));
   }
 

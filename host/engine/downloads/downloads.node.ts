@@ -205,7 +205,13 @@ export class Downloads {
       return null;
     }
     const { fileName, mimeType: contentType } = request;
-    return this.#kept.add({ ...download, fileName, contentType }, chromium);
+    try {
+      return await this.#kept.add({ ...download, fileName, contentType }, chromium);
+    } catch (error) {
+      // The disk is full: the person hears that it doesn't come, so it mustn't turn up later.
+      await this.#kept.drop(download.id);
+      throw error;
+    }
   }
 
   /** Whatever the engine still loads on its own goes on in the app's list. */
@@ -248,6 +254,8 @@ export class Downloads {
     const { headers = {}, mimeType = null } = exchange?.response ?? {};
     const header = (name: string) => headerOf(Object.entries(headers), name);
     const isRepeatable = isOnWeb(url) && (exchange?.request.method ?? "GET") === "GET";
+    // Of other files only Chromium knows the version, so it is the one to ask for their rest.
+    if (exchange) chromium.setApart();
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
     await (isOnWeb(url) ? chromium.begun : chromium.ended);

@@ -35,12 +35,25 @@ function sendFile(request: IncomingMessage, response: ServerResponse): void {
   else response.write(content.subarray(start, sent));
 }
 
+type Answer = (response: ServerResponse) => unknown;
+/** What the server has for whoever asks a second time for a file whose connection broke. */
+let secondAnswer: Answer;
+let breakOff: (() => void) | null = null;
+
+function sendHalf(_: IncomingMessage, response: ServerResponse): void {
+  if (breakOff) return void secondAnswer(response);
+  const headers = { "content-type": "application/x-notes", "content-disposition": "attachment", "content-length": 10 };
+  response.writeHead(200, { ...headers, etag: '"1"' }).write(content.subarray(0, 4));
+  breakOff = () => response.destroy();
+}
+
 const site = await servePages({
   "/": `<title>Start</title><body style="height: 600px"><a id="plain" href="/file">file</a><a id="apart" href="/file?window" target="_blank">file</a>
     <a id="named" href="/text" download="my text.txt">text</a><form method="post" action="/sent"></form><script>
       const save = (href, download) => Object.assign(document.createElement("a"), { href, download }).click();
     </script>`,
   "/file": sendFile,
+  "/half": sendHalf,
   "/text": (_, response) => response.writeHead(200, { "content-type": "text/plain", "content-length": 4 }).end("text"),
   "/sent": ({ method }, response) => {
     response
@@ -251,6 +264,42 @@ test("the app's own downloads take over what was begun, without a second request
   assert.equal(await app.begun.take(id, file), true);
   assert.equal(await finished("sent.part"), "POST");
   assert.deepEqual([await app.begun.follow(id), await app.begun.take(id, file)], [null, false]);
+});
+
+const restOfOther: Answer = (response) =>
+  response.writeHead(206, { "content-range": "bytes 4-9/10", "content-length": 6, etag: '"2"' }).end("efghij");
+const signInPage: Answer = (response) => response.writeHead(200, { "content-type": "text/html" }).end("Sign in");
+const busy: Answer = (response) => response.writeHead(503).end();
+for (const [what, answer] of Object.entries({ restOfOther, signInPage, busy })) {
+  test(`a part stays as it came when its connection breaks and Chromium asks again: ${what}`, async () => {
+    breakOff = null;
+    secondAnswer = answer;
+    await tab.run("location = '/half'; 0");
+    const [, request] = await app.next("onDownloadRequested");
+    const { id } = (await app.begun.keep({ ...request } as DownloadRequest))!;
+    const writtenByChromium = path.join(engine.downloads, ".arriving", `${id}.crdownload`);
+    while ((await stat(writtenByChromium)).size > 0 || (await app.begun.follow(id))!.received < 4) await sleep(20);
+    breakOff!();
+    let progress = await app.begun.follow(id);
+    while (progress?.end === null) progress = await app.begun.follow(id);
+    assert.deepEqual(progress, { received: 4, total: 10, end: "part", validator: '"1"' });
+    await app.begun.take(id, path.join(engine.downloads, "half"));
+    assert.equal(await finished("half"), "0123");
+    assert.deepEqual(await readdir(path.join(engine.downloads, ".arriving")), []);
+  });
+}
+
+test("the engine begins anew when the server has another version of the rest", async () => {
+  breakOff = null;
+  const answers: Answer[] = [restOfOther, (response) => response.writeHead(200, { etag: '"2"' }).end("abcdefghij")];
+  secondAnswer = (response) => (response.req.headers.range ? answers[0] : answers[1])!(response);
+  await tab.run("location = '/half'; 0");
+  const [, request] = await app.next("onDownloadRequested");
+  await app.api.startDownload(request, false);
+  sent = 4;
+  await arrived(1);
+  breakOff!();
+  assert.equal(await finished(request.fileName), "abcdefghij");
 });
 
 test("what was begun, for the app or by the engine alone, waits over a restart until the app takes it", async () => {

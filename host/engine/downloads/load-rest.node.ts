@@ -2,7 +2,7 @@ import { open, stat, truncate } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
-import { headersForRest, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
+import { headersForRest, isOtherVersion, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import { askUpstream } from "../media/upstream.node.ts";
@@ -91,7 +91,7 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
     const { status } = response;
     const rest = readRestAnswer(response, have);
     if (rest === "complete") return;
-    if (rest === "misfit") {
+    if (rest === "misfit" || (status === 206 && isOtherVersion(validator, response.headers))) {
       await truncate(file);
       throw new Error("the server has another part than the one that is missing");
     }
