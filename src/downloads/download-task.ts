@@ -1,7 +1,7 @@
 import { type JsonMembers, membersOf } from "../formats/json.ts";
 import { parseUri } from "../formats/uri.ts";
 import { type DownloadErrorKind, downloadErrorKinds } from "./download-failure.ts";
-import type { TransferMemo } from "./transfer-calls.ts";
+import { partValidatorOf, type TransferMemo } from "./transfer-calls.ts";
 
 /** Stored by these names. */
 export type DownloadTaskState = "queued" | "running" | "paused" | "failed" | "completed" | "canceled";
@@ -32,6 +32,8 @@ export interface DownloadTaskView {
   readonly waitsFor: DownloadWait | null;
   /** False while stopping would lose the file, since its address gives it only once. */
   readonly canPause: boolean;
+  /** Whether another attempt goes on where this one has ended. */
+  readonly canGoOn: boolean;
   readonly pageUrl: string | null;
   readonly createdAt: number | null;
   readonly finishedAt: number | null;
@@ -141,9 +143,14 @@ export class DownloadTask {
     return !this.isMoving && (this.begun === null || (this.isRepeatable && this.hints.canWait === true));
   }
 
+  get canGoOn(): boolean {
+    // A server that had to begin anew once seems to give no parts.
+    return this.received > 0 && (this.kind !== "file" || (partValidatorOf(this.memo) !== null && !this.restarted));
+  }
+
   view(): DownloadTaskView {
     const { id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor } = this;
-    const { canPause, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving } = this;
+    const { canPause, canGoOn, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving } = this;
     return {
       id,
       state,
@@ -158,6 +165,7 @@ export class DownloadTask {
       wifiOnly,
       waitsFor,
       canPause,
+      canGoOn,
       pageUrl,
       createdAt,
       finishedAt,

@@ -50,10 +50,10 @@ function waitingTextOf(texts: Texts, { waitsFor, waitingForKey }: DownloadTaskVi
 }
 
 /** Says what has happened and what is left. */
-function failureTextOf(texts: Texts, { error, received }: DownloadTaskView): string {
+function failureTextOf(texts: Texts, { error, received, canGoOn }: DownloadTaskView): string {
   const size = formatByteSize(received);
   const kept =
-    received > 0 && (error === "network" || error === "noSpace")
+    canGoOn && (error === "network" || error === "noSpace")
       ? texts.pick(`, 已下载的 ${size} 还在`, `, 已下載的 ${size} 還在`, `. The first ${size} are kept`)
       : "";
   return texts.pick(...failures[error ?? "network"]) + kept;

@@ -3,9 +3,10 @@ import type { Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { createBrotliDecompress, createGunzip, createInflate, createZstdDecompress } from "node:zlib";
 import { headerOf } from "../platform/http.ts";
-import { readRestAnswer, validatorOf } from "../platform/http-ranges.ts";
+import { readRestAnswer } from "../platform/http-ranges.ts";
 import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
 import { DownloadFailure, failureFromFileError } from "./download-failure.ts";
+import { partValidatorOf } from "./transfer-calls.ts";
 
 /** After so many bytes they are synced to the disk: at the end of a large file there is little left to wait for. */
 const SYNC_BYTES = 64 * 1024 * 1024;
@@ -68,13 +69,12 @@ interface KnownFile {
 
 function readMemo(memo: Readonly<Record<string, unknown>>): KnownFile {
   const [etag, lastModified, contentType] = [memo.etag, memo.lastModified, memo.contentType].map(textOrNull);
-  const headers = Object.entries({ etag: etag ?? "", "last-modified": lastModified ?? "" });
   return {
     etag: etag!,
     lastModified: lastModified!,
     total: Number.isInteger(memo.total) ? (memo.total as number) : null,
     contentType: contentType!,
-    validator: validatorOf(headers.filter(([, value]) => value !== "")),
+    validator: partValidatorOf(memo),
   };
 }
 

@@ -1,8 +1,17 @@
+import { validatorOf } from "../platform/http-ranges.ts";
 import type { DownloadJob } from "./download-engine.ts";
 import type { DownloadErrorKind } from "./download-failure.ts";
 
 /** The memo of a task: plain values that its engine wants to find again at the next attempt. */
 export type TransferMemo = Readonly<Record<string, unknown>>;
+
+/** What the rest of a plain file is asked for with; null when another attempt has to begin anew. */
+export function partValidatorOf({ etag, lastModified }: TransferMemo): string | null {
+  const headers = Object.entries({ etag, "last-modified": lastModified });
+  return validatorOf(
+    headers.filter((header): header is [string, string] => typeof header[1] === "string" && header[1] !== ""),
+  );
+}
 
 export interface TransferRequest extends DownloadJob {
   /** The address of the engine's media gateway that stands for this task; null when there is no source any more. */
