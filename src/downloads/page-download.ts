@@ -1,8 +1,10 @@
+import { tellFailure } from "../base/failure-notice.ts";
 import { appLocalizationsOf } from "../base/localizations.ts";
 import { formatByteSize } from "../formats/format-size.ts";
 import { hostOrSelf } from "../formats/web-addresses.ts";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
+import { hasCode } from "../platform/platform-call-error.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { sanitizeDownloadFileName } from "./download-file-name.ts";
@@ -26,12 +28,14 @@ export async function confirmPageDownload(
     logFailure(engine.cancelDownload(request), "download not dropped: ");
     return;
   }
-  const started =
-    (await enqueuePageDownload(request, tab, wifiOnly)) ||
-    (await engine.startDownload(request, { wifiOnly }).catch((error: unknown) => {
-      debugPrint(`download not started: ${errorText(error)}`);
-      return false;
-    }));
+  let started = false;
+  try {
+    started =
+      (await enqueuePageDownload(request, tab, wifiOnly)) || (await engine.startDownload(request, { wifiOnly }));
+  } catch (error) {
+    if (hasCode(error, "noSpace")) return tellFailure(error, "download");
+    debugPrint(`download not started: ${errorText(error)}`);
+  }
   // Only web addresses can be loaded later: what a page has made itself doesn't wait.
   const canWait = /^https?:/i.test(request.url);
   const waits = started && wifiOnly && canWait && (await engine.isMeteredNetwork());
@@ -57,6 +61,8 @@ async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wi
     });
     return id !== null;
   } catch (error) {
+    // The engine has no more room than the app.
+    if (hasCode(error, "noSpace")) throw error;
     debugPrint(`download not taken over: ${errorText(error)}`);
     return false;
   }
