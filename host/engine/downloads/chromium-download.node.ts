@@ -114,8 +114,8 @@ export class ChromiumDownload {
   }
 
   /**
-   * Keeps what comes now apart from what Chromium gets when it asks again. For that it opens the file anew by its name,
-   * which is then that of an empty one: it has to begin from the start.
+   * Keeps what comes now apart from what Chromium gets when it asks again. To go on, it would open the file anew by its
+   * name. An empty file gets that name here: Chromium has to begin from the start then, which `progress` notices.
    */
   setApart(): void {
     this.#parting ??= this.#setApart().catch(() => {});

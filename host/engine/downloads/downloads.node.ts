@@ -208,7 +208,7 @@ export class Downloads {
     try {
       return await this.#kept.add({ ...download, fileName, contentType }, chromium);
     } catch (error) {
-      // The disk is full: the person hears that it doesn't come, so it mustn't turn up later.
+      // As on a full disk: the person hears that it doesn't come, so it mustn't turn up later.
       await this.#kept.drop(download.id);
       throw error;
     }
@@ -254,7 +254,7 @@ export class Downloads {
     const { headers = {}, mimeType = null } = exchange?.response ?? {};
     const header = (name: string) => headerOf(Object.entries(headers), name);
     const isRepeatable = isOnWeb(url) && (exchange?.request.method ?? "GET") === "GET";
-    // Of other files only Chromium knows the version, so it is the one to ask for their rest.
+    // Only Chromium knows the version of all others, so their rest is left to it.
     if (exchange) chromium.setApart();
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
@@ -273,7 +273,12 @@ export class Downloads {
       url: isRepeatable ? url : `blob://${URL.parse(isOnWeb(url) ? url : place)?.host ?? ""}/${chromium.id}`,
       userAgent,
       contentDisposition: header("content-disposition") ?? "",
-      mimeType: mimeType ?? /^data:([^;,]+)/i.exec(url)?.[1] ?? contentTypeOf(suggestedFilename) ?? "",
+      mimeType:
+        mimeType ??
+        /^data:([^;,]+)/i.exec(url)?.[1] ??
+        contentTypeOf(suggestedFilename) ??
+        // It is no page at least, which sites answer with when somebody isn't signed in any more.
+        "application/octet-stream",
       contentLength: chromium.length || -1,
       fileName: suggestedFilename,
     });
