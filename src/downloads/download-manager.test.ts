@@ -183,6 +183,20 @@ for (const [what, answers, error, requests] of failures) {
   });
 }
 
+test("a broken download says whether it can go on where it was: only when the server names its version", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  const manager = await downloads.start(t);
+  for (const version of [{ etag: '"1"' }, {}]) {
+    downloads.answers[0] = (request, response) => {
+      if (request.headers.range) return response.destroy();
+      response.writeHead(200, { ...version, "content-length": 10 });
+      return response.write(content.subarray(0, 4), () => setTimeout(() => response.destroy(), 20));
+    };
+    const { received, canGoOn } = await reached(manager, await manager.enqueue(downloads.spec()), "failed");
+    assert.deepEqual([received, canGoOn], [4, "etag" in version]);
+  }
+});
+
 test("parts of two versions of a file are never put together", async (t) => {
   const downloads = await TestDownloads.open(t);
   const newer = Buffer.from("abcdefghij");
