@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
-import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
 import { PageTarget } from "./page-target.node.ts";
@@ -23,12 +22,11 @@ export interface BrowserListener {
 export class Browser {
   /** The name of the storage that its ordinary pages use. */
   readonly storage: string;
-  /** It was started in another time zone than this machine's. */
+  /** Whether it was started in another time zone than this machine's. */
   readonly isElsewhere: boolean;
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;
-  readonly #openings = new JobLimit(1);
   /** The storage that all incognito pages share, while there is one. */
   #incognito: Promise<string> | null = null;
   #incognitoId: string | null = null;
@@ -76,10 +74,11 @@ export class Browser {
   }
 
   /** Opens an empty page in the background. */
-  openPage(incognito: boolean): Promise<PageTarget> {
-    const opening = this.#openPage(() => (incognito ? this.#openIncognito() : undefined));
-    if (!incognito) opening.then(() => this.#dropAnchor()).catch(() => {});
-    return opening;
+  async openPage(incognito: boolean): Promise<PageTarget> {
+    if (incognito) return this.#openPage(await this.#openIncognito());
+    const page = await this.#openPage();
+    void this.#dropAnchor();
+    return page;
   }
 
   /** Opens an empty page with a storage of its own, which ends with it. All that it asks for goes to that proxy. */
@@ -91,7 +90,7 @@ export class Browser {
     });
     const end = () => void this.session.send("Target.disposeBrowserContext", context).catch(() => {});
     try {
-      const page = await this.#openPage(() => context.browserContextId);
+      const page = await this.#openPage(context.browserContextId);
       page.session.onEnd(end);
       return page;
     } catch (error) {
@@ -100,24 +99,20 @@ export class Browser {
     }
   }
 
-  #openPage(openContext: () => Promise<string> | string | undefined): Promise<PageTarget> {
-    // One after the other, so that a page that comes from elsewhere is told apart.
-    return this.#openings.run(async () => {
-      const browserContextId = await openContext();
-      for (let tries = 1; ; tries++) {
-        const { targetId } = await this.session.send("Target.createTarget", {
-          url: "about:blank",
-          background: true,
-          ...(browserContextId && { browserContextId }),
-        });
-        const target = this.#pages.get(targetId)!;
-        await target.running;
-        if (!target.session.isCrashed) return target;
-        // Where memory is short, the system ends processes that have just begun.
-        await target.close();
-        if (tries === OPENING_TRIES) throw new Error("new pages crash");
-      }
-    });
+  async #openPage(browserContextId?: string): Promise<PageTarget> {
+    for (let tries = 1; ; tries++) {
+      const { targetId } = await this.session.send("Target.createTarget", {
+        url: "about:blank",
+        background: true,
+        ...(browserContextId && { browserContextId }),
+      });
+      const target = this.#pages.get(targetId)!;
+      await target.running;
+      if (!target.session.isCrashed) return target;
+      // Where memory is short, the system ends processes that have just begun.
+      await target.close();
+      if (tries === OPENING_TRIES) throw new Error("new pages crash");
+    }
   }
 
   /**
