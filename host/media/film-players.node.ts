@@ -19,7 +19,7 @@ const program = path.join(import.meta.dirname, "player-process.node.ts");
 /** Closing a film takes some 20 ms, unless it hangs. */
 const STOP_LIMIT_MS = 3_000;
 
-/** One run of the program. */
+/** One run of the player's program. */
 interface Run {
   readonly child: ChildProcess;
   readonly started: Promise<PlayerStart>;

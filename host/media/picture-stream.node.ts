@@ -40,10 +40,10 @@ export class PictureStream {
     });
   }
 
-  /** There is a new picture. */
+  /** To be called when there is a new picture. */
   show(): void {
     this.#send();
-    // Without an answer mpv would wait for a fifth of a second at every picture.
+    // If nothing were drawn, mpv would wait for a fifth of a second at every picture.
     if (this.#isBehind) this.#draw(null);
   }
 

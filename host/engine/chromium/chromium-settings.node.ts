@@ -30,7 +30,7 @@ export const chromiumFlags: readonly string[] = [
   "--restore-last-session",
   // The app offers to load a failed page again.
   "--disable-auto-reload",
-  // Its own window for printing is one that nobody sees, and ends PDF documents.
+  // Chromium's own window for printing would open where nobody sees it, and end PDF documents.
   "--disable-print-preview",
   // When memory is short, Chromium empties pages that nobody looks at. They stay the same pages, and load when they are
   // shown; else each would be another one, and its tab had lost it.
@@ -57,9 +57,9 @@ export const chromiumFlags: readonly string[] = [
     "ClientHintsViewportWidth_DEPRECATED",
   ].join()}`,
   `--disable-blink-features=${[
-    // Else pages see that they are driven, and some refuse to work.
+    // Without this, pages see that a program drives Chromium, and some refuse to work.
     "AutomationControlled",
-    // For these as well Chromium would open a window, and some of them keep all touches from the page.
+    // For these, too, Chromium would open a window that nobody sees, and some of them keep all touches from the page.
     "WebAuth",
     "FedCm",
     "GetDisplayMedia",

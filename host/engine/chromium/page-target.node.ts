@@ -46,7 +46,7 @@ export class PageTarget {
     this.session = browser.connection.session(attached.sessionId);
   }
 
-  /** Where its sites keep what they store: see `Storages`. */
+  /** The storage that the page's sites use: see `Storages`. */
   get storage(): string {
     return this.incognito ? "incognito" : this.browser.storage;
   }

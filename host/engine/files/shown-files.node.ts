@@ -9,7 +9,7 @@ import { openFile } from "../../../src/platform/open-file.node.ts";
 import { showableTypeOf } from "./showable-type.ts";
 
 export interface ShownFile {
-  /** Where its page finds it. */
+  /** The address that the file's page loads. */
   readonly url: string;
   /** To be called when the page has gone. */
   close(): void;

@@ -7,7 +7,7 @@ import { toldMemory } from "../../../src/platform/engine/told-memory.ts";
  * Chromium itself tells most of it; the rest is the disguise.
  */
 export interface Identity {
-  /** Nobody has chosen it: its noise is another one with every start. */
+  /** Whether the person hasn't chosen the identity: then its noise is another one with every start. */
   readonly isAutomatic: boolean;
   readonly timezone: string | null;
   readonly languages: readonly string[] | null;

@@ -31,7 +31,7 @@ const CONFIRM_MS = 500;
 
 /** What a page is shown of the engine's identity. */
 export interface PageIdentity {
-  /** Of the document that its tab shows. */
+  /** The origin of the document that is there. */
   readonly origin: string;
   /** Whether it sees the real device. */
   readonly isAllowed: boolean;

@@ -41,7 +41,7 @@ interface Grant {
   /** Some of the film has come since its server was silent the last time. */
   isComing: boolean;
   readonly named: NamedAddresses;
-  /** Where the manifests were found in the end: relative addresses count from there. */
+  /** The addresses from which manifests came in the end, after all redirects: relative addresses count from there. */
   readonly manifests: Map<number, string>;
   readonly requests: Set<AbortController>;
 }
@@ -353,7 +353,7 @@ class Patience {
 
 /** The addresses that manifests have named, by their place in the gateway's addresses. */
 class NamedAddresses {
-  /** Those that were named last are the last ones. */
+  /** By their places, in the order in which the manifests last named them. */
   readonly #urls = new Map<number, string>();
   readonly #places = new Map<string, number>();
   readonly #source: string;

@@ -20,7 +20,7 @@ export class PageRequests {
   /** The loads of the page itself that are answers to a form. */
   readonly #posted = new Set<string>();
 
-  /** What the page last called its browser. */
+  /** The user agent that the page has sent last. */
   userAgent: string;
 
   constructor(target: PageTarget) {

@@ -35,7 +35,7 @@ export class EngineRun {
   readonly #tabs = new Map<bigint, { readonly tab: EngineTab; readonly endCalls: () => void }>();
   readonly popUps = new PopUps();
   readonly #shownListeners = new Set<(page: TabPage | null) => void>();
-  /** Where the sites of ordinary tabs keep what they store, and what ends its use. */
+  /** The storage that ordinary tabs use, and the function that ends its use. */
   #storage = "";
   #leaveStorage: () => void = () => {};
   #shownTab: EngineTab | null = null;
