@@ -37,6 +37,8 @@ export class CdpConnection {
   readonly browser: CdpSession;
   readonly #input: Writable;
   readonly #sessions = new Map<string, CdpSession>();
+  /** By the id of a session: the one that has brought it, and takes it along when it ends. */
+  readonly #outer = new Map<string, CdpSession>();
   readonly #waiting = new Map<number, { session: CdpSession; settle: (answer: Answer) => void }>();
   #lastId = 0;
   /** The pieces of the next message that have come, and how long it is so far. */
@@ -127,6 +129,8 @@ export class CdpConnection {
     // A crashed process never answers, or only after its next load.
     if (sender && message.method === "Inspector.targetCrashed") this.#failWaiting(sender);
     sender?.dispatch(message.method!, message.params);
+    if (message.method === "Target.attachedToTarget" && sender && sender !== this.browser)
+      this.#outer.set((message.params as CdpEvent<"Target.attachedToTarget">).sessionId, sender);
     if (message.method === "Target.detachedFromTarget") {
       const session = this.#sessions.get((message.params as CdpEvent<"Target.detachedFromTarget">).sessionId);
       if (session) this.#end(session);
@@ -134,7 +138,12 @@ export class CdpConnection {
   }
 
   #end(session: CdpSession): void {
-    if (session.id !== null) this.#sessions.delete(session.id);
+    // Chromium doesn't tell that these end, too.
+    for (const [id, outer] of this.#outer) if (outer === session) this.#end(this.session(id));
+    if (session.id !== null) {
+      this.#sessions.delete(session.id);
+      this.#outer.delete(session.id);
+    }
     this.#failWaiting(session);
     session.end();
   }

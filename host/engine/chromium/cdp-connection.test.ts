@@ -24,3 +24,17 @@ test("what is too long to be read holds up nobody, and what comes after it is he
   output.write('{"method":"Page.loadEventFired","params":{"timestamp":1},"sessionId":"AB"}\0');
   assert.deepEqual(await loaded, { timestamp: 1 });
 });
+
+test("a frame that goes with its page leaves nobody waiting, nor do the frames in it", async () => {
+  const output = new PassThrough();
+  const connection = new CdpConnection(new PassThrough(), output);
+  const [, , inner] = ["page", "frame", "inner"].map((id) => connection.session(id));
+  const say = (method: string, sessionId: string, outer?: string) =>
+    output.write(`${JSON.stringify({ method, params: { sessionId }, sessionId: outer })}\0`);
+  say("Target.attachedToTarget", "page");
+  say("Target.attachedToTarget", "frame", "page");
+  say("Target.attachedToTarget", "inner", "frame");
+  const answer = inner!.send("Runtime.evaluate", { expression: "1" });
+  say("Target.detachedFromTarget", "page");
+  await assert.rejects(answer, { kind: "closed" });
+});
