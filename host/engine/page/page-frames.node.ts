@@ -41,7 +41,7 @@ export class PageFrames {
   readonly #everywhere = new Set<string>();
   readonly #agents = new Map<string, { readonly script: string; readonly listener: AgentListener }>();
   /** The frames whose documents are being connected, and what agents tell meanwhile that belong to no known frame. */
-  readonly #opening = new Map<string, symbol>();
+  readonly #opening = new Map<string, { readonly session: CdpSession }>();
   #early: (readonly [session: CdpSession, world: number, message: string])[] = [];
 
   constructor(target: PageTarget) {
@@ -152,13 +152,16 @@ export class PageFrames {
 
   async #readTree(session: CdpSession): Promise<void> {
     const tree = await session.send("Page.getFrameTree").catch(() => null);
-    const open = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): Promise<unknown> =>
-      Promise.all([this.#open(session, frame), ...childFrames.map(open)]);
+    const open = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): Promise<unknown> => {
+      // The next document may have been announced right behind this answer, and is being opened already.
+      const isOld = this.#opening.get(frame.id)?.session === session;
+      return Promise.all([isOld ? null : this.#open(session, frame), ...childFrames.map(open)]);
+    };
     if (tree) await open(tree.frameTree);
   }
 
   async #open(session: CdpSession, { id, parentId, url, securityOrigin }: Protocol.Page.Frame): Promise<void> {
-    const turn = Symbol();
+    const turn = { session };
     this.#opening.set(id, turn);
     try {
       const { executionContextId: world } = await session.send("Page.createIsolatedWorld", {
