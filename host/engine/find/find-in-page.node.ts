@@ -1,5 +1,7 @@
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import type { PageTab } from "../page/page-tab.ts";
+import { FindInPdf } from "../pdf/find-in-pdf.node.ts";
+import { isPdfReader } from "../pdf/pdf-reader.node.ts";
 import { type DocumentMatches, startFindAgent } from "./find-agent.injected.ts";
 
 /** Matches that follow each other without a frame between them. */
@@ -18,6 +20,8 @@ interface Stretch {
 export class FindInPage {
   readonly #frames: PageFrames;
   readonly #tab: Promise<PageTab>;
+  /** By the frames of their readers. */
+  readonly #pdfs = new WeakMap<PageFrame, FindInPdf>();
   #query = "";
   /** The frame with the active match, whose document knows the place; null for the page itself. */
   #activeId: string | null = null;
@@ -42,7 +46,16 @@ export class FindInPage {
     this.#run++;
     this.#query = "";
     this.#activeId = null;
-    await Promise.all([...this.#frames.all].map((frame) => this.#frames.ask(frame, "find.clear()")));
+    await Promise.all(
+      [...this.#frames.all].map((frame) => this.#pdfIn(frame)?.clear() ?? this.#frames.ask(frame, "find.clear()")),
+    );
+  }
+
+  #pdfIn(frame: PageFrame): FindInPdf | null {
+    if (!isPdfReader(frame)) return null;
+    const pdf = this.#pdfs.get(frame) ?? new FindInPdf(frame, () => void (this.#query && this.#search(0)));
+    this.#pdfs.set(frame, pdf);
+    return pdf;
   }
 
   /** Makes the match active that is so many steps from the last active one. */
@@ -53,7 +66,7 @@ export class FindInPage {
     const found = new Map<PageFrame, DocumentMatches>();
     await Promise.all(
       [...frames.all].map(async (frame) => {
-        const matches = await frames.ask(frame, expression);
+        const matches = await (this.#pdfIn(frame)?.search(this.#query) ?? frames.ask(frame, expression));
         if (matches) found.set(frame, matches as DocumentMatches);
       }),
     );
@@ -68,7 +81,8 @@ export class FindInPage {
     this.#activeId = active?.frame.id ?? null;
     await Promise.all(
       [...found.keys()].map((frame) => {
-        return frames.ask(frame, `find.show(${frame === active?.frame ? active.index : -1})`);
+        const shown = frame === active?.frame ? active.index : -1;
+        return this.#pdfIn(frame)?.show(shown) ?? frames.ask(frame, `find.show(${shown})`);
       }),
     );
     for (let frame = active?.frame; frame?.parentId; frame = frames.get(frame.parentId) ?? undefined) {

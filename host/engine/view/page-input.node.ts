@@ -126,7 +126,9 @@ export class PageInput {
 
   /** Runs one of Chromium's editing commands ("copy", "selectAll" …); the page hears of no key. */
   command(name: string): Promise<unknown> {
-    return this.#session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [name] });
+    // The reader of PDF documents wants their names with a capital.
+    const command = name.charAt(0).toUpperCase() + name.slice(1);
+    return this.#session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
   }
 
   /** Closes the picker that Chromium has opened, which takes the key before the page. */

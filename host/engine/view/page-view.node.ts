@@ -18,6 +18,7 @@ import { logFailure, reportError } from "../../../src/toolkit/error-reporter.ts"
 import { CdpError, type CdpEvent, type CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
+import { PdfSelection } from "../pdf/pdf-selection.node.ts";
 import type { EngineRun } from "../tabs/engine-run.node.ts";
 import type { AgentNews } from "./agent-news.ts";
 import { EngineClipboard } from "./engine-clipboard.node.ts";
@@ -48,6 +49,7 @@ export class PageView {
   #fieldAt: PageFrame | null = null;
 
   readonly #suggestions = new SuggestionsPlace((suggestions) => this.#tell({ type: "suggestions", suggestions }));
+  readonly #pdfSelection = new PdfSelection((selection) => this.#tell({ type: "selection", selection }));
   readonly #questions = new Map<number, OpenQuestion>();
   #lastQuestion = 0;
 
@@ -120,6 +122,7 @@ export class PageView {
     this.#touched = this.#page?.frames.get(this.#page.target.id) ?? null;
     this.#fieldAt = null;
     this.#suggestions.clear();
+    this.#pdfSelection.forget();
     this.#withdraw(() => true);
     this.#tell({ type: "field", field: null, edits: this.#textsDone });
     this.#tell({ type: "selection", selection: null });
@@ -213,6 +216,8 @@ export class PageView {
     const isTaken = this.#touched && (await this.#ask(this.#touched, "touch", "hold", x, y, pixel));
     // The finger that is lifted later must not click.
     if (isTaken) input?.cancelTouch();
+    const outer = this.#page?.frames.get(this.#touched?.parentId ?? "") ?? null;
+    await this.#pdfSelection.hold(outer, { x, y });
   }
 
   async #select({ edge, begins, x, y }: SelectInput): Promise<void> {
@@ -222,6 +227,7 @@ export class PageView {
   async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
     await input?.command(command);
     if (this.#touched) await this.#ask(this.#touched, "touch", "edited", command);
+    this.#pdfSelection.edited(command);
   }
 
   async #suggested(value: string | null, input: PageInput | null): Promise<void> {
@@ -285,6 +291,7 @@ export class PageView {
         break;
       case "touched":
         this.#touched = place;
+        this.#pdfSelection.forget();
         break;
       case "field":
         // The document that loses the focus may tell so after the one that has got it.
@@ -341,11 +348,10 @@ export class PageView {
     });
   }
 
-  /** Closes the picker that Chromium has opened itself. */
+  /** Closes the picker that Chromium has opened itself. If it is closed already, the page would get the key. */
   async #closePicker(place: PageFrame): Promise<void> {
     const input = this.#input;
-    await this.#ask(place, "picker", "answered");
-    await input?.escape();
+    if (await this.#ask(place, "picker", "answered")) await input?.escape();
   }
 
   #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: PageFrame): void {

@@ -1,0 +1,56 @@
+type Match = readonly [start: number, end: number];
+
+/** Words end with their line, but not in scripts that are written without spaces. */
+const WITHOUT_SPACES = /[\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
+/** More than that of what stands around a match hardly ever tells it from an equal one. */
+const LONGEST_CONTEXT = 4096;
+
+/** The text of a PDF document, in which the reader finds one place after the other. */
+export class PdfText {
+  readonly #text: string;
+  /** The same without capitals and accents, each letter in its old place. */
+  readonly #plain: string;
+
+  constructor(text: string) {
+    // The reader, too, takes the end of a line for a space.
+    this.#text = text.replace(/\s/g, " ");
+    this.#plain = plain(this.#text);
+  }
+
+  find(query: string): Match[] {
+    const letters = [...plain(query).replace(/\s+/g, " ")].map((letter, index, all) => {
+      if (letter === " ") return "\\s+";
+      const isSplit = WITHOUT_SPACES.test(letter) && index < all.length - 1;
+      return letter.replace(/[.*+?^${}()|[\]\\/]/, "\\$&") + (isSplit ? "\\s?" : "");
+    });
+    const found = this.#plain.matchAll(new RegExp(letters.join(""), "gu"));
+    return Array.from(found, ({ index, 0: { length } }) => [index, index + length]);
+  }
+
+  /**
+   * Says which place is meant, in the form of text fragments in addresses. The reader takes the first that fits, and
+   * looks at what stands around it only within a page. Where pages end isn't known: so one fragment tells what stands
+   * before the match, another what follows, and the reader leaves out what it doesn't find.
+   */
+  fragmentsOf([start, end]: Match): string[] {
+    const isFirst = (from: number, to: number) => this.#plain.indexOf(this.#plain.slice(from, to)) === from;
+    const words = encode(this.#text.slice(start, end));
+    if (isFirst(start, end)) return [words];
+    const fragments: string[] = [];
+    const lengths = Array.from({ length: Math.log2(LONGEST_CONTEXT) - 2 }, (_, step) => 8 << step);
+    const before = lengths.map((length) => Math.max(start - length, 0)).find((from) => isFirst(from, end));
+    if (before !== undefined) fragments.push(`${encode(this.#text.slice(before, start))}-,${words}`);
+    const after = lengths.map((length) => end + length).find((to) => isFirst(start, to));
+    if (after !== undefined) fragments.push(`${words},-${encode(this.#text.slice(end, after))}`);
+    return fragments;
+  }
+}
+
+function plain(text: string): string {
+  const letters = text.replace(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize("NFD")[0]!);
+  return letters.toLowerCase();
+}
+
+function encode(text: string): string {
+  return encodeURIComponent(text.trim().toWellFormed()).replaceAll("-", "%2D");
+}
