@@ -10,7 +10,7 @@ const cases: [what: string, query: string, fragments: string[][]][] = [
   ["other capitals and accents", "cafe (n", [["CAF%C3%89%20(n"]]],
   ["a dash, which fragments use themselves", "left -", [["left%20%2D"]]],
   ["Chinese words over the end of a line", "市民", [["%E5%B8%82%20%E6%B0%91"]]],
-  ["the second of two by what is around it", "mayor", [["mayor"], ["me.%20The-,mayor", "mayor,-left%20%2D"]]],
+  ["the second of two by the little that tells them apart", "mayor", [["mayor"], [".%20The-,mayor", "mayor,-l"]]],
 ];
 for (const [what, query, fragments] of cases) {
   test(`the text of a PDF document gives ${what}`, () => {

@@ -30,20 +30,42 @@ export class PdfText {
   /**
    * Says which place is meant, in the form of text fragments in addresses. The reader takes the first that fits, and
    * looks at what stands around it only within a page. Where pages end isn't known: so one fragment tells what stands
-   * before the match, another what follows, and the reader leaves out what it doesn't find.
+   * before the match, another what follows, both as short as can be, and the reader leaves out what it doesn't find.
    */
   fragmentsOf([start, end]: Match): string[] {
+    const text = this.#text;
     const isFirst = (from: number, to: number) => this.#plain.indexOf(this.#plain.slice(from, to)) === from;
-    const words = encode(this.#text.slice(start, end));
+    const words = encode(text.slice(start, end));
     if (isFirst(start, end)) return [words];
     const fragments: string[] = [];
-    const lengths = Array.from({ length: Math.log2(LONGEST_CONTEXT) - 2 }, (_, step) => 8 << step);
-    const before = lengths.map((length) => Math.max(start - length, 0)).find((from) => isFirst(from, end));
-    if (before !== undefined) fragments.push(`${encode(this.#text.slice(before, start))}-,${words}`);
-    const after = lengths.map((length) => end + length).find((to) => isFirst(start, to));
-    if (after !== undefined) fragments.push(`${words},-${encode(this.#text.slice(end, after))}`);
+    const before = shortest((length) => isFirst(Math.max(start - length, 0), end));
+    if (before !== null) {
+      let from = Math.max(start - before, 0);
+      // Spaces at its ends don't count.
+      while (text[from] === " " && from > 0) from--;
+      fragments.push(`${encode(text.slice(from, start))}-,${words}`);
+    }
+    const after = shortest((length) => isFirst(start, end + length));
+    if (after !== null) {
+      let to = end + after;
+      while (text[to - 1] === " ") to++;
+      fragments.push(`${words},-${encode(text.slice(end, to))}`);
+    }
     return fragments;
   }
+}
+
+/** The least length that is enough; null when none is. */
+function shortest(isEnough: (length: number) => boolean): number | null {
+  if (!isEnough(LONGEST_CONTEXT)) return null;
+  let low = 1;
+  let high = LONGEST_CONTEXT;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (isEnough(middle)) high = middle;
+    else low = middle + 1;
+  }
+  return high;
 }
 
 function plain(text: string): string {
