@@ -6,8 +6,11 @@ declare const dom: DomAgent;
 
 /** Tells when a field wants a list or a picker, and puts the person's choice into it. */
 export interface PickerAgent {
-  /** The person has answered: that the field's own picker closes now means nothing any more. */
-  answered(): void;
+  /**
+   * The person has answered: that the field's own picker closes now means nothing any more. Tells whether it is still
+   * open.
+   */
+  answered(): boolean;
   /**
    * Selects the neighbour of this option, so that one step down chooses the option itself: the page then hears of the
    * choice from Chromium, but not of the key. False when there is nothing to change.
@@ -63,15 +66,19 @@ export function startPickerAgent(tellHost: (news: string) => void): PickerAgent 
     } else return;
     picked = element;
     clearInterval(pickerWatch);
+    const focused = focusedElement();
     pickerWatch = setInterval(() => {
-      const isOpen =
-        element.isConnected && (!native || !(element instanceof HTMLSelectElement) || element.matches(":open"));
+      // Chromium also closes its list when the page's size changes, as by a turned phone or its keyboard. A page that
+      // closes the list takes the focus away.
+      const isWanted = !native || !(element instanceof HTMLSelectElement) || focusedElement() === focused;
+      const isOpen = element.isConnected && (isWanted || element.matches(":open"));
       if (!isOpen && picked === element) endPicker(true);
     }, 200);
   }
 
-  function answered(): void {
+  function answered(): boolean {
     clearInterval(pickerWatch);
+    return picked?.matches(":open") === true;
   }
 
   function endPicker(byPage: boolean): void {
