@@ -219,8 +219,14 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
   );
   await page.tap("fruit");
   await expect(app.getByRole("option", { name: "Pear" })).toBeDisabled();
+  const upright = app.viewportSize()!;
+  const turned = { width: 640, height: 360 };
+  await app.setViewportSize(turned);
+  // Chromium's own list closes now, which must not close this one a moment later.
+  await app.waitForTimeout(500);
   await app.getByRole("option", { name: "<b>Plum" }).click();
   await expect.poll(() => page.valueOf("fruit")).toBe("<b>Plum");
+  await app.setViewportSize(upright);
 
   await page.tap("several");
   await app.getByRole("option", { name: "one" }).click();
@@ -243,8 +249,11 @@ test("lists, dates, colours and files are chosen over the page", async ({ page: 
 
   await page.tap("color");
   await app.getByLabel("Color code").fill("#12ab9f");
+  await app.setViewportSize(turned);
+  await expect(app.getByRole("button", { name: "Done" })).toBeInViewport({ ratio: 1 });
   await app.getByRole("button", { name: "Done" }).click();
   await expect.poll(() => page.valueOf("color")).toBe("#12ab9f");
+  await app.setViewportSize(upright);
 
   const chooser = app.waitForEvent("filechooser");
   await page.tap("files");

@@ -21,16 +21,23 @@ export function SuggestionList(props: {
   const [marked, setMarked] = useState(-1);
 
   useLayoutEffect(() => {
-    const { style, parentElement } = list.current!;
-    const room = { above: field.y - 2 * GAP, below: parentElement!.clientHeight - field.y - field.height - 2 * GAP };
-    const isBelow = room.below >= Math.min(options.length * ROW, HEIGHT) || room.below >= room.above;
-    const height = Math.min(isBelow ? room.below : room.above, HEIGHT);
-    style.top = isBelow ? `${field.y + field.height + GAP}px` : "auto";
-    style.bottom = isBelow ? "auto" : `calc(100% - ${field.y - GAP}px)`;
-    style.maxHeight = `${height}px`;
-    // There is no list for a field that isn't in sight, or that fills the view.
-    style.display = height < ROW || field.y + field.height < 0 ? "none" : "";
-  }, [field, options]);
+    const element = list.current!;
+    const { style } = element;
+    const view = element.parentElement!;
+    const sizes = new ResizeObserver(() => {
+      style.display = "";
+      const room = { above: field.y - 2 * GAP, below: view.clientHeight - field.y - field.height - 2 * GAP };
+      const isBelow = room.below >= Math.min(element.scrollHeight, HEIGHT) || room.below >= room.above;
+      const height = Math.min(isBelow ? room.below : room.above, HEIGHT);
+      style.top = isBelow ? `${field.y + field.height + GAP}px` : "auto";
+      style.bottom = isBelow ? "auto" : `calc(100% - ${field.y - GAP}px)`;
+      style.maxHeight = `${height}px`;
+      // There is no list for a field that isn't in sight, or that fills the view.
+      if (height < ROW || field.y + field.height < 0) style.display = "none";
+    });
+    sizes.observe(view);
+    return () => sizes.disconnect();
+  }, [field]);
 
   useLayoutEffect(
     () =>

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { pageTexts } from "../page-language.tsx";
 import type { Picker } from "../view-messages.ts";
 import { formatColor, type Hsv, parseColor } from "./color-values.ts";
@@ -26,6 +26,7 @@ export function ColorPicker({ picker, finish }: { picker: Extract<Picker, { kind
   const texts = pageTexts();
   const [color, setColor] = useState<Hsv>(() => parseColor(picker.value) ?? { hue: 0, saturation: 0, value: 0 });
   const [typed, setTyped] = useState<string | null>(null);
+  const untouched = useRef(color);
   const code = formatColor(color);
   const suggestions = picker.suggestions.filter((suggestion) => parseColor(suggestion));
 
@@ -44,6 +45,11 @@ export function ColorPicker({ picker, finish }: { picker: Extract<Picker, { kind
         value={color[part]}
         style={{ background: `linear-gradient(to right, ${track})` }}
         onChange={(event) => change({ [part]: Number(event.target.value) })}
+        onPointerDown={() => {
+          untouched.current = color;
+        }}
+        // The finger scrolls, and has only begun on the slider.
+        onPointerCancel={() => setColor(untouched.current)}
       />
     </label>
   );

@@ -20,10 +20,8 @@ export function DateTimePicker({ picker, finish }: { picker: DatePicker; finish:
 
   return (
     <>
-      <div className={styles.parts}>
-        {kind !== "time" && <Calendar picker={picker} value={date} today={now.day} choose={setDate} />}
-        {hasTime && <TimeFields value={time} step={picker.step} choose={setTime} />}
-      </div>
+      {kind !== "time" && <Calendar picker={picker} value={date} today={now.day} choose={setDate} />}
+      {hasTime && <TimeFields value={time} step={picker.step} choose={setTime} />}
       <div className={styles.actions}>
         {!required && (
           <button type="button" onClick={() => finish({ kind: "value", value: "" })}>

@@ -16,11 +16,16 @@ export function PickerPlace(props: { near: Place | null; usesKeys: boolean; labe
   const box = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!near) return;
-    const { offsetWidth: width, offsetHeight: height, style } = box.current!;
-    const { clientWidth, clientHeight } = box.current!.parentElement!;
-    const within = (at: number, size: number, room: number) => Math.max(Math.min(at, room - size - MARGIN), MARGIN);
-    style.left = `${within(near.x, width, clientWidth)}px`;
-    style.top = `${within(near.y, height, clientHeight)}px`;
+    const element = box.current!;
+    const room = element.parentElement!;
+    const within = (at: number, size: number, space: number) => Math.max(Math.min(at, space - size - MARGIN), MARGIN);
+    const sizes = new ResizeObserver(() => {
+      element.style.left = `${within(near.x, element.offsetWidth, room.clientWidth)}px`;
+      element.style.top = `${within(near.y, element.offsetHeight, room.clientHeight)}px`;
+    });
+    sizes.observe(element);
+    sizes.observe(room);
+    return () => sizes.disconnect();
   }, [near]);
   return (
     <div className={near ? styles.free : styles.low} onKeyDownCapture={() => setUsesKeys(true)}>
