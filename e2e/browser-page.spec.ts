@@ -205,15 +205,18 @@ test("web pages are as dark as the app around them", async ({ app, site }) => {
 test("a file that is dropped on the app doesn't take its place", async ({ app, host }) => {
   const file = path.join(host.folder, "letter.txt");
   await writeFile(file, "a letter");
-  const isRefused = app.evaluate(
-    () => new Promise((resolve) => addEventListener("dragover", (event) => resolve(event.defaultPrevented))),
-  );
+  const refusal = await app.evaluateHandle(() => {
+    const isRefused = new Promise((resolve) =>
+      addEventListener("dragover", (event) => resolve(event.defaultPrevented)),
+    );
+    return { isRefused };
+  });
   const input = await app.context().newCDPSession(app);
   const data = { items: [], files: [file], dragOperationsMask: 1 };
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
     await input.send("Input.dispatchDragEvent", { type, x: 200, y: 300, data });
   }
-  expect(await isRefused).toBe(true);
+  expect(await refusal.evaluate(({ isRefused }) => isRefused)).toBe(true);
 });
 
 test("two fingers enlarge a web page, and not the app around it", async ({ app, site }) => {
