@@ -13,7 +13,7 @@ import { type JsonMembers, membersOf } from "../formats/json.ts";
 import type { DeviceInfo } from "../platform/app-shell.ts";
 import { emitBrandEvent } from "../reporting/brand-events.ts";
 import { delay } from "../toolkit/clock.ts";
-import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { AccountSession, type AccountSessionOptions } from "./account-session.ts";
 import { parseAccountUser } from "./account-user.ts";
 import { type FirstTouchAttribution, firstTouchJson } from "./first-touch.ts";
@@ -46,7 +46,7 @@ export class QuickAccountNotSignedIn extends Error {
   readonly account: QuickAccount;
 
   constructor(account: QuickAccount, cause: unknown) {
-    super(`QuickAccountNotSignedIn(${cause instanceof Error ? cause.name : typeof cause})`, { cause });
+    super(`QuickAccountNotSignedIn(${errorName(cause)})`, { cause });
     this.account = account;
   }
 }
@@ -249,7 +249,7 @@ export class AccountManager extends AccountSession {
       const attribution = firstTouchJson(await this.#firstTouchSource());
       return attribution === null ? {} : { first_touch: attribution };
     } catch (error) {
-      debugPrint(`auth: first touch: ${error instanceof Error ? error.name : typeof error}`);
+      debugPrint(`auth: first touch: ${errorName(error)}`);
       return {};
     }
   }

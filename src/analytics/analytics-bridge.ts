@@ -1,7 +1,7 @@
 import type { AnalyticsSettings } from "../platform/analytics-settings.ts";
 import { remoteService } from "../platform/remote-service.ts";
 import { type BrandEvent, BrandEventSink } from "../reporting/brand-events.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 import { type AnalyticsOptions, AnalyticsSdk } from "./analytics-sdk.ts";
 import type { LibraryEvent } from "./library-event.ts";
 import { AnalyticsPageContext, type LibraryEventRequest, mapBrandEvent, requestedEvents } from "./map-brand-event.ts";
@@ -71,7 +71,7 @@ export class AnalyticsBridge {
       if (!isReady) debugPrint("analytics sdk not ready, events disabled");
     } catch (error) {
       this.#state = "disabled";
-      debugPrint(`analytics init failed: ${nameOf(error)}`);
+      debugPrint(`analytics init failed: ${errorName(error)}`);
     }
     const pending = this.#pending.splice(0);
     if (this.#state !== "ready") return;
@@ -104,7 +104,7 @@ export class AnalyticsBridge {
     try {
       step();
     } catch (error) {
-      debugPrint(`analytics event dropped: ${nameOf(error)}`);
+      debugPrint(`analytics event dropped: ${errorName(error)}`);
     }
   }
 }
@@ -114,8 +114,4 @@ export function startAnalyticsBridge(options: AnalyticsOptions): AnalyticsBridge
   const bridge = new AnalyticsBridge(options);
   BrandEventSink.install((event) => bridge.receive(event));
   return bridge;
-}
-
-function nameOf(error: unknown): string {
-  return error instanceof Error ? error.name : typeof error;
 }

@@ -3,7 +3,7 @@ import { BrandPack, featureSwitchOr } from "../brand/brand-pack.ts";
 import { takeInstallCode } from "../platform/app-shell.ts";
 import { trackInstallAttribution } from "../reporting/brand-events.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 
 const NOTED = "0";
 const REPORTED = "1";
@@ -38,7 +38,7 @@ export async function firstTouchAttribution(
   try {
     traceId = await table.getSetting("brand_install_trace_id");
   } catch (error) {
-    debugPrint(`first touch: trace id unreadable: ${error instanceof Error ? error.name : typeof error}`);
+    debugPrint(`first touch: trace id unreadable: ${errorName(error)}`);
   }
   return { channel: BrandPack.current.channel, installId, traceId };
 }

@@ -2,7 +2,7 @@ import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { extensionOriginOf } from "../addresses/page-kinds.ts";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { type Clock, delay } from "../toolkit/clock.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 
 const MAX_ATTEMPTS = 15;
 const PAUSE_MS = 1_000;
@@ -36,9 +36,4 @@ export async function handOffImageToAiSearch(
     }
   }
   return false;
-}
-
-/** All that logs may say of an error here: its message could tell something of the person's picture. */
-export function errorName(error: unknown): string {
-  return error instanceof Error ? error.name : typeof error;
 }

@@ -9,9 +9,9 @@ import { showToast } from "../kit/overlays/toasts.tsx";
 import { recordSearchSubmission } from "../search/recent-searches.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { systemClock } from "../toolkit/clock.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { errorName, handOffImageToAiSearch } from "./hand-off-image.ts";
+import { handOffImageToAiSearch } from "./hand-off-image.ts";
 
 type ImageSource = "camera" | "gallery";
 

@@ -7,7 +7,7 @@ import type { PlacementItem } from "../feed/ads/placement.ts";
 import { placementManager } from "../feed/ads/placements.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { showToast } from "../kit/overlays/toasts.tsx";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 
 /** One ad at the end of the page below a film: nothing moves when it comes or goes. */
@@ -25,7 +25,7 @@ export function PlayerAdSlot() {
         manager.reportShown(first);
       },
       (error: unknown) => {
-        debugPrint(`player placement load failed: ${error instanceof Error ? error.name : typeof error}`);
+        debugPrint(`player placement load failed: ${errorName(error)}`);
       },
     );
     return () => {

@@ -1,7 +1,7 @@
 import { HookSlot } from "../base/hook-slot.ts";
 import { isReportingSuppressed } from "../base/reporting-suppression.ts";
 import { membersOf } from "../formats/json.ts";
-import { debugPrint } from "../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
 
 export type BrandEventType =
   | "pageEnter"
@@ -68,7 +68,7 @@ export function emitBrandEvent(build: () => BrandEvent, { incognito = false } = 
     const event = build();
     if (!isIncognito || allowedIncognito.includes(event.type)) send(mapOf(event, isIncognito));
   } catch (error) {
-    debugPrint(`brand event sink failed: ${error instanceof Error ? error.name : typeof error}`);
+    debugPrint(`brand event sink failed: ${errorName(error)}`);
   }
 }
 

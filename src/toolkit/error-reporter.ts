@@ -36,3 +36,8 @@ export function logFailure(work: Promise<unknown>, prefix: string): void {
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message || error.name : String(error);
 }
+
+/** What kind of error it is, for logs that must not tell what a person does: messages may hold addresses and names. */
+export function errorName(error: unknown): string {
+  return error instanceof Error ? error.name : typeof error;
+}

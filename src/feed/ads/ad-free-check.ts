@@ -1,7 +1,7 @@
 import type { AccountUser } from "../../account/account-user.ts";
 import type { Member } from "../../member/start-member.ts";
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
-import { debugPrint } from "../../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
 
 /**
  * Follows whether the signed-in member is entitled to see no ads. Until the server has said so, they see them. It is
@@ -44,7 +44,7 @@ export class AdFreeCheck {
       const entitlements = await this.#benefits.entitlements();
       if (run === this.#run) this.#isAdFree = entitlements.flag("no_ads");
     } catch (error) {
-      debugPrint(`member ad-free: ${error instanceof Error ? error.name : typeof error}`);
+      debugPrint(`member ad-free: ${errorName(error)}`);
     }
   }
 }

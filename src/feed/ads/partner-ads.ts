@@ -3,7 +3,7 @@ import { parseUri, queryPairsOf, type Uri, withQuery } from "../../formats/uri.t
 import { fetchTextWithTimeout } from "../../platform/fetch-text.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
-import { debugPrint } from "../../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
 import { readFeedInt } from "../feed-values.ts";
 import type { PlacementSlot } from "./placement.ts";
 import type { PlacementSource } from "./placement-manager.ts";
@@ -75,7 +75,7 @@ export class PartnerAdSource implements PlacementSource {
     try {
       return text === null ? [] : readReply(slot, count, parseTypedJson(text));
     } catch (error) {
-      debugPrint(`ad source failed: ${error instanceof Error ? error.name : typeof error}`);
+      debugPrint(`ad source failed: ${errorName(error)}`);
       return [];
     }
   }

@@ -6,7 +6,7 @@ import { APP_VERSION } from "../../base/app-version.ts";
 import { membersOf } from "../../formats/json.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../../toolkit/clock.ts";
-import { debugPrint } from "../../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
 import { readFeedInt } from "../feed-values.ts";
 import { type PlacementSlot, readPlacementSlot } from "./placement.ts";
 
@@ -89,7 +89,7 @@ export class PlacementConfigService {
       });
       this.config.value = parsePlacementConfig(expectObject(reply));
     } catch (error) {
-      debugPrint(`placement config fetch failed: ${error instanceof Error ? error.name : typeof error}`);
+      debugPrint(`placement config fetch failed: ${errorName(error)}`);
     }
   }
 }

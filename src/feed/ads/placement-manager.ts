@@ -3,7 +3,7 @@ import { formatIsoDate } from "../../formats/dates.ts";
 import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-events.ts";
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
 import { type Clock, within } from "../../toolkit/clock.ts";
-import { debugPrint } from "../../toolkit/error-reporter.ts";
+import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import type { Feed } from "../feed.ts";
 import { FeedImage } from "../feed-item.ts";
@@ -117,7 +117,7 @@ export class PlacementManager {
         throw new DOMException("", "TimeoutError");
       });
     } catch (error) {
-      debugPrint(`placement source failed: ${typeOf(error)}`);
+      debugPrint(`placement source failed: ${errorName(error)}`);
       return [];
     }
   }
@@ -141,14 +141,10 @@ export class PlacementManager {
     const owner = this.#owners.get(`${item.slot}|${item.id}`);
     if (!owner) return;
     const told = Promise.try(() => owner.report(event, item.toJson()));
-    told.catch((error: unknown) => debugPrint(`placement source callback failed: ${typeOf(error)}`));
+    told.catch((error: unknown) => debugPrint(`placement source callback failed: ${errorName(error)}`));
   }
 }
 
 function emitEvent(type: BrandEventType, { slot, id, title }: PlacementItem): void {
   emitBrandEvent(() => ({ type, element: slot, contentId: id, title }));
-}
-
-function typeOf(error: unknown): string {
-  return error instanceof Error ? error.name : typeof error;
 }
