@@ -1,5 +1,4 @@
-import { listOf } from "../backend/reply.ts";
-import { type JsonMembers, membersOf } from "../formats/json.ts";
+import { type JsonMembers, listOf, membersOf } from "../formats/json.ts";
 
 export type LoginMethod = "username" | "email" | "phone";
 

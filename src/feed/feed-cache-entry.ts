@@ -1,9 +1,8 @@
 import { parseIsoDate } from "../formats/dates.ts";
-import { membersOf } from "../formats/json.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 import { FeedChannel } from "./feed-channel.ts";
 import { FeedItem } from "./feed-item.ts";
 import type { FeedPage } from "./feed-page.ts";
-import { readFeedList } from "./feed-values.ts";
 
 /** A first page with which the feed can begin before its service has answered. */
 export interface FeedCacheEntry {
@@ -19,8 +18,8 @@ export function parseFeedCacheEntry(json: unknown): FeedCacheEntry | null {
   const fields = membersOf(json);
   const savedAt = parseIsoDate(String(fields?.saved_at));
   if (!fields || savedAt === null) return null;
-  const channels = readFeedList(fields.channels, FeedChannel.fromJson);
-  const items = readFeedList(fields.items, FeedItem.fromJson);
+  const channels = listOf(fields.channels, FeedChannel.fromJson);
+  const items = listOf(fields.items, FeedItem.fromJson);
   const { channel: channelId, next_cursor: cursor } = fields;
   if (channels.length === 0 || items.length === 0 || typeof channelId !== "string") return null;
   // Never for adults: whoever opens a new tab may not be alone.

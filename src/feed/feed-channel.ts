@@ -1,7 +1,7 @@
 import { recordOf } from "../base/record.ts";
-import { membersOf } from "../formats/json.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 import type { FeedPage } from "./feed-page.ts";
-import { readFeedList, readFeedText } from "./feed-values.ts";
+import { readFeedText } from "./feed-values.ts";
 
 export interface FeedFilterOption {
   readonly id: string;
@@ -20,7 +20,7 @@ export class FeedFilterGroup extends recordOf<{
     return new FeedFilterGroup({
       group,
       title: readFeedText(title) ?? group,
-      options: readFeedList(options, (option) => {
+      options: listOf(options, (option) => {
         const fields = membersOf(option);
         if (typeof fields?.id !== "string") return null;
         return { id: fields.id, title: readFeedText(fields.title) ?? fields.id };
@@ -55,7 +55,7 @@ export class FeedChannel extends recordOf<FeedChannelFields>() {
       title,
       icon: readFeedText(fields.icon),
       layout: readFeedText(fields.layout),
-      filters: readFeedList(fields.filters, FeedFilterGroup.fromJson),
+      filters: listOf(fields.filters, FeedFilterGroup.fromJson),
       firstPage: null,
       adult: fields.adult === true,
     });

@@ -1,4 +1,4 @@
-import { membersOf, parseTypedJson } from "../formats/json.ts";
+import { listOf, membersOf, parseTypedJson } from "../formats/json.ts";
 import { type QueryParameters, type Uri, withParts, withQuery } from "../formats/uri.ts";
 import type { HttpClient, HttpHeaders, HttpRequest } from "../platform/http.ts";
 import { PlatformCallError } from "../platform/platform-call-error.ts";
@@ -8,7 +8,6 @@ import { FeedChannel } from "./feed-channel.ts";
 import { FeedException } from "./feed-exception.ts";
 import { FeedAction, type FeedItem, FeedPreview } from "./feed-item.ts";
 import { type FeedEpisodePage, type FeedPage, parseEpisodePage, parseFeedPage } from "./feed-page.ts";
-import { readFeedList } from "./feed-values.ts";
 
 const TIMEOUT_MS = 10_000;
 /** A page of titles takes some 20 KB. */
@@ -199,7 +198,7 @@ function pageQuery(name: string, id: string, cursor: string | null, limit: strin
 
 function channelsOf(reply: JsonReply): readonly FeedChannel[] {
   if (!Array.isArray(reply.channels)) throw new FeedException("bad channels");
-  const channels = readFeedList(reply.channels, FeedChannel.fromJson);
+  const channels = listOf(reply.channels, FeedChannel.fromJson);
   const first = membersOf(reply.first_page);
   // The channels are worth having also without the page that came along.
   if (typeof first?.channel !== "string" || !Array.isArray(first.items)) return channels;

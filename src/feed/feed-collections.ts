@@ -1,9 +1,8 @@
-import { parseTypedJson, stringifyJson } from "../formats/json.ts";
+import { listOf, parseTypedJson, stringifyJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { StoredValue } from "../settings/stored-value.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { FeedItem } from "./feed-item.ts";
-import { readFeedList } from "./feed-values.ts";
 
 export type FeedCollection = "favorite" | "later";
 
@@ -48,7 +47,7 @@ function storedTitles(name: FeedCollection): StoredValue<readonly FeedItem[]> {
   return new StoredValue<readonly FeedItem[]>({
     key: `feed_collection_${name}`,
     empty: [],
-    read: (text) => readFeedList(parseTypedJson(text), FeedItem.fromJson),
+    read: (text) => listOf(parseTypedJson(text), FeedItem.fromJson),
     write: (items) => stringifyJson(items.map((item) => item.toJson())),
     join: (kept, stored) => [...kept, ...stored.filter(({ id }) => !kept.some((item) => item.id === id))],
   });

@@ -1,6 +1,6 @@
 import { recordOf } from "../base/record.ts";
-import { membersOf } from "../formats/json.ts";
-import { parseHttpsUrl, readFeedInt, readFeedList, readFeedNumber, readFeedText } from "./feed-values.ts";
+import { listOf, membersOf } from "../formats/json.ts";
+import { parseHttpsUrl, readFeedInt, readFeedNumber, readFeedText } from "./feed-values.ts";
 
 /** A picture on a server. Its address is always an https one. */
 export class FeedImage extends recordOf<{
@@ -21,7 +21,7 @@ export class FeedImage extends recordOf<{
 
 /** Wide pictures in several sizes. They are chosen by size, so those without one are left out. */
 export function parseFeedImageList(json: unknown): readonly FeedImage[] {
-  return readFeedList(json, FeedImage.fromJson).filter(({ width, height }) => (width ?? 0) >= 1 && (height ?? 0) >= 1);
+  return listOf(json, FeedImage.fromJson).filter(({ width, height }) => (width ?? 0) >= 1 && (height ?? 0) >= 1);
 }
 
 /** A short clip that shows what a title is like. */
@@ -136,7 +136,7 @@ export class FeedItem extends recordOf<FeedItemFields>() {
       duration: positive(fields.duration),
       score: readFeedNumber(fields.score),
       badge: readFeedText(fields.badge),
-      tags: readFeedList(fields.tags, (tag) => (typeof tag === "string" ? tag || null : null)),
+      tags: listOf(fields.tags, (tag) => (typeof tag === "string" ? tag || null : null)),
       source: readFeedText(fields.source),
       action: FeedAction.fromJson(fields.action),
       episodesTotal: readFeedInt(episodes?.total),
@@ -145,7 +145,7 @@ export class FeedItem extends recordOf<FeedItemFields>() {
       extra: fields.extra ?? null,
       year: year !== null && year > 1800 && year < 3000 ? year : null,
       region: readFeedText(fields.region),
-      genres: readFeedList(fields.genres, readFeedText),
+      genres: listOf(fields.genres, readFeedText),
       adult: fields.adult === true,
     });
   }

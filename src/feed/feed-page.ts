@@ -1,7 +1,6 @@
-import { membersOf } from "../formats/json.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 import { FeedException } from "./feed-exception.ts";
 import { FeedItem } from "./feed-item.ts";
-import { readFeedList } from "./feed-values.ts";
 
 /** A piece of an endless list. */
 export interface FeedPage {
@@ -13,7 +12,7 @@ export interface FeedPage {
 /** Titles that can't be read are left out. Fails with "bad items" when there is no list of them. */
 export function parseFeedPage(reply: Readonly<Record<string, unknown>>): FeedPage {
   if (!Array.isArray(reply.items)) throw new FeedException("bad items");
-  return { items: readFeedList(reply.items, FeedItem.fromJson), nextCursor: cursorOf(reply) };
+  return { items: listOf(reply.items, FeedItem.fromJson), nextCursor: cursorOf(reply) };
 }
 
 export interface FeedEpisode {
@@ -30,7 +29,7 @@ export interface FeedEpisodePage {
 
 /** Reads a reply whose integers are `bigint`s: an episode with the number 1.0 has none. */
 export function parseEpisodePage(reply: Readonly<Record<string, unknown>>): FeedEpisodePage {
-  const episodes = readFeedList(reply.items, (element) => {
+  const episodes = listOf(reply.items, (element) => {
     const { id, no, title, badge } = membersOf(element) ?? {};
     if (typeof id !== "string" || typeof no !== "bigint") return null;
     return { id, number: Number(no), title: textOrNull(title), badge: textOrNull(badge) };

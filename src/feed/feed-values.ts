@@ -22,8 +22,3 @@ export function parseHttpsUrl(value: unknown): Uri | null {
   const uri = typeof value === "string" ? parseUri(value.trim()) : null;
   return uri?.scheme === "https" && uri.host !== "" ? uri : null;
 }
-
-/** What `read` makes of the elements of a JSON list, without those that it can't use. */
-export function readFeedList<T>(value: unknown, read: (element: unknown) => T | null): readonly T[] {
-  return Array.isArray(value) ? value.map(read).filter((element) => element !== null) : [];
-}

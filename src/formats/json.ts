@@ -38,6 +38,11 @@ export function membersOf(value: unknown): JsonMembers | null {
   return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as JsonMembers) : null;
 }
 
+/** What `read` makes of the items of a JSON list, without those that it can't use; empty when the value is no list. */
+export function listOf<T>(value: unknown, read: (item: unknown) => T | null): readonly T[] {
+  return Array.isArray(value) ? value.map(read).filter((item) => item !== null) : [];
+}
+
 /** An object of a JSON text, its members in the order of the text. Of a repeated name the last value counts. */
 export class JsonObject extends Map<string, unknown> {}
 

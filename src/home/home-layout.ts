@@ -1,6 +1,6 @@
 import { recordOf } from "../base/record.ts";
-import { readFeedList, readFeedText } from "../feed/feed-values.ts";
-import { membersOf } from "../formats/json.ts";
+import { readFeedText } from "../feed/feed-values.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 
 const layoutNames = ["standard", "immersive"] as const;
 const moduleKinds = ["search", "sites", "feed", "hot"] as const;
@@ -37,7 +37,7 @@ export class HomeLayout extends recordOf<{
     const { layout, modules, default_engine: defaultEngine } = membersOf(json) ?? {};
     const name = nameIn(layoutNames, layout);
     if (name === null || !Array.isArray(modules)) return null;
-    const known = readFeedList(modules, (element) => {
+    const known = listOf(modules, (element) => {
       const fields = membersOf(element);
       const kind = nameIn(moduleKinds, fields?.kind);
       return kind && fields && { kind, fields };
@@ -49,7 +49,7 @@ export class HomeLayout extends recordOf<{
       modules: [...new Set(known.map(({ kind }) => kind))],
       feedSource: sourceOf("feed"),
       hotSource: sourceOf("hot"),
-      feedChannels: readFeedList(fieldsOf("feed")?.channels, (channel) => readFeedText(membersOf(channel)?.id)),
+      feedChannels: listOf(fieldsOf("feed")?.channels, (channel) => readFeedText(membersOf(channel)?.id)),
       defaultEngineId: readFeedText(defaultEngine),
     });
   }

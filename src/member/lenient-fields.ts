@@ -1,6 +1,5 @@
-import { listOf } from "../backend/reply.ts";
 import { parseIsoDate } from "../formats/dates.ts";
-import { membersOf } from "../formats/json.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 
 // How the fields of a member's replies are read: a missing or wrong one becomes nothing, and the others still show.
 

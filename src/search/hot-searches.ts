@@ -1,6 +1,6 @@
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
 import { formatIsoDate, parseIsoDate } from "../formats/dates.ts";
-import { membersOf, parseTypedJson } from "../formats/json.ts";
+import { listOf, membersOf, parseTypedJson } from "../formats/json.ts";
 import { parseUri, queryParametersOf, withQuery } from "../formats/uri.ts";
 import { decodeUtf8 } from "../formats/utf8.ts";
 import { fetchWithin } from "../platform/fetch-text.ts";
@@ -101,8 +101,8 @@ export class HotSearchService {
       });
       const reply = status === 200 ? membersOf(parseTypedJson(decodeUtf8(body) ?? "")) : null;
       if (reply && Array.isArray(reply.items)) {
-        const items = reply.items.map(readItem).filter((item) => item !== null);
-        this.#keep(key, items.slice(0, MAX_HOT_SEARCHES), lifetimeOf(reply.ttl_seconds));
+        const items = listOf(reply.items, readItem).slice(0, MAX_HOT_SEARCHES);
+        this.#keep(key, items, lifetimeOf(reply.ttl_seconds));
       }
     } catch (error) {
       debugPrint(`hot search: ${errorText(error)}`);
@@ -131,9 +131,7 @@ export class HotSearchService {
         const entry = membersOf(value);
         if (!entry || this.#known.has(key)) continue;
         const savedAt = parseIsoDate(String(entry.saved_at)) ?? Number.NEGATIVE_INFINITY;
-        const items = (Array.isArray(entry.items) ? entry.items : [])
-          .map(readStoredItem)
-          .filter((item) => item !== null);
+        const items = listOf(entry.items, readStoredItem);
         const isUsable = this.#options.clock.now() - savedAt <= OLDEST_STORED_MS && items.length > 0;
         if (isUsable) this.#known.set(key, { items, freshUntil: 0 });
       }

@@ -1,4 +1,5 @@
 import { JsonFileStore, type JsonFileStoreOptions, readJsonFile } from "../data/json-file-store.ts";
+import { listOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
@@ -35,8 +36,7 @@ export class RecentMedia extends ChangeNotifier {
   }
 
   static async open(path: string, options: JsonFileStoreOptions & { readonly files: Files }): Promise<RecentMedia> {
-    const json = await readJsonFile(options.files, path);
-    const media = (Array.isArray(json) ? json : []).flatMap((entry: unknown) => readRecentMedium(entry) ?? []);
+    const media = listOf(await readJsonFile(options.files, path), readRecentMedium);
     return new RecentMedia(new JsonFileStore(path, options), () => options.clock.now(), media);
   }
 

@@ -1,7 +1,6 @@
 import type { AccountManager } from "../account/account-manager.ts";
 import { ApiException } from "../backend/api-exception.ts";
-import { listOf } from "../backend/reply.ts";
-import { type JsonMembers, membersOf } from "../formats/json.ts";
+import { type JsonMembers, listOf, membersOf } from "../formats/json.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { parseStoredJson } from "../settings/search-engine-storage.ts";
 import type { SettingsSync } from "../settings/settings-store.ts";

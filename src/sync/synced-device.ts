@@ -1,7 +1,7 @@
 import { isLocalPageOrigin } from "../addresses/page-kinds.ts";
-import { listOf, nonEmptyString } from "../backend/reply.ts";
+import { nonEmptyString } from "../backend/reply.ts";
 import { parseServerTime } from "../data/bookmark.ts";
-import { type JsonMembers, membersOf } from "../formats/json.ts";
+import { type JsonMembers, listOf, membersOf } from "../formats/json.ts";
 import { parseUri } from "../formats/uri.ts";
 import { parseOrigin } from "../formats/web-addresses.ts";
 

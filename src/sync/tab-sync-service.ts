@@ -1,8 +1,8 @@
 import type { AccountManager } from "../account/account-manager.ts";
 import { hasErrorCode } from "../backend/api-exception.ts";
 import type { ReplyHeaders } from "../backend/backend-client.ts";
-import { expectObject, listOf } from "../backend/reply.ts";
-import { membersOf } from "../formats/json.ts";
+import { expectObject } from "../backend/reply.ts";
+import { listOf, membersOf } from "../formats/json.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import type { TabSync } from "../settings/settings-store.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";

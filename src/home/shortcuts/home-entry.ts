@@ -1,6 +1,5 @@
 import { recordOf } from "../../base/record.ts";
-import { readFeedList } from "../../feed/feed-values.ts";
-import { membersOf } from "../../formats/json.ts";
+import { listOf, membersOf } from "../../formats/json.ts";
 
 const origins = ["brand", "pinned", "frequent", "user"] as const;
 
@@ -71,9 +70,9 @@ export function parseSpeedDialCustomisation(json: unknown): HomeEntryEdits {
     (pair): pair is [string, string] => typeof pair[1] === "string" && pair[1].trim() !== "",
   );
   return new HomeEntryEdits({
-    removed: new Set(readFeedList(removed, readText)),
-    order: readFeedList(order, readText),
-    added: readFeedList(added, parseHomeEntry),
+    removed: new Set(listOf(removed, readText)),
+    order: listOf(order, readText),
+    added: listOf(added, parseHomeEntry),
     renames: new Map(names),
   });
 }
