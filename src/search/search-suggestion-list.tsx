@@ -61,7 +61,7 @@ function Section(props: { section: SuggestionSection; firstIndex: number; select
   const { title, chips = [], onChipTap, items = [] } = section;
   if (chips.length === 0 && items.length === 0) return null;
   return (
-    <section className={styles.section} aria-label={title}>
+    <section aria-label={title}>
       {title && <h3 className={styles.title}>{title}</h3>}
       {chips.length > 0 && (
         <div className={styles.chips}>

@@ -63,7 +63,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   const light = isStandby ? "off" : stance;
   return (
     <ArmorGlassPanel>
-      <div ref={frame} className={`${styles.hero} ${isWide ? styles.wide : ""}`}>
+      <div ref={frame} className={isWide ? styles.wide : undefined}>
         <div className={styles.top}>
           <span className={styles.light} data-state={light} />
           <div>

@@ -38,9 +38,7 @@ export function AnswerSheet(props: {
         {children}
       </div>
       <NActionButton filled label={primary.label} onPressed={afterPause(primary.onPressed)} />
-      <div className={styles.secondary}>
-        {secondary && <NActionButton textOnly label={secondary.label} onPressed={secondary.onPressed} />}
-      </div>
+      <div>{secondary && <NActionButton textOnly label={secondary.label} onPressed={secondary.onPressed} />}</div>
     </div>
   );
 }
