@@ -21,7 +21,7 @@ import type { TransferCalls, TransferEnd, TransferMemo, TransferNews, TransferRe
 /** How long a server may keep silent, before its answer and in the middle of it. */
 const PATIENCE_MS = 60_000;
 
-/** What a worker module does that loads one kind of download: `export default serveDownloadEngine(new FileEngine())`. */
+/** What a worker module does that loads one kind of download: `export default serveDownloadEngine(new HlsEngine())`. */
 export function serveDownloadEngine(engine: DownloadEngine): (context: WorkerContext) => void {
   return ({ messenger, http, onStop }) => {
     const client = new NodeHttpClient(http);

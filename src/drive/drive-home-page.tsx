@@ -54,7 +54,7 @@ export function DriveHomePage({ drive }: { drive: DriveParts }) {
   const transfers = useSelected(drive.queue, ({ activeCount }) => activeCount);
   const [selected, setSelected] = useState(HOME);
   const [visited, setVisited] = useState<ReadonlySet<number>>(new Set([HOME]));
-  /** Grows with each visit to the videos, which are then read anew: watched films have changed their places. */
+  /** Grows with each visit to the videos, which are then read anew: other devices may have added or watched some. */
   const [videosRun, setVideosRun] = useState(0);
   const [isSelecting, setSelecting] = useState(false);
   const upload = useUpload(drive);
