@@ -313,21 +313,31 @@ test("a download without a network waits for one", async (t) => {
   await reached(manager, id, "completed");
 });
 
-/** Files that end, as if the whole app were killed, with the change that `isLast` recognises, before or after it. */
-function killable(files: Files, isLast: (name: string, ...args: unknown[]) => boolean, isAfter: boolean): Files {
+/**
+ * Files that end, as if the whole app were killed, with the change that `isLast` recognises, before or after it.
+ * `killed` settles then.
+ */
+function killable(all: Files, isLast: (name: string, ...args: unknown[]) => boolean, isAfter: boolean) {
+  const { promise: killed, resolve: kill } = Promise.withResolvers<void>();
   let isDead = false;
-  return new Proxy(files, {
+  const files = new Proxy(all, {
     get(target, name: keyof Files) {
       return async (...args: never[]) => {
         const never = new Promise<never>(() => {});
         if (isDead) return never;
-        isDead = isLast(name, ...args);
-        if (isDead && !isAfter) return never;
+        const isKill = isLast(name, ...args);
+        isDead = isKill;
+        if (isKill && !isAfter) {
+          kill();
+          return never;
+        }
         const result = await (target[name] as (...args: never[]) => Promise<unknown>).apply(target, args);
+        if (isKill) kill();
         return isDead ? never : result;
       };
     },
   });
+  return { files, killed };
 }
 
 const moves = (name: string) => name === "renameUnlessTaken";
@@ -347,21 +357,11 @@ const kills: [
 for (const [when, isLast, isAfter, requests] of kills) {
   test(`a kill at the moment when ${when} loses nothing and loads nothing twice`, async (t) => {
     const downloads = await TestDownloads.open(t);
-    const killed = Promise.withResolvers<void>();
-    const files = killable(
-      downloads.platform.files,
-      (...call) => {
-        const isIt = isLast(...call);
-        if (isIt) killed.resolve();
-        return isIt;
-      },
-      isAfter,
-    );
+    const { files, killed } = killable(downloads.platform.files, isLast, isAfter);
     const first = new DownloadManager({ ...downloads.options, files });
     await first.restore();
     void first.enqueue(downloads.spec());
-    await killed.promise;
-    await sleep(50);
+    await killed;
     const manager = await downloads.start(t);
     await reached(manager, manager.taskViews[0]!.id, "completed");
     assert.deepEqual(await downloads.names(), ["downloads.json", "film.mp4"]);
@@ -372,22 +372,16 @@ for (const [when, isLast, isAfter, requests] of kills) {
 
 test("a file that gets the name of one that was moved away is never deleted with that one, after a kill, too", async (t) => {
   const downloads = await TestDownloads.open(t);
-  const killed = Promise.withResolvers<void>();
   let count = 0;
-  const isLast = (name: string) => {
-    const isIt = moves(name) && ++count === 2;
-    if (isIt) killed.resolve();
-    return isIt;
-  };
-  const files = killable(downloads.platform.files, isLast, true);
+  const isLast = (name: string) => moves(name) && ++count === 2;
+  const { files, killed } = killable(downloads.platform.files, isLast, true);
   const first = new DownloadManager({ ...downloads.options, files });
   await first.restore();
   const earlier = await first.enqueue(downloads.spec());
   const { filePath } = await reached(first, earlier, "completed");
   await downloads.platform.files.rename(filePath, `${filePath}.old`);
   void first.enqueue(downloads.spec());
-  await killed.promise;
-  await sleep(50);
+  await killed;
   const manager = await downloads.start(t);
   assert.deepEqual(
     manager.taskViews.map(({ state, error }) => [state, error]),
@@ -403,7 +397,7 @@ test("a file that gets the name of one that was moved away is never deleted with
 test("an app that ends while a file gets its name has the file at the next start", async (t) => {
   const downloads = await TestDownloads.open(t);
   const ended = Promise.withResolvers<void>();
-  const files = killable(
+  const { files } = killable(
     downloads.platform.files,
     (name) => {
       if (moves(name)) ended.resolve(first.shutdown());
