@@ -200,7 +200,7 @@ async function readBody(request: IncomingMessage, length: number): Promise<Uint8
   return at === length ? body : null;
 }
 
-export function sendStatus(response: ServerResponse, status: number): void {
+function sendStatus(response: ServerResponse, status: number): void {
   response.writeHead(status).end();
 }
 

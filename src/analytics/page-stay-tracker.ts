@@ -21,7 +21,7 @@ interface Stay {
 }
 
 /** What has happened in one session, in numbers. */
-export class SessionCounts {
+class SessionCounts {
   events = 0;
   businessEvents = 0;
   foregrounds = 0;

@@ -1,7 +1,7 @@
 import { type Clock, within } from "../toolkit/clock.ts";
 
 /** Something that happens once. */
-export class OneShotSignal {
+class OneShotSignal {
   readonly #completion = Promise.withResolvers<void>();
   #isComplete = false;
 

@@ -15,7 +15,7 @@ import type { FeedPage } from "./feed-page.ts";
 
 const RETRY_DELAYS_MS = [2_000, 5_000, 10_000];
 const TIMEOUT_MS = 15_000;
-export const MAX_FEED_PAGES = 100;
+const MAX_FEED_PAGES = 100;
 /** The page as the reports name it. */
 const REPORTED_PAGE = "new_tab";
 

@@ -45,7 +45,7 @@ function parseNumber(text: string): number {
 }
 
 /** Whether an address of 4 or 16 bytes belongs to this device or its local network. */
-export function isLocalNetworkAddress(address: Uint8Array): boolean {
+function isLocalNetworkAddress(address: Uint8Array): boolean {
   if (address.length === 4) return isLocalIpv4(address);
   const [b0 = 0, b1 = 0] = address;
   const embedded = embeddedIpv4(address);

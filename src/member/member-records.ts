@@ -127,7 +127,7 @@ export function parseMemberReward(json: unknown): MemberReward {
   return { kind: textOf(kind, "none"), amount: integerOf(amount), label: textOf(label) };
 }
 
-export function parseMemberTask(json: JsonMembers): MemberTask {
+function parseMemberTask(json: JsonMembers): MemberTask {
   const progress = membersOf(json.progress);
   return {
     id: textOf(json.id),

@@ -27,7 +27,7 @@ export function isOtherVersion(validator: string | null, headers: HttpHeaders): 
 }
 
 /** Where the part that came begins, and how long the whole file is; null for what isn't said. */
-export function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
+function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
   const text = headerOf(headers, "content-range") ?? "";
   const [start, total] = [/^\s*bytes\s+(\d+)-/i.exec(text)?.[1], /\/(\d+)\s*$/.exec(text)?.[1]];
   return { start: start ? Number(start) : null, total: total ? Number(total) : null };

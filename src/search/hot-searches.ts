@@ -21,7 +21,7 @@ export interface HotSearchItem {
 }
 
 /** How many searches of a list are asked for and kept. */
-export const MAX_HOT_SEARCHES = 10;
+const MAX_HOT_SEARCHES = 10;
 const LONGEST_TITLE = 40;
 const TIMEOUT_MS = 5_000;
 const USUAL_SECONDS = 300;

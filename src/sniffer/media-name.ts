@@ -29,7 +29,7 @@ const technicalWords =
   /^(video|audio|media|stream|playlist|master|index|manifest|main|output|file|final|full|web|hls)$/i;
 
 /** One line of a page's text, without what would hide or turn round the texts beside it. */
-export function cleanText(text: string): string {
+function cleanText(text: string): string {
   const clean = text
     .slice(0, 10 * MOST_LETTERS)
     .toWellFormed()

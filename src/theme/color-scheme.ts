@@ -153,7 +153,7 @@ export function colorSchemeFor(set: SurfaceSet, brightness: Brightness): ColorSc
 }
 
 /** A record of colours with each one replaced. */
-export function mapColors<T extends { readonly [K in keyof T]: Color }>(
+function mapColors<T extends { readonly [K in keyof T]: Color }>(
   record: T,
   change: (color: Color, key: keyof T) => Color,
 ): T {

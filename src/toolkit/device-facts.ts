@@ -34,7 +34,7 @@ export interface DeviceFacts {
   readonly hasMouse: boolean;
 }
 
-export const defaultDeviceFacts: DeviceFacts = {
+const defaultDeviceFacts: DeviceFacts = {
   formFactor: "phone",
   platform: "android",
   locales: ["en"],

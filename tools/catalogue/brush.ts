@@ -111,7 +111,7 @@ export function cloudBank(W: number, y: number, s: number, seed: number, top: st
   }
   return `${d}<path d="${p}V${H}Z" fill="${u}"/>`;
 }
-export function pine(x: number, y: number, h: number, fill: string): string {
+function pine(x: number, y: number, h: number, fill: string): string {
   const w = h * 0.36;
   return `<path fill="${fill}" d="M${f(x)} ${f(y - h)}l${f(w * 0.5)} ${f(h * 0.42)}h${f(-w * 0.2)}l${f(w * 0.42)} ${f(h * 0.34)}h${f(-w * 0.2)}l${f(w * 0.36)} ${f(h * 0.28)}H${f(x - w * 0.9)}l${f(w * 0.36)} ${f(-h * 0.28)}h${f(-w * 0.2)}l${f(w * 0.42)} ${f(-h * 0.34)}h${f(-w * 0.2)}Z"/>`;
 }

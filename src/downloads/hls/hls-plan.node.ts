@@ -82,7 +82,7 @@ export function chooseVariant(
 }
 
 /** What a public playlist names must not lie on this machine or beside it. */
-export class UrlPolicy {
+class UrlPolicy {
   readonly #manifestIsLocal: boolean;
   /** The host that was checked last: nearly all addresses of a playlist have the same one. */
   #lastHost = "";

@@ -10,7 +10,7 @@ import {
 /** Why a stream isn't downloaded, as its playlists tell it. */
 export type HlsRefusal = "noVariants" | "separateAudio" | "live" | "empty" | "tooLong" | "protected";
 
-export const MAX_SEGMENTS = 100_000;
+const MAX_SEGMENTS = 100_000;
 
 /** Null when nothing speaks against the download. Of a master playlist, `variant` is the quality that is wanted. */
 export function hlsRefusalOf(playlist: MasterPlaylist | MediaPlaylist, variant: Variant | null): HlsRefusal | null {

@@ -8,7 +8,7 @@ import type { Clock } from "../../toolkit/clock.ts";
 import { joinBelow } from "./feed-rows.ts";
 
 /** How many titles are shown large, over all others. */
-export const FEATURED_TITLES = 4;
+const FEATURED_TITLES = 4;
 
 /** The feed of one tab's home page: its channels, and where the person is in them. */
 export class HomeFeed extends ChangeNotifier {
