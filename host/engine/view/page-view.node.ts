@@ -30,6 +30,8 @@ import { SuggestionsPlace } from "./suggestions-place.node.ts";
 /** What the person was asked, and where the answer goes. */
 interface OpenQuestion {
   readonly kind: Picker["kind"];
+  /** The document that asks. */
+  readonly place: PageFrame;
   answer(answer: PickerAnswer | null): unknown;
 }
 
@@ -288,6 +290,7 @@ export class PageView {
     switch (news.type) {
       case "begin":
         if (place.parentId === null) this.#startDocument();
+        else this.#withdraw((question) => !this.#isThere(question.place));
         break;
       case "touched":
         this.#touched = place;
@@ -314,10 +317,14 @@ export class PageView {
         break;
       }
       case "closed":
-        this.#withdraw((kind) => kind !== "files" && kind !== "menu");
+        this.#withdraw(({ kind }) => kind !== "files" && kind !== "menu");
         break;
       case "menu":
-        this.#askPerson(news.menu, (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu, place));
+        this.#askPerson(
+          news.menu,
+          place,
+          (answer) => answer?.kind === "menu" && this.#act(answer.action, news.menu, place),
+        );
         break;
       case "selection":
       case "cursor":
@@ -340,7 +347,7 @@ export class PageView {
   #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: PageFrame): void {
     const { label, multiple, options, native } = news;
     const input = this.#input;
-    this.#askPerson({ kind: "options", label, multiple, options }, async (answer) => {
+    this.#askPerson({ kind: "options", label, multiple, options }, place, async (answer) => {
       if (native) await this.#closePicker(place);
       if (answer?.kind !== "options") await this.#ask(place, "picker", "dismiss");
       else if (multiple) await this.#ask(place, "picker", "choose", [...answer.chosen]);
@@ -355,7 +362,7 @@ export class PageView {
   }
 
   #askForValue(picker: Extract<Picker, { label: string }>, native: boolean, place: PageFrame): void {
-    this.#askPerson(picker, async (answer) => {
+    this.#askPerson(picker, place, async (answer) => {
       if (native) await this.#closePicker(place);
       if (answer?.kind === "value") await this.#ask(place, "picker", "setValue", answer.value);
       else await this.#ask(place, "picker", "dismiss");
@@ -363,11 +370,12 @@ export class PageView {
   }
 
   async #askForFiles(
-    { backendNodeId, mode }: CdpEvent<"Page.fileChooserOpened">,
+    { frameId, backendNodeId, mode }: CdpEvent<"Page.fileChooserOpened">,
     session: CdpSession,
     page: TabPage,
   ): Promise<void> {
-    if (backendNodeId === undefined) return;
+    const place = page.frames.get(frameId);
+    if (backendNodeId === undefined || !place) return;
     const { node } = await session.send("DOM.describeNode", { backendNodeId });
     const attributes = node.attributes ?? [];
     const accept = attributes[attributes.indexOf("accept") + 1] ?? "";
@@ -378,6 +386,7 @@ export class PageView {
         directory: attributes.includes("webkitdirectory"),
         accept: attributes.includes("accept") ? accept : "",
       },
+      place,
       async (answer) => {
         if (answer?.kind !== "files") return;
         const names = [answer.folder, ...answer.names];
@@ -395,20 +404,26 @@ export class PageView {
   #answer(request: number, answer: PickerAnswer | null): unknown {
     const question = this.#questions.get(request);
     this.#questions.delete(request);
-    return question?.answer(answer);
+    // The frame may show another site by now, whose fields can have the same numbers.
+    return question && this.#isThere(question.place) ? question.answer(answer) : null;
   }
 
-  #askPerson(question: Picker, answer: OpenQuestion["answer"]): void {
+  #isThere(place: PageFrame): boolean {
+    return this.#page?.frames.get(place.id) === place;
+  }
+
+  #askPerson(question: Picker, place: PageFrame, answer: OpenQuestion["answer"]): void {
+    if (!this.#isThere(place)) return;
     // A page asks for one thing at a time; whatever came before is forgotten.
     this.#withdraw(() => true);
     const request = ++this.#lastQuestion;
-    this.#questions.set(request, { kind: question.kind, answer });
+    this.#questions.set(request, { kind: question.kind, place, answer });
     this.#tell({ type: "ask", request, question });
   }
 
-  #withdraw(isMeant: (kind: Picker["kind"]) => boolean): void {
-    for (const [request, { kind }] of this.#questions) {
-      if (!isMeant(kind)) continue;
+  #withdraw(isMeant: (question: OpenQuestion) => boolean): void {
+    for (const [request, question] of this.#questions) {
+      if (!isMeant(question)) continue;
       this.#questions.delete(request);
       this.#tell({ type: "withdraw", request });
     }
