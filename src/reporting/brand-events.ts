@@ -110,16 +110,16 @@ interface Item extends Reporter {
   readonly itemType?: string;
 }
 
-export function trackWebPageEnter(reporter: Reporter = {}): void {
-  emitBrandEvent(() => ({ type: "pageEnter", page: "web" }), reporter);
+export function trackWebPageEnter(): void {
+  emitBrandEvent(() => ({ type: "pageEnter", page: "web" }));
 }
 
 export function trackSearchEvent(page: string, query: string, reporter: Reporter = {}): void {
   emitBrandEvent(() => ({ type: "search", page, query, contentType: "web" }), reporter);
 }
 
-export function trackNavigateToTabs(page: string, reporter: Reporter = {}): void {
-  emitBrandEvent(() => ({ type: "navigate", page, element: "tabs" }), reporter);
+export function trackNavigateToTabs(page: string): void {
+  emitBrandEvent(() => ({ type: "navigate", page, element: "tabs" }));
 }
 
 export function trackAction(page: string, element: string, item: Item = {}): void {
@@ -139,12 +139,12 @@ function extraOf({ itemType }: Item): Record<string, unknown> {
 }
 
 /** Reports what a web page says of itself; false when it isn't well formed. */
-export function trackWebPageEvent(item: unknown, reporter: Reporter = {}): boolean {
+export function trackWebPageEvent(item: unknown): boolean {
   const { event, payload } = membersOf(item) ?? {};
   if (typeof event !== "string" || event.trim() === "" || event.length > 64) return false;
   const details = membersOf(payload ?? {});
   if (!details) return false;
-  emitBrandEvent(() => ({ type: webEventType(event), extra: { event, payload: { ...details } } }), reporter);
+  emitBrandEvent(() => ({ type: webEventType(event), extra: { event, payload: { ...details } } }));
   return true;
 }
 

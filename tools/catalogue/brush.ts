@@ -54,7 +54,8 @@ export function ridgeLine(y: number, amp: number, scale: number, seed: number, s
       return s + a * (sharp ? tri * sharp + wave * (1 - sharp) : wave);
     }, 0);
 }
-export function ridge(W: number, line: Line, fill: string, step = 8): string {
+export function ridge(W: number, line: Line, fill: string): string {
+  const step = 8;
   let d = `M0 ${H}`;
   for (let x = 0; x <= W + step; x += step) d += `L${x} ${f(line(x))}`;
   return `<path d="${d}L${W + step} ${H}Z" fill="${fill}"/>`;
@@ -115,19 +116,10 @@ function pine(x: number, y: number, h: number, fill: string): string {
   const w = h * 0.36;
   return `<path fill="${fill}" d="M${f(x)} ${f(y - h)}l${f(w * 0.5)} ${f(h * 0.42)}h${f(-w * 0.2)}l${f(w * 0.42)} ${f(h * 0.34)}h${f(-w * 0.2)}l${f(w * 0.36)} ${f(h * 0.28)}H${f(x - w * 0.9)}l${f(w * 0.36)} ${f(-h * 0.28)}h${f(-w * 0.2)}l${f(w * 0.42)} ${f(-h * 0.34)}h${f(-w * 0.2)}Z"/>`;
 }
-export function pines(
-  W: number,
-  line: Line,
-  seed: number,
-  h: number,
-  gap: number,
-  fill: string,
-  from = 0,
-  to = W,
-): string {
+export function pines(W: number, line: Line, seed: number, h: number, gap: number, fill: string): string {
   const r = rnd(seed);
   let s = "";
-  for (let x = from; x < to; x += gap * (0.5 + r())) s += pine(x, line(x) + 12, h * (0.55 + r() * 0.7), fill);
+  for (let x = 0; x < W; x += gap * (0.5 + r())) s += pine(x, line(x) + 12, h * (0.55 + r() * 0.7), fill);
   return s;
 }
 /** Light on water. */
