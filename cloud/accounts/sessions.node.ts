@@ -95,7 +95,7 @@ export class Sessions {
     const create = (kind: string, expiresAt: number) => {
       const token = randomBytes(32).toString("base64url");
       this.#database.run`INSERT INTO tokens (hash, session, kind, pair, expires_at)
-        SELECT ${hashOf(token)}, id, ${kind}, last_pair, ${expiresAt} FROM sessions WHERE id = ${session}`;
+        SELECT ${hashOfToken(token)}, id, ${kind}, last_pair, ${expiresAt} FROM sessions WHERE id = ${session}`;
       return { [`${kind}_token`]: token, [`${kind}_expires_at`]: new Date(expiresAt).toISOString() };
     };
     return { ...create("access", now + ACCESS_MS), ...create("refresh", now + REFRESH_MS) };
@@ -106,7 +106,7 @@ export class Sessions {
     const found = this.#database.one<Session & { pair: number; usedPair: number; seenAt: number }>`
       SELECT sessions.id, account, device, pair, used_pair AS usedPair, seen_at AS seenAt
       FROM tokens JOIN sessions ON sessions.id = session
-      WHERE hash = ${hashOf(token)} AND kind = ${kind} AND expires_at > ${now}`;
+      WHERE hash = ${hashOfToken(token)} AND kind = ${kind} AND expires_at > ${now}`;
     if (!found) return null;
     const { id, account, device, pair, usedPair, seenAt } = found;
     if (pair > usedPair) {
@@ -124,6 +124,6 @@ export class Sessions {
 }
 
 /** Only hashes of tokens are stored: whoever reads the database can't sign in with them. */
-function hashOf(token: string): string {
+export function hashOfToken(token: string): string {
   return createHash("sha256").update(token).digest("base64url");
 }

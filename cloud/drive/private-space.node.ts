@@ -1,5 +1,6 @@
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { hashSecret, PasswordCheck } from "../accounts/passwords.node.ts";
+import { hashOfToken } from "../accounts/sessions.node.ts";
 import type { CloudDatabase } from "../cloud-database.node.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { Session } from "../cloud-request.node.ts";
@@ -79,7 +80,7 @@ export class PrivateSpace {
         });
       },
       "POST /api/v1/drive/vault/lock": ({ session, headers }) => {
-        const hash = hashOf(String(headers["x-drive-vault"]));
+        const hash = hashOfToken(String(headers["x-drive-vault"]));
         this.#database.run`DELETE FROM drive_vault_sessions WHERE hash = ${hash} AND account = ${session.account}`;
       },
     };
@@ -87,7 +88,7 @@ export class PrivateSpace {
 
   /** The session of a token, named by the token's hash, which opens nothing itself. Null while the space is locked. */
   sessionOf(account: string, token: string): string | null {
-    const hash = hashOf(token);
+    const hash = hashOfToken(token);
     return this.isOpen(account, hash) ? hash : null;
   }
 
@@ -120,14 +121,14 @@ export class PrivateSpace {
   #open({ id, account }: Session, remember: boolean) {
     const [token, key] = [newSecret(), remember ? newSecret() : null];
     this.#database.run`INSERT INTO drive_vault_sessions (hash, session, account, used)
-      VALUES (${hashOf(token)}, ${id}, ${account}, ${this.#now()})`;
-    if (key) this.#database.run`INSERT INTO drive_vault_keys (hash, account) VALUES (${hashOf(key)}, ${account})`;
+      VALUES (${hashOfToken(token)}, ${id}, ${account}, ${this.#now()})`;
+    if (key) this.#database.run`INSERT INTO drive_vault_keys (hash, account) VALUES (${hashOfToken(key)}, ${account})`;
     return { token, root_id: this.#find(account)!.root, device_key: key };
   }
 
   #checkKey(account: string, key: string): void {
     const known = this.#database.one`
-      SELECT 1 FROM drive_vault_keys WHERE hash = ${hashOf(key)} AND account = ${account}`;
+      SELECT 1 FROM drive_vault_keys WHERE hash = ${hashOfToken(key)} AND account = ${account}`;
     if (!known) throw new CloudError("vault_device_revoked");
   }
 
@@ -148,8 +149,4 @@ function hashNew(password: string): Promise<string> {
 
 function newSecret(): string {
   return randomBytes(32).toString("base64url");
-}
-
-function hashOf(secret: string): string {
-  return createHash("sha256").update(secret).digest("base64url");
 }
