@@ -19,6 +19,9 @@ const TAIL_MS = 5_000;
 /** A position this far ahead of all that has come can't be true, see `#position`. */
 const LEAP_MS = 1_000;
 
+/** Lines of the log that tell of a film of which a part hasn't come, or only at a second attempt. */
+const lostConnection = /^(http: (Stream ends prematurely|Will reconnect)|Seek failed)/;
+
 const options: Readonly<Record<string, string>> = {
   vo: "libmpv",
   // Without a device for sound the film plays in silence.
@@ -345,9 +348,12 @@ export class FilmPlayer implements PlayerCalls {
   /** A connection that is lost for good ends a film as if it were over. */
   #isBroken(position: number): boolean {
     if (this.#isFile || milliseconds(this.mpv.get("duration")) - position < TAIL_MS) return false;
-    // Some films are shorter than they say: all of this one has come.
-    const size = this.#isHls ? 0 : Number(this.mpv.get("stream-end") ?? 0);
-    if (size > 0) return Number(this.mpv.get("stream-pos") ?? 0) < size;
+    if (!this.#isHls) {
+      if (this.#log.some((line) => lostConnection.test(line))) return true;
+      // Some films are shorter than they say: all of this one has come. Where a server can't go on in the middle of a
+      // film, the library doesn't tell that it has fallen silent.
+      if (Number(this.mpv.get("stream-end")) > 0 && this.mpv.get("seekable") === "yes") return false;
+    }
     // The library leaves out the pieces of a stream that it doesn't get.
     if (this.#log.some((line) => line.startsWith("hls: Failed to open segment"))) return true;
     // For other streams nothing tells. When this one has ended here before, there is nothing behind this place.

@@ -28,8 +28,11 @@ writeFileSync(file("words.srt"), "1\n00:00:00,000 --> 00:00:09,000\nWords\n");
 const tracks = ["-map", "0", "-map", "0:a", "-map", "1", "-metadata:s:a:0", "title=Deutsch", "-disposition:s:0", "0"];
 make("-i", "film.mp4", "-i", "words.srt", ...tracks, "-c:v", "copy", "tracks.mkv");
 make("-i", "film.mp4", "-c:v", "libx264", "-g", "10", "-hls_time", "4", "-hls_playlist_type", "vod", "pieces.m3u8");
+writeFileSync(file("late.srt"), "1\n00:00:01,000 --> 00:00:30,000\nThe end\n");
+make("-i", "film.mp4", "-i", "late.srt", "-c:v", "copy", "late.mkv");
 writeFileSync(file("film.txt"), "No film at all");
 const film = readFileSync(file("film.mp4"));
+const late = readFileSync(file("late.mkv"));
 
 const stream = "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n";
 const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> = {
@@ -37,6 +40,11 @@ const answers: Readonly<Record<string, (response: ServerResponse) => unknown>> =
   "/half": (response) => {
     response.writeHead(200, { "content-length": film.length });
     response.write(film.subarray(0, film.length / 2), () => response.destroy());
+  },
+  "/late": (response) => {
+    const start = Number(/\d+/.exec(response.req.headers.range ?? "0"));
+    response.writeHead(206, { "content-range": `bytes ${start}-${late.length - 1}/${late.length}` });
+    response.end(late.subarray(start));
   },
   "/silent": () => {},
   "/busy": (response) => response.writeHead(503).end(),
@@ -155,6 +163,15 @@ test("a film plays from where it shall to its end, and once more", async (t) => 
   const again = until(({ status, position }) => status === "playing" && position < 5000);
   await player.play();
   await again;
+});
+
+test("a film whose subtitles outlast its pictures has an end, too", async (t) => {
+  const { player, until } = openPlayer(t);
+  const ended = until(({ status }) => status === "ended" || status === "error");
+  await player.open(new PlaybackSource({ uri: `${site}/late` }), 10_000);
+  const { error, position, duration } = await ended;
+  assert.equal(error, null);
+  assert.ok(position > 11_000 && duration > 29_000);
 });
 
 test("a stream whose later pieces are refused isn't over, wherever one goes on", async (t) => {
