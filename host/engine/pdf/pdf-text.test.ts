@@ -20,3 +20,8 @@ for (const [what, query, fragments] of cases) {
     );
   });
 }
+
+test("a document of nothing but spaces or one letter doesn't hold up or fill the host", () => {
+  assert.deepEqual(new PdfText(" ".repeat(1e6)).find(" b"), []);
+  assert.equal(new PdfText("b".repeat(1e6)).find("b").length, 100_000);
+});

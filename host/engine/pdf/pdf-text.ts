@@ -4,6 +4,8 @@ type Match = readonly [start: number, end: number];
 const WITHOUT_SPACES = /[\u3000-\u9fff\uf900-\ufaff\uff00-\uffef]/;
 /** More than that of what stands around a match hardly ever tells it from an equal one. */
 const LONGEST_CONTEXT = 4096;
+/** Nobody steps through more, and a small file can hold so many that the host's memory wouldn't do. */
+const MOST_MATCHES = 100_000;
 
 /** The text of a PDF document, in which the reader finds one place after the other. */
 export class PdfText {
@@ -19,11 +21,12 @@ export class PdfText {
 
   find(query: string): Match[] {
     const letters = [...plain(query).replace(/\s+/g, " ")].map((letter, index, all) => {
-      if (letter === " ") return "\\s+";
+      // Counted from its first space only, or a document of nothing else would take for ever.
+      if (letter === " ") return "(?<!\\s)\\s+";
       const isSplit = WITHOUT_SPACES.test(letter) && index < all.length - 1;
       return letter.replace(/[.*+?^${}()|[\]\\/]/, "\\$&") + (isSplit ? "\\s?" : "");
     });
-    const found = this.#plain.matchAll(new RegExp(letters.join(""), "gu"));
+    const found = this.#plain.matchAll(new RegExp(letters.join(""), "gu")).take(MOST_MATCHES);
     return Array.from(found, ({ index, 0: { length } }) => [index, index + length]);
   }
 
