@@ -79,12 +79,14 @@ function Place() {
 const lastBox: BoxMemory = { box: null };
 
 function Carousel(props: CarouselProps) {
-  const { slides, autoPreview, onChanged } = props;
+  const { slides, autoPreview, onChanged, onPlay } = props;
   const element = useRef<HTMLElement>(null);
   const box = useBox(element, lastBox);
+  // The slide whose film is being opened. The carousel waits with it, but the person may move on.
+  const [opening, setOpening] = useState<number | null>(null);
   const state = useCarouselState(element, {
     slides,
-    autoPreview,
+    autoPreview: autoPreview && opening === null,
     hasPreviews: Boolean(props.previewBuilder),
     onChanged,
   });
@@ -93,6 +95,14 @@ function Carousel(props: CarouselProps) {
   const slide = slides[activeSlideIndex] ?? slides[0]!;
   const isWide = (box?.width ?? 0) >= WIDE;
 
+  const play = async () => {
+    setOpening(activeSlideIndex);
+    try {
+      await onPlay(activeSlideIndex);
+    } finally {
+      setOpening((current) => (current === activeSlideIndex ? null : current));
+    }
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
     if (step === undefined) return;
@@ -123,7 +133,13 @@ function Carousel(props: CarouselProps) {
         {box && <Slides state={state} slides={slides} box={box} isWide={isWide} />}
         <Preview state={state} slide={slide} builder={props.previewBuilder} isWide={isWide} />
         <div className={styles.shade} />
-        <Texts {...props} slide={slide} index={activeSlideIndex} />
+        <Texts
+          {...props}
+          slide={slide}
+          index={activeSlideIndex}
+          isOpening={opening === activeSlideIndex}
+          play={() => runAction(play)}
+        />
         <Controls {...props} slide={slide} previewShown={previewShown} />
         {isWide ? <WideMarks state={state} slides={slides} /> : <Dots slides={slides} selected={activeSlideIndex} />}
       </section>
@@ -241,8 +257,8 @@ function PreviewProgress({ state }: { state: NHeroCarouselState }) {
   );
 }
 
-function Texts(props: CarouselProps & { slide: HeroSlide; index: number }) {
-  const { slide, index, playLabel, detailsLabel, onPlay, onDetails } = props;
+function Texts(props: CarouselProps & { slide: HeroSlide; index: number; isOpening: boolean; play: () => void }) {
+  const { slide, index, isOpening, play, playLabel, detailsLabel, onDetails } = props;
   const { title, eyebrow, badge, rating, subtitle } = slide;
   const { actionGradient } = useTheme().tokens;
   return (
@@ -261,7 +277,7 @@ function Texts(props: CarouselProps & { slide: HeroSlide; index: number }) {
         </div>
       )}
       <div className={styles.buttons}>
-        <NActionButton label={playLabel} filled size="compact" shadows={[]} onPressed={() => onPlay(index)} />
+        <NActionButton label={playLabel} filled size="compact" shadows={[]} busy={isOpening} onPressed={play} />
         {onDetails && (
           <button
             type="button"
