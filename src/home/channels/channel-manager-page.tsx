@@ -13,14 +13,16 @@ import { type PressAction, runAction } from "../../kit/press.tsx";
 import { NPageScaffold } from "../../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../../kit/shells/push-page.ts";
 import { TrackedPage } from "../../reporting/tracked-page.tsx";
+import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { useNotifier, useValue } from "../../toolkit/use-value.ts";
+import { useNotifier, useSelected, useValue } from "../../toolkit/use-value.ts";
 import { useGridOrder } from "../grid-order.tsx";
 import { channelIcon } from "./channel-icon.ts";
 import styles from "./channel-manager-page.module.css";
 
-const COLUMNS = 2;
+/** A narrower screen has room for one column; the larger its texts are, the wider it must be. */
+const TWO_COLUMNS = 300;
 
 interface ChannelManagerProps {
   readonly controller: ChannelFeedController;
@@ -57,9 +59,11 @@ function ChannelManagerPage({ controller, feed, configured }: ChannelManagerProp
       offered,
       chosen.map(({ id }) => id),
     );
+  const columns = useSelected(deviceFacts, ({ value }) => (value.width / value.textScale < TWO_COLUMNS ? 1 : 2));
+  const grid = { className: styles.grid, style: { gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` } };
   const cell = useGridOrder({
     count: mine.length,
-    columns: COLUMNS,
+    columns,
     fixed: lead ? 1 : 0,
     onMoved: (from, to) => save(mine.toSpliced(from, 1).toSpliced(to, 0, mine[from]!)),
   });
@@ -70,7 +74,7 @@ function ChannelManagerPage({ controller, feed, configured }: ChannelManagerProp
           title={texts.pick("我的频道", "我的頻道", "My channels")}
           hint={texts.pick("按住拖动排序", "按住拖曳排序", "Hold and drag to reorder")}
         />
-        <ul className={styles.grid}>
+        <ul {...grid}>
           {mine.map((channel, i) => (
             <li key={channel.id} {...cell(i)}>
               {channel === lead ? (
@@ -94,7 +98,7 @@ function ChannelManagerPage({ controller, feed, configured }: ChannelManagerProp
               title={texts.pick("更多频道", "更多頻道", "More channels")}
               hint={texts.pick("点一下添加", "點一下新增", "Tap to add")}
             />
-            <ul className={styles.grid}>
+            <ul {...grid}>
               {others.map((channel) => (
                 <li key={channel.id}>
                   <Card

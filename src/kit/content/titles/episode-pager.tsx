@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { Ink } from "../../ink.tsx";
 import { useWidth } from "../../shells/use-width.tsx";
+import { useTextScale } from "../../use-theme.tsx";
 import styles from "./episode-pager.module.css";
 import { NNumberCell, type NNumberCellItem } from "./number-cell.tsx";
 
@@ -25,8 +26,9 @@ export function EpisodePager(props: {
 }) {
   const { total, pageSize, page, count, loading = false, cellOf, onTap, onPage } = props;
   const cells = useRef<HTMLDivElement>(null);
-  const [columns, setColumns] = useState(FEWEST_COLUMNS);
-  useWidth(cells, (width) => setColumns(Math.max(FEWEST_COLUMNS, Math.floor(width / CELL))));
+  const [width, setWidth] = useState(0);
+  useWidth(cells, setWidth);
+  const columns = Math.max(FEWEST_COLUMNS, Math.floor(width / (CELL * useTextScale())));
   const pages = Math.ceil(total / pageSize);
   const missing = loading ? Math.max(0, Math.min(pageSize, total - page * pageSize) - count) : 0;
   return (
