@@ -24,8 +24,8 @@ interface Content {
 /** How much of a file is read to tell its type and a text's encoding. */
 const START_LENGTH = 64 * 1024;
 
-/** Without this an SVG drawing could run scripts, and send itself elsewhere. */
-const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data:; form-action 'none'";
+/** Without this an SVG drawing could run scripts, and go to a web page by itself. */
+const POLICY = "sandbox; default-src 'none'; style-src 'unsafe-inline'; img-src data:; form-action 'none'";
 
 /**
  * Hands files of one folder to pages, each to a single one.

@@ -4,6 +4,7 @@ import { request } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { test } from "node:test";
+import { setTimeout } from "node:timers/promises";
 import { servePages, TestEngine } from "../test-engine.node.ts";
 import { ShownFiles } from "./shown-files.node.ts";
 
@@ -88,8 +89,11 @@ test("a tab shows a file that no other page can reach, and that reaches nothing 
     assert.equal(await tab.run(text), "床前明月光");
     assert.deepEqual(app.seen("onNewTabRequested"), []);
   }
-  // A link that the person has tapped is for another tab.
+  // A link that the person has tapped is for another tab, but not where the document goes by itself.
   app.tap(30, 30);
+  const refresh = `<meta http-equiv="refresh" content="0; ${site.origin}/refresh">`;
+  await tab.run(`void document.head.insertAdjacentHTML("beforeend", ${JSON.stringify(refresh)})`);
+  await setTimeout(100);
   await tab.run(`void (location.href = "${site.origin}/")`);
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/`]);
   assert.deepEqual(site.requests, []);
