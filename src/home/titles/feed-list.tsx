@@ -59,7 +59,7 @@ export function FeedList(props: {
     lastWidth = now;
     setWidth(now);
   });
-  const columns = useMemo(() => columnsFor(width), [width]);
+  const columns = useMemo(() => columnsFor(width, textScale), [width, textScale]);
   const titles = useMemo(() => arrangeRows(items, columns, complete), [items, columns, complete]);
   const seen = useRef(0);
   const [isFolding, setFolding] = useState(false);

@@ -10,10 +10,12 @@ export interface FeedRow {
 
 export type Columns = Readonly<Record<CardForm, number>>;
 
-/** How many stand side by side. */
-export function columnsFor(width: number): Columns {
-  if (width < 600) return { poster: 3, clip: 2, article: 1 };
-  if (width < 840) return { poster: 5, clip: 3, article: 2 };
+/** How many stand side by side. The larger the texts are, the fewer. */
+export function columnsFor(width: number, textScale: number): Columns {
+  const room = width / textScale;
+  if (room < 220) return { poster: 2, clip: 1, article: 1 };
+  if (room < 600) return { poster: 3, clip: 2, article: 1 };
+  if (room < 840) return { poster: 5, clip: 3, article: 2 };
   return { poster: 6, clip: 4, article: 2 };
 }
 
