@@ -1,8 +1,12 @@
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import type { PageTab } from "../page/page-tab.ts";
 import { FindInPdf } from "../pdf/find-in-pdf.node.ts";
 import { isPdfReader } from "../pdf/pdf-reader.node.ts";
 import { type DocumentMatches, startFindAgent } from "./find-agent.injected.ts";
+
+/** A frame may hang, such as an advertisement. What the others have found is shown after this time. */
+const PATIENCE_MS = 1000;
 
 /** Matches that follow each other without a frame between them. */
 interface Stretch {
@@ -64,19 +68,41 @@ export class FindInPage {
     const frames = this.#frames;
     const expression = `find.search(${JSON.stringify(this.#query)})`;
     const found = new Map<PageFrame, DocumentMatches>();
-    await Promise.all(
+    const lastId = this.#activeId;
+    const searching = Promise.all(
       [...frames.all].map(async (frame) => {
         const matches = await (this.#pdfIn(frame)?.search(this.#query) ?? frames.ask(frame, expression));
         if (matches) found.set(frame, matches as DocumentMatches);
       }),
     );
+    const show = (isDone: boolean) => this.#show(found, lastId, steps, run, isDone);
+    const isLate = await within(
+      systemClock,
+      PATIENCE_MS,
+      searching.then(() => false),
+      () => true,
+    );
+    if (isLate && frames.top && found.has(frames.top)) await show(false);
+    await searching;
+    await show(true);
+  }
+
+  /** Goes so many steps from the last match, which was in the frame `lastId`. */
+  async #show(
+    found: ReadonlyMap<PageFrame, DocumentMatches>,
+    lastId: string | null,
+    steps: number,
+    run: number,
+    isDone: boolean,
+  ): Promise<void> {
     // Another letter was typed meanwhile.
     if (run !== this.#run) return;
 
+    const frames = this.#frames;
     const { top } = frames;
     const stretches = top && found.has(top) ? stretchesOf(top, found) : [];
     const count = stretches.reduce((sum, stretch) => sum + stretch.count, 0);
-    const index = count === 0 ? -1 : (lastActive(stretches, found, this.#activeId ?? top?.id) + steps + count) % count;
+    const index = count === 0 ? -1 : (lastActive(stretches, found, lastId ?? top?.id) + steps + count) % count;
     const active = matchAt(stretches, index);
     this.#activeId = active?.frame.id ?? null;
     await Promise.all(
@@ -90,7 +116,7 @@ export class FindInPage {
       if (parent) await frames.ask(parent, `find.showFrame(${found.get(frame)?.place})`);
     }
     const tab = await this.#tab;
-    if (run === this.#run) tab.engineEvents.onFindResult(tab.id, index + 1, count, true);
+    if (run === this.#run) tab.engineEvents.onFindResult(tab.id, index + 1, count, isDone);
   }
 }
 

@@ -20,6 +20,9 @@ const site = await servePages({
     <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
     <p style="margin-top: 3000px">the last fox`,
   "/inner": "a fox in a frame",
+  "/busy-frame": `<p>a fox<script>
+    document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/busy"></iframe>')</script>`,
+  "/busy": "<script>onmessage = () => { for (;;); }</script>",
   "/asks": `<meta name="viewport" content="width=device-width"><body style="height: 600px">
     <script>
       let [taps, ask] = [0, () => {}];
@@ -207,6 +210,15 @@ test("text is found across words and frames, in the order of the page", async ()
   }
   await tab.api.clearFind();
   assert.equal(await tab.run("CSS.highlights.size"), 0);
+});
+
+test("text is found although a frame hangs", async () => {
+  const other = await app.openTab();
+  await other.load(`${site.origin}/busy-frame`);
+  await other.run(`void frames[0].postMessage("", "*")`);
+  void other.api.find("fox").catch(() => {});
+  assert.deepEqual((await app.next("onFindResult")).slice(0, 3), [other.id, 1, 1]);
+  await app.api.closeTab(other.id);
 });
 
 const settings: [what: string, change: () => Promise<void>, script: string, before: unknown, after: unknown][] = [
