@@ -54,7 +54,7 @@ before(async () => {
         onmessage = ({ data }) => { heard = data };
       </script>`,
     "/framed-names": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
-      <iframe style="position: absolute; left: 50px; top: 100px; width: 300px; height: 300px; border: 0"></iframe><script>
+      <iframe style="position: absolute; left: 50px; top: 100px; width: 300px; height: 60px; border: 0"></iframe><script>
         onmessage = ({ data }) => { heard = data };
         document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/names";
       </script>`,
@@ -419,20 +419,21 @@ test("pages get what was copied elsewhere only when the person pastes it, and te
   assert.deepEqual(copied?.content, { text: "secret", html: "" });
 });
 
-const lists: [where: string, path: string, field: { x: number; y: number }][] = [
-  ["", "/names", { x: 20, y: 40 }],
-  [" in a frame of another site", "/framed-names", { x: 70, y: 140 }],
+const lists: [where: string, path: string, field: { x: number; y: number; height: number }][] = [
+  ["", "/names", { x: 20, y: 40, height: 40 }],
+  // The frame shows half of the field.
+  [" in a frame of another site", "/framed-names", { x: 70, y: 140, height: 20 }],
 ];
 for (const [where, path, place] of lists) {
   test(`what a field${where} suggests is shown beside it, and the page hears once what was chosen`, async (t) => {
     const { app, tab, send } = await openView(t, path);
     const suggested = () => newsOf(app).findLast((news) => news.type === "suggestions")?.suggestions;
     const all = await until(async () => {
-      if (!suggested()) await tap(send, place.x + 50, place.y + 20);
+      if (!suggested()) await tap(send, place.x + 50, place.y + 10);
       await new Promise((resolve) => setTimeout(resolve, 300));
       return suggested();
     }, Boolean);
-    assert.deepEqual(all?.field, { ...place, width: 200, height: 40 });
+    assert.deepEqual(all?.field, { ...place, width: 200 });
     assert.equal(all?.options.length, 2);
     send({ type: "text", before: 0, after: 0, text: "b", composing: null });
     const fitting = await until(suggested, (now) => now?.options.length === 1);

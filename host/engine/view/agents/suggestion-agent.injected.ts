@@ -36,14 +36,18 @@ export function startSuggestionAgent(tellHost: (news: string) => void): Suggesti
       forget();
       return;
     }
-    const { left, top, width, height } = field.getBoundingClientRect();
-    const { offsetLeft, offsetTop, scale } = visualViewport!;
-    const place = { x: left - offsetLeft, y: top - offsetTop, width, height };
+    const { left, top, right, bottom } = field.getBoundingClientRect();
+    const { offsetLeft, offsetTop, width, height, scale } = visualViewport!;
+    // Only the part in sight counts: a frame could else put its list anywhere over the page around it.
+    const [x, y] = [Math.max(left - offsetLeft, 0), Math.max(top - offsetTop, 0)];
+    const [seenWidth, seenHeight] = [Math.min(right - offsetLeft, width) - x, Math.min(bottom - offsetTop, height) - y];
+    const place = { x, y, width: seenWidth, height: seenHeight };
     const seen = JSON.stringify([place, scale, innerWidth]);
     // While the field moves, its list is hidden.
     const isMoving = lastPlace !== "" && lastPlace !== seen;
     lastPlace = seen;
-    const options = isMoving ? [] : suggestionsFor(field, asked!.wantsAll);
+    const isInSight = seenWidth > 0 && seenHeight > 0;
+    const options = isMoving || !isInSight ? [] : suggestionsFor(field, asked!.wantsAll);
     show(options.length > 0 ? { field: place, options } : null);
     clearTimeout(next);
     next = setTimeout(look, LOOK_MS);
