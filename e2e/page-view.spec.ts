@@ -306,7 +306,8 @@ test("a long press and a right click open menus, unless the page has its own", a
     app,
     host,
     site,
-    `<a id="link" href="/next">A link</a><p id="text">wonderful</p><a id="own" href="/" oncontextmenu="return false">own</a>`,
+    `<a id="link" href="/next">A link</a><p id="text">wonderful</p><a id="own" href="/" oncontextmenu="return false">own</a>
+    <input id="signs" readonly value="share://////////////////">`,
   );
   const input = await app.context().newCDPSession(app);
   const hold = async (id: string) => {
@@ -318,11 +319,13 @@ test("a long press and a right click open menus, unless the page has its own", a
   await app.getByRole("menuitem", { name: "Copy link address" }).click();
   expect(await app.evaluate(() => navigator.clipboard.readText())).toBe(`${site.address}/next`);
 
-  await hold("text");
-  await expect(app.getByRole("toolbar")).toBeVisible();
-  await app.getByRole("button", { name: "Copy" }).click();
-  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("wonderful");
-  await expect(app.getByRole("toolbar")).toHaveCount(0);
+  for (const [id, word] of Object.entries({ text: "wonderful", signs: "share" })) {
+    await hold(id);
+    await expect(app.getByRole("toolbar")).toBeVisible();
+    await app.getByRole("button", { name: "Copy" }).click();
+    await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe(word);
+    await expect(app.getByRole("toolbar")).toHaveCount(0);
+  }
 
   await app.mouse.click(...(Object.values(await page.placeOf("own")) as [number, number]), { button: "right" });
   const { y: textY } = await page.placeOf("text");

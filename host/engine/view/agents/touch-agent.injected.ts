@@ -180,6 +180,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       return range !== undefined && isIn(range, x, y, 0, besideY);
     };
     let word = wordAt(value, caret, isUnderFinger);
+    // Nobody writes here: who holds a finger on a sign or beside the text wants to copy.
+    if (field.readOnly) word ??= nearestWord(value, caret);
     // Nobody sees the words of a password.
     if (type === "password") word = isUnderFinger(0, value.length) ? [0, value.length] : null;
     const [start, end] = word ?? [caret, caret];
@@ -203,14 +205,21 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     caret: number,
     isUnderFinger: (start: number, end: number) => boolean,
   ): [start: number, end: number] | null {
+    const isHeld = ([start, end]: [number, number]) => start <= caret && caret <= end && isUnderFinger(start, end);
+    return wordsNear(text, caret).findLast(isHeld) ?? null;
+  }
+
+  function nearestWord(text: string, caret: number): [start: number, end: number] | null {
+    const distance = ([start, end]: [number, number]) => Math.max(start - caret, caret - end);
+    return wordsNear(text, caret).sort((a, b) => distance(a) - distance(b))[0] ?? null;
+  }
+
+  function wordsNear(text: string, caret: number): [start: number, end: number][] {
     const from = Math.max(caret - 100, 0);
     const near = text.slice(from, caret + 100);
-    return (
-      [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(near)]
-        .filter(({ segment }) => !/^[\s\p{P}]*$/u.test(segment))
-        .map(({ index, segment }): [number, number] => [from + index, from + index + segment.length])
-        .findLast(([start, end]) => start <= caret && caret <= end && isUnderFinger(start, end)) ?? null
-    );
+    return [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(near)]
+      .filter(({ segment }) => !/^[\s\p{P}]*$/u.test(segment))
+      .map(({ index, segment }) => [from + index, from + index + segment.length]);
   }
 
   function describe(): PageSelection | null {
