@@ -289,18 +289,22 @@ for (const [what, answer] of Object.entries({ restOfOther, signInPage, busy })) 
   });
 }
 
-test("the engine begins anew when the server has another version of the rest", async () => {
-  breakOff = null;
-  const answers: Answer[] = [restOfOther, (response) => response.writeHead(200, { etag: '"2"' }).end("abcdefghij")];
-  secondAnswer = (response) => (response.req.headers.range ? answers[0] : answers[1])!(response);
-  await tab.run("location = '/half'; 0");
-  const [, request] = await app.next("onDownloadRequested");
-  await app.api.startDownload(request, false);
-  sent = 4;
-  await arrived(1);
-  breakOff!();
-  assert.equal(await finished(request.fileName), "abcdefghij");
-});
+const tooLong: Answer = (response) =>
+  response.writeHead(206, { "content-range": "bytes 4-9/10", etag: '"1"' }).end("4567890");
+for (const [what, answer] of Object.entries({ restOfOther, tooLong })) {
+  test(`the engine begins anew when the rest doesn't fit: ${what}`, async () => {
+    breakOff = null;
+    const answers: Answer[] = [answer, (response) => response.writeHead(200, { etag: '"2"' }).end("abcdefghij")];
+    secondAnswer = (response) => (response.req.headers.range ? answers[0] : answers[1])!(response);
+    await tab.run("location = '/half'; 0");
+    const [, request] = await app.next("onDownloadRequested");
+    await app.api.startDownload(request, false);
+    sent = 4;
+    await arrived(1);
+    breakOff!();
+    assert.equal(await finished(request.fileName), "abcdefghij");
+  });
+}
 
 test("what was begun, for the app or by the engine alone, waits over a restart until the app takes it", async () => {
   sent = 4;

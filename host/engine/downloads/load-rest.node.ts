@@ -110,8 +110,13 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
     await using output = await open(file, rest.start === 0 ? "w" : "a", 0o600);
     let length = rest.start;
     await response.forEachPiece(async (piece) => {
-      await output.writeFile(piece);
       length += piece.length;
+      // It may have no end.
+      if (rest.total !== null && length > rest.total) {
+        await truncate(file);
+        throw new Error("the server sends more than the file has");
+      }
+      await output.writeFile(piece);
     });
     if (rest.total !== null && length < rest.total) throw new Error(`${rest.total - length} bytes are missing`);
     await output.datasync();
