@@ -214,6 +214,21 @@ test("parts of two versions of a file are never put together", async (t) => {
   assert.equal(await downloads.read("film.mp4"), "abcdefghij");
 });
 
+test("a server that goes on sending after the file's end is left, and the file begins anew", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  downloads.answers.unshift(
+    (request, response) => sendFile(request, response, { breakAt: 4 }),
+    (_, response) => {
+      response.writeHead(206, { etag: '"1"', "content-range": "bytes 4-9/10" });
+      const sending = setInterval(() => response.write(content), 5);
+      response.on("close", () => clearInterval(sending));
+    },
+  );
+  const manager = await downloads.start(t);
+  await reached(manager, await manager.enqueue(downloads.spec()), "completed");
+  assert.equal(await downloads.read("film.mp4"), "0123456789");
+});
+
 test("what a server packs on its way is unpacked", async (t) => {
   const downloads = await TestDownloads.open(t);
   downloads.answers[0] = (_, response) => response.setHeader("content-encoding", "gzip").end(gzipSync(content));

@@ -47,11 +47,11 @@ export class FileDownloadEngine implements DownloadEngine {
       runner.reportProgress(rest.start, total);
       if (total !== null) await runner.ensureFreeSpace(total - rest.start);
       const pieces = decoder ? unpacked(response, decoder) : response;
-      const received = await writeBody(outputFile, pieces, rest.start, runner, total);
+      const received = await writeBody(job, pieces, rest.start, runner, total);
       // Another process may have written to the file: a browser that was killed takes its time to end.
       const isSpoilt = received !== (await lengthOf(outputFile));
       if (!isSpoilt && (total === null || received === total)) return;
-      if (isSpoilt || received > total!) await discard(job, runner);
+      if (isSpoilt) await discard(job, runner);
       throw new DownloadFailure("network", true, `${received} of ${total} bytes came`);
     } finally {
       response.close();
@@ -136,7 +136,7 @@ function unpacked(response: TransferResponse, decoder: Transform): Pick<Transfer
 
 /** Answers how long the file is then. */
 async function writeBody(
-  file: string,
+  job: DownloadJob,
   response: Pick<TransferResponse, "forEachPiece">,
   start: number,
   runner: TransferRunner,
@@ -145,11 +145,16 @@ async function writeBody(
   let length = start;
   let unsynced = 0;
   let syncing: Promise<void> = Promise.resolve();
-  await using output = await openFile(file, start === 0 ? "w" : "a");
+  await using output = await openFile(job.outputFile, start === 0 ? "w" : "a");
   try {
     await response.forEachPiece(async (piece) => {
-      await output.writeFile(piece).catch(failWriting);
       length += piece.length;
+      // Such a body may have no end.
+      if (total !== null && length > total) {
+        await discard(job, runner);
+        throw new DownloadFailure("network", true, `more than ${total} bytes came`);
+      }
+      await output.writeFile(piece).catch(failWriting);
       unsynced += piece.length;
       runner.reportProgress(length, total);
       if (unsynced < SYNC_BYTES) return;
