@@ -43,6 +43,8 @@ export class PageFrames {
   /** The frames whose documents are being connected, and what agents tell meanwhile that belong to no known frame. */
   readonly #opening = new Map<string, { readonly session: CdpSession }>();
   #early: (readonly [session: CdpSession, world: number, message: string])[] = [];
+  /** Called when documents have gone. */
+  onGone: () => void = () => {};
 
   constructor(target: PageTarget) {
     this.#target = target;
@@ -62,6 +64,7 @@ export class PageFrames {
       });
       session.onEnd(() => {
         for (const frame of this.#frames.values()) if (frame.session === session) this.#frames.delete(frame.id);
+        this.onGone();
       });
       session.post("Page.enable");
       session.post("Page.addScriptToEvaluateOnNewDocument", {
@@ -184,6 +187,7 @@ export class PageFrames {
   #forget(frameId: string): void {
     this.#frames.delete(frameId);
     for (const frame of this.#frames.values()) if (frame.parentId === frameId) this.#forget(frame.id);
+    this.onGone();
   }
 
   #hear(session: CdpSession, world: number, message: string): void {

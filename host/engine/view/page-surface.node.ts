@@ -57,6 +57,8 @@ export interface SurfaceListener {
   news(news: AgentNews, frame: PageFrame): void;
   fileChooser(event: CdpEvent<"Page.fileChooserOpened">, session: CdpSession): void;
   refused(refusal: Refusal): void;
+  /** Documents of the page have gone. */
+  gone(): void;
 }
 
 /**
@@ -106,6 +108,7 @@ export class PageSurface {
         else if (news) this.#listener?.news(news, frame);
       });
     }
+    frames.onGone = () => this.#listener?.gone();
     this.#applyViewport();
     // A Chromium that has just started doesn't know the person's screen yet.
     void this.#applyScreen();

@@ -116,6 +116,7 @@ export class PageView {
       // The field may be gone again.
       fileChooser: (event, session) => logFailure(this.#askForFiles(event, session, page), "no file chooser: "),
       refused: (refusal) => this.#tell({ type: "refused", refusal }),
+      gone: () => this.#withdraw(({ place }) => !this.#isThere(place)),
     });
   }
 
@@ -290,7 +291,6 @@ export class PageView {
     switch (news.type) {
       case "begin":
         if (place.parentId === null) this.#startDocument();
-        else this.#withdraw((question) => !this.#isThere(question.place));
         break;
       case "touched":
         this.#touched = place;
@@ -404,10 +404,10 @@ export class PageView {
   #answer(request: number, answer: PickerAnswer | null): unknown {
     const question = this.#questions.get(request);
     this.#questions.delete(request);
-    // The frame may show another site by now, whose fields can have the same numbers.
-    return question && this.#isThere(question.place) ? question.answer(answer) : null;
+    return question?.answer(answer);
   }
 
+  /** Else its frame may show another site by now, whose fields can have the same numbers. */
   #isThere(place: PageFrame): boolean {
     return this.#page?.frames.get(place.id) === place;
   }

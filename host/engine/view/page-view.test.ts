@@ -317,21 +317,23 @@ test("text reaches a field in a frame of another site, and corrects what was the
   assert.deepEqual(await until(lookAtField, (field) => field?.edits === 3), { edits: 3, text: "the 你好", start: 6 });
 });
 
-test("a file that was asked for in a frame doesn't go to what the frame shows later", async (t) => {
-  const { app, tab, send } = await openView(t, "/outer");
-  const show = (content: string) => tab.run(`document.querySelector("iframe").srcdoc = ${JSON.stringify(content)}`);
-  const asked = (type: "ask" | "withdraw") =>
-    newsOf(app).reduce((last, news) => (news.type === type ? news.request : last), 0);
-  await show(`<input type="file" style="width: 300px; height: 300px">`);
-  await until(async () => {
-    await tap(send, 50, 150);
-    return asked("ask");
-  }, Boolean);
-  await show("another site");
-  const open = () => asked("ask") - asked("withdraw");
-  assert.equal(await until(open, (count) => count === 0), 0);
-  assert.notEqual(asked("ask"), 0);
-});
+for (const end of [`srcdoc = "another site"`, "remove()"]) {
+  test(`a question from a frame is over with its document, and no later one gets the answer: ${end}`, async (t) => {
+    const { app, tab, send } = await openView(t, "/outer");
+    const change = (how: string) => tab.run(`void (document.querySelector("iframe").${how})`);
+    const asked = (type: "ask" | "withdraw") =>
+      newsOf(app).reduce((last, news) => (news.type === type ? news.request : last), 0);
+    await change(`srcdoc = '<input type="file" style="width: 300px; height: 300px">'`);
+    await until(async () => {
+      await tap(send, 50, 150);
+      return asked("ask");
+    }, Boolean);
+    await change(end);
+    const open = () => asked("ask") - asked("withdraw");
+    assert.equal(await until(open, (count) => count === 0), 0);
+    assert.notEqual(asked("ask"), 0);
+  });
+}
 
 test("what was typed for a page that hangs never reaches the next one, where typing goes on", async (t) => {
   const { app, tab, send } = await openView(t, "/inner");
