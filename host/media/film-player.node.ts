@@ -3,6 +3,7 @@ import { SILENT_SERVER } from "../../src/platform/engine/gateway-protocol.ts";
 import { isInside } from "../../src/platform/is-inside.node.ts";
 import type { LibraryTrack, PlayerCalls, PlayerNews, TrackKind } from "../../src/platform/media/media-calls.ts";
 import { PlatformCallError } from "../../src/platform/platform-call-error.ts";
+import { systemClock, within } from "../../src/toolkit/clock.ts";
 import { failureText } from "./failure-text.ts";
 import { Mpv, type MpvEvent } from "./libmpv.node.ts";
 import { StreamTracks } from "./stream-tracks.node.ts";
@@ -12,11 +13,13 @@ const TICK_MS = 200;
 const WORDS_MS = 50;
 /** Shorter seeks don't count as waiting. */
 const LONG_SEEK_MS = 250;
+/** How long the library may take to begin a seek, on a busy machine. */
+const DEPARTURE_MS = 1000;
 /** How long a stream may take to open when the server of one of its parts has been silent: perhaps the others come. */
 const SILENT_LIMIT_MS = 20_000;
 /** How much may be missing at the end of a film: few durations are exact. */
 const TAIL_MS = 5_000;
-/** A position this far ahead of all that has come can't be true, see `#position`. */
+/** A position this far from where it should be can't be true, see `#position`. */
 const LEAP_MS = 1_000;
 
 /** Lines of the log that tell of a film of which a part hasn't come, or only at a second attempt. */
@@ -101,6 +104,7 @@ export class FilmPlayer implements PlayerCalls {
   #wordsTimer: NodeJS.Timeout | undefined;
   /** The position that was last asked for. */
   #target = 0;
+  #seek: PromiseWithResolvers<void> | null = null;
   #told = { position: -1, buffered: 0 };
   #ticks: NodeJS.Timeout | null = null;
 
@@ -161,9 +165,14 @@ export class FilmPlayer implements PlayerCalls {
     this.mpv.command("stop");
   }
 
+  /** Settles when the film has left its old place: on a busy machine the library still tells that for a while. */
   async seek(position: number): Promise<void> {
     this.#target = position;
-    this.mpv.command("seek", String(position / 1000), "absolute+exact");
+    this.#seek ??= Promise.withResolvers();
+    const { promise } = this.#seek;
+    const isAccepted = this.mpv.command("seek", String(position / 1000), "absolute+exact");
+    // Where nobody can seek, the library says nothing more.
+    if (isAccepted) await within(systemClock, DEPARTURE_MS, promise, () => {});
   }
 
   async setVolume(volume: number): Promise<void> {
@@ -241,7 +250,12 @@ export class FilmPlayer implements PlayerCalls {
     else if (event.type === "log") this.#hearLog(event);
     else if (event.type === "property") this.#add(this.#newsOf(event.name, event.value));
     else if (event.type === "loaded") this.#startStream();
-    else if (event.type === "shown") this.#add({ position: this.#position });
+    else if (event.type === "sought") {
+      // Of several seeks in a row, only the last one counts.
+      if (Math.abs(milliseconds(this.mpv.get("time-pos")) - this.#target) > LEAP_MS) return;
+      this.#seek?.resolve();
+      this.#seek = null;
+    } else if (event.type === "shown") this.#add({ position: this.#position });
     else if (event.type === "end") this.#failure = event.error;
   }
 

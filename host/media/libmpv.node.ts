@@ -54,8 +54,8 @@ export type MpvEvent =
   /** `entry` is the number of what was opened, as "playlist/0/id" has it. */
   | { readonly type: "start"; readonly entry: string }
   | { readonly type: "end"; readonly entry: string; readonly error: string | null }
-  /** "loaded": the film has been opened. "shown": its first picture, or the first after a seek. */
-  | { readonly type: "loaded" | "shown" };
+  /** "loaded": the film has been opened. "sought": a seek has begun. "shown": its first picture, or the first after a seek. */
+  | { readonly type: "loaded" | "sought" | "shown" };
 
 export interface MpvListener {
   hear(event: MpvEvent): void;
@@ -234,6 +234,8 @@ export class Mpv {
       }
       case 8:
         return { type: "loaded" };
+      case 20:
+        return { type: "sought" };
       case 21:
         return { type: "shown" };
       case 22: {
