@@ -4,11 +4,11 @@ import { servePages, TestEngine } from "../test-engine.node.ts";
 
 test("closed pages stay closed, also when the next one opens at once", async () => {
   const engine = await TestEngine.start();
-  const asked = new Set<string>();
+  const asked: string[] = [];
   const pages = await servePages({
     "/page": `<script>setInterval(() => fetch("/alive" + location.search), 50)</script>`,
     "/alive": (request, response) => {
-      asked.add(request.url!);
+      asked.push(request.url!);
       response.end();
     },
   });
@@ -22,9 +22,11 @@ test("closed pages stay closed, also when the next one opens at once", async () 
     await app.close();
     const next = await engine.openApp().openTab();
     await next.load(`${pages.origin}/page?next`);
-    asked.clear();
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    assert.deepEqual([...asked], ["/alive?next"]);
+    asked.length = 0;
+    // Pages that nobody sees ask once a second, any other one that is open as well.
+    while (asked.filter((url) => url === "/alive?next").length < 3)
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    assert.deepEqual([...new Set(asked)], ["/alive?next"]);
   } finally {
     pages.close();
     await engine.stop();
