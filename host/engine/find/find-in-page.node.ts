@@ -30,6 +30,8 @@ export class FindInPage {
   /** The frame with the active match, whose document knows the place; null for the page itself. */
   #activeId: string | null = null;
   #run = 0;
+  /** Settles when the person's last search or step has been shown. */
+  #asked: Promise<void> = Promise.resolve();
 
   constructor(frames: PageFrames, tab: Promise<PageTab>) {
     this.#frames = frames;
@@ -39,11 +41,13 @@ export class FindInPage {
 
   async find(query: string): Promise<void> {
     this.#query = query;
-    await this.#search(0);
+    this.#asked = this.#search(0);
+    await this.#asked;
   }
 
   async next(forward: boolean): Promise<void> {
-    if (this.#query) await this.#search(forward ? 1 : -1);
+    if (this.#query) this.#asked = this.#search(forward ? 1 : -1);
+    await this.#asked;
   }
 
   async clear(): Promise<void> {
@@ -57,9 +61,16 @@ export class FindInPage {
 
   #pdfIn(frame: PageFrame): FindInPdf | null {
     if (!isPdfReader(frame)) return null;
-    const pdf = this.#pdfs.get(frame) ?? new FindInPdf(frame, () => void (this.#query && this.#search(0)));
+    const pdf = this.#pdfs.get(frame) ?? new FindInPdf(frame, () => void this.#searchAgain());
     this.#pdfs.set(frame, pdf);
     return pdf;
+  }
+
+  /** A document has more text by now. */
+  async #searchAgain(): Promise<void> {
+    // A step to the next match that is on its way would be lost.
+    await within(systemClock, PATIENCE_MS, this.#asked.catch(() => {}), () => {});
+    if (this.#query) await this.#search(0);
   }
 
   /** Makes the match active that is so many steps from the last active one. */
