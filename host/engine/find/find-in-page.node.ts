@@ -69,7 +69,12 @@ export class FindInPage {
   /** A document has more text by now. */
   async #searchAgain(): Promise<void> {
     // A step to the next match that is on its way would be lost.
-    await within(systemClock, PATIENCE_MS, this.#asked.catch(() => {}), () => {});
+    await within(
+      systemClock,
+      PATIENCE_MS,
+      this.#asked.catch(() => {}),
+      () => {},
+    );
     if (this.#query) await this.#search(0);
   }
 
