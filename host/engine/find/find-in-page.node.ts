@@ -121,16 +121,20 @@ export class FindInPage {
     const index = count === 0 ? -1 : (lastActive(stretches, found, lastId ?? top?.id) + steps + count) % count;
     const active = matchAt(stretches, index);
     this.#activeId = active?.frame.id ?? null;
-    await Promise.all(
-      [...found.keys()].map((frame) => {
-        const shown = frame === active?.frame ? active.index : -1;
-        return this.#pdfIn(frame)?.show(shown) ?? frames.ask(frame, `find.show(${shown})`);
-      }),
-    );
-    for (let frame = active?.frame; frame?.parentId; frame = frames.get(frame.parentId) ?? undefined) {
-      const parent = frames.get(frame.parentId);
-      if (parent) await frames.ask(parent, `find.showFrame(${found.get(frame)?.place})`);
-    }
+    const mark = async () => {
+      await Promise.all(
+        [...found.keys()].map((frame) => {
+          const shown = frame === active?.frame ? active.index : -1;
+          return this.#pdfIn(frame)?.show(shown) ?? frames.ask(frame, `find.show(${shown})`);
+        }),
+      );
+      for (let frame = active?.frame; frame?.parentId; frame = frames.get(frame.parentId) ?? undefined) {
+        const parent = frames.get(frame.parentId);
+        if (parent) await frames.ask(parent, `find.showFrame(${found.get(frame)?.place})`);
+      }
+    };
+    // A frame may also hang after it has been searched.
+    await within(systemClock, PATIENCE_MS, mark(), () => {});
     const tab = await this.#tab;
     if (run === this.#run) tab.engineEvents.onFindResult(tab.id, index + 1, count, isDone);
   }
