@@ -9,12 +9,14 @@ const marks: [type: string, at: number, mark: string][] = [
   ["image/x-icon", 0, "\0\0\x01\0"],
 ];
 
+/** Each comment ends at its first "-->": with any other pattern, a few dozen of them would take hours. */
+const svgStart =
+  /^(?:\xef\xbb\xbf)?\s*(?:<\?xml[^>]*>\s*|<!--(?:(?!-->)[\s\S])*-->\s*|<!DOCTYPE svg[^>]*>\s*)*<svg[\s>]/i;
+
 /** The type of a picture by its first bytes; null for anything else, whatever its name says. */
 export function pictureTypeOf(start: Uint8Array): string | null {
   const text = Array.from(start, (byte) => String.fromCharCode(byte)).join("");
   const found = marks.find(([, at, mark]) => text.startsWith(mark, at));
   if (found) return found[0];
-  return /^(?:\xef\xbb\xbf)?\s*(?:<\?xml[^>]*>\s*|<!--[\s\S]*?-->\s*|<!DOCTYPE svg[^>]*>\s*)*<svg[\s>]/i.test(text)
-    ? "image/svg+xml"
-    : null;
+  return svgStart.test(text) ? "image/svg+xml" : null;
 }

@@ -23,6 +23,7 @@ const cases: [name: string, content: string | Buffer, type: string | null][] = [
   ["page.txt", page, "text/plain; charset=utf-8"],
   ["page.html", page, null],
   ["photo.jpg", page, null],
+  ["comments.jpg", "<!---->".repeat(150), null],
   ["program.txt", "\x7fELF\0\0", null],
   ["long.txt", Buffer.alloc(11 * 1024 * 1024, "x"), null],
 ];
