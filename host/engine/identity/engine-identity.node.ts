@@ -38,6 +38,8 @@ export interface Look {
   readonly identity: Identity | null;
   /** What the script in their pages is given. */
   readonly script: DisguiseSettings;
+  /** Whether the site at an address sees the real device, whatever others see. */
+  isAllowed(address: string): boolean;
   /** What Chromium itself tells while a tab is at an address. */
   at(address: string): ToldDevice;
 }
@@ -66,13 +68,15 @@ export class EngineIdentity {
     const allowed = this.#allowed[incognito ? "incognito" : "ordinary"];
     const real = { timezone: null, languages: this.#languages, hints: null };
     const shown = identity ? { ...identity, languages: identity.languages ?? this.#languages } : real;
+    const isAllowed = (address: string) => {
+      const site = siteOf(address);
+      return site === null || allowed.includes(site);
+    };
     return {
       identity,
       script: { disguise: this.#disguise(incognito), allowed, watched: this.#report !== null },
-      at(address) {
-        const site = siteOf(address);
-        return site === null || allowed.includes(site) ? real : shown;
-      },
+      isAllowed,
+      at: (address) => (isAllowed(address) ? real : shown),
     };
   }
 

@@ -84,14 +84,18 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     // another load waits for its server, no process answers.
     if (!page.navigation.isWaiting) await isHung(target.session, CONFIRM_MS);
   };
+  /** A page that leaves is still there, and may stay: it must not learn the real device by beginning to go. */
+  const expectFromPage = (url: string) => {
+    if (!look.isAllowed(url)) expect(url);
+  };
   target.session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
     if (frameId !== target.id || /sameDocument$/i.test(navigationType)) return;
     isUntouched = false;
-    expect(url);
+    expectFromPage(url);
   });
   // A server may redirect the page to another site.
   target.session.on("Network.requestWillBeSent", ({ frameId, type, request, redirectResponse }) => {
-    if (redirectResponse && type === "Document" && frameId === target.id) expect(request.url);
+    if (redirectResponse && type === "Document" && frameId === target.id) expectFromPage(request.url);
   });
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== target.id) return;
