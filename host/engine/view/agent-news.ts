@@ -11,8 +11,6 @@ import type {
 export type AgentNews =
   /** A document has begun. */
   | { type: "begin" }
-  /** How far the page is zoomed now; only its first frame knows. */
-  | { type: "zoom"; zoom: number }
   /** This document now has the person's finger or mouse. */
   | { type: "touched" }
   | { type: "field"; field: PageField | null }
@@ -48,7 +46,6 @@ const edge = new OrNull({ x: 0, y: 0, height: 0 });
 /** An example of each kind of news: `like` takes from a stranger's value what has the example's shape. */
 const shapes: Record<AgentNews["type"], object> = {
   begin: {},
-  zoom: { zoom: 0 },
   touched: {},
   field: {
     field: new OrNull({

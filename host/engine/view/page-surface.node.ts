@@ -29,6 +29,8 @@ const DESKTOP_WIDTH = 980;
 
 /** For how long a page that changes its size may still send pictures of the old one. */
 const RESIZE_MS = 100;
+/** The same for one whose zoom two fingers change. */
+const PINCH_MS = 100;
 
 /** What can be asked of the agents in each document. */
 export interface PageAgents {
@@ -94,6 +96,7 @@ export class PageSurface {
   #repeatSize: ReturnType<typeof setTimeout> | undefined;
   /** How far the page is zoomed in, or out to fit. */
   #zoom = 1;
+  #pinchedAt = Number.NEGATIVE_INFINITY;
 
   constructor(target: PageTarget, frames: PageFrames) {
     this.target = target;
@@ -101,10 +104,8 @@ export class PageSurface {
     for (const [name, start] of agents) {
       frames.addAgent(name, start, (text, frame) => {
         const news = readAgentNews(text);
-        if (news?.type === "zoom" && frame.parentId === null) {
-          this.#zoom = news.zoom || 1;
-          void this.#showWhole();
-        } else if (news?.type === "film") this.#filmAt = performance.now();
+        if (news?.type === "begin" && frame.parentId === null) void this.#showWhole();
+        if (news?.type === "film") this.#filmAt = performance.now();
         else if (news) this.#listener?.news(news, frame);
       });
     }
@@ -165,11 +166,12 @@ export class PageSurface {
     return this.scale / this.#zoom;
   }
 
-  /** Asks the page for its zoom while two fingers change it: the agent's news would come too late. */
+  /** Asks the page for its zoom while two fingers change it: the pictures would tell it too late. */
   async lookAtZoom(): Promise<void> {
     const frame = this.#frames.get(this.target.id);
     const zoom = frame && (await this.#frames.ask(frame, "visualViewport.scale"));
     if (typeof zoom === "number" && zoom > 0) this.#zoom = zoom;
+    this.#pinchedAt = performance.now();
   }
 
   get pixelRatio(): number {
@@ -194,9 +196,10 @@ export class PageSurface {
 
   /**
    * Checks the size of each picture: a page that has begun unseen may be drawn in the size of Chromium's own window,
-   * and is then told its size again.
+   * and is then told its size again. The zoom comes with the picture, since a busy page answers no questions.
    */
-  pictureCame(width: number, height: number): void {
+  pictureCame(width: number, height: number, zoom: number): void {
+    if (performance.now() - this.#pinchedAt > PINCH_MS) this.#zoom = zoom;
     clearTimeout(this.#repeatSize);
     const { width: wanted, height: wantedHeight } = this.#viewport;
     const isRight = Math.abs(width - wanted * this.scale) < 2 && Math.abs(height - wantedHeight * this.scale) < 2;

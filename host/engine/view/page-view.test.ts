@@ -470,7 +470,8 @@ const pastes: [where: string, writing: string, x: number, y: number, expected: s
 ];
 
 /** Rests a finger on something that is written into a page. */
-async function hold({ tab, send }: Awaited<ReturnType<typeof openView>>, writing: string, x: number, y: number) {
+async function hold({ app, tab, send }: Awaited<ReturnType<typeof openView>>, writing: string, x: number, y: number) {
+  await until(() => newestPicture(app), Boolean);
   await tab.run(
     `touched = false; ontouchstart = () => { touched = true }; document.body.innerHTML = ${JSON.stringify(writing)}`,
   );

@@ -217,7 +217,7 @@ export class Screencast {
     clearTimeout(this.#missing);
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
-    surface.pictureCame(metadata.deviceWidth, metadata.deviceHeight);
+    surface.pictureCame(metadata.deviceWidth, metadata.deviceHeight, metadata.pageScaleFactor);
     const scale = surface.scale;
     writePictureHead(message, {
       number: 0,

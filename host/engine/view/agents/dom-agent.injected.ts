@@ -95,12 +95,7 @@ export function startDomAgent(tellHost: (news: string) => void) {
     true,
   );
 
-  const begin = () => {
-    tell({ type: "begin" });
-    if (window === top) tellZoom();
-  };
-  const tellZoom = () => tell({ type: "zoom", zoom: visualViewport!.scale });
-  if (window === top) visualViewport!.addEventListener("resize", tellZoom);
+  const begin = () => tell({ type: "begin" });
   // The page cache brings the document back as it was, its agents included.
   addEventListener("pageshow", (event) => event.persisted && begin());
   begin();
