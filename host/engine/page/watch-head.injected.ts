@@ -3,6 +3,8 @@ export function watchHead(tell: (text: string) => void) {
   const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
   /** How often changes are told at most. The first one is told at once. */
   const REPORT_MS = 300;
+  /** A picture that is written in its address and needs a longer one is larger than any icon that the app takes. */
+  const LONGEST_ADDRESS = 700_000;
   /** Chromium takes the titles of all pages in one place, where a page that never ends with them holds up all others. */
   const TITLE_MS = 5;
   const MOST_TITLES = 1000;
@@ -23,7 +25,9 @@ export function watchHead(tell: (text: string) => void) {
     isDue = false;
     reportedAt = performance.now();
     const links = [...document.querySelectorAll<HTMLLinkElement>(selector)].slice(0, 20);
-    const icons = links.map((link) => ({ url: link.href, type: link.type, sizes: link.sizes.value }));
+    const icons = links
+      .map((link) => ({ url: link.href, type: link.type, sizes: link.sizes.value }))
+      .filter(({ url }) => url.length < LONGEST_ADDRESS);
     const news = JSON.stringify(icons);
     if (last === document.title + news) return;
     last = document.title + news;
