@@ -278,7 +278,9 @@ for (const [what, answer] of Object.entries({ restOfOther, signInPage, busy })) 
     const [, request] = await app.next("onDownloadRequested");
     const { id } = (await app.begun.keep({ ...request } as DownloadRequest))!;
     const writtenByChromium = path.join(engine.downloads, ".arriving", `${id}.crdownload`);
-    while ((await stat(writtenByChromium)).size > 0 || (await app.begun.follow(id))!.received < 4) await sleep(20);
+    // The file gets this name a moment after its first bytes.
+    const isEmptied = async () => (await stat(writtenByChromium).catch(() => null))?.size === 0;
+    while (!(await isEmptied()) || (await app.begun.follow(id))!.received < 4) await sleep(20);
     breakOff!();
     let progress = await app.begun.follow(id);
     while (progress?.end === null) progress = await app.begun.follow(id);
