@@ -13,7 +13,7 @@ import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import { cookieHeader } from "../headers/browser-cookies.ts";
 import { refererFor } from "../headers/referer.ts";
 import type { BrowserCookies } from "../media/gateway-calls.ts";
-import { askUpstream } from "../media/upstream.node.ts";
+import { askUpstream, type CookiesFor } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { PageTab } from "../page/page-tab.ts";
@@ -119,7 +119,7 @@ export class Downloads {
     const { storage } = page.target;
     const { userAgent } = page.requests;
     const download = newDownload({ url, storage, headers: headersOf(userAgent, refererFor(url, place.url)) });
-    const header = await this.#askHead(download);
+    const header = await this.#askHead(download, place.url);
     const contentDisposition = header("content-disposition") ?? "";
     const mimeType = header("content-type") ?? "";
     const request = new DownloadRequest({
@@ -289,8 +289,12 @@ export class Downloads {
   }
 
   /** What the server says of a file without giving it. */
-  async #askHead({ url, headers, storage }: UnfinishedDownload): Promise<(name: string) => string | null> {
-    const cookiesFor = await this.#cookies(storage);
+  async #askHead(
+    { url, headers, storage }: UnfinishedDownload,
+    page: string,
+  ): Promise<(name: string) => string | null> {
+    const cookies = await this.#cookies(storage);
+    const cookiesFor: CookiesFor = (asked, via) => cookies(asked, [page, ...via]);
     const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
     try {
       const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
@@ -385,10 +389,10 @@ export class Downloads {
   }
 
   /** Those of incognito tabs are gone with the last tab, so they are taken now. */
-  async #cookies(storage: string): Promise<(url: string) => Promise<string>> {
+  async #cookies(storage: string): Promise<CookiesFor> {
     const read = () => this.#options.cookies(storage);
     const taken = storage === "incognito" ? await read() : null;
-    return async (url) => cookieHeader(taken ?? (await read()), url);
+    return async (url, via) => cookieHeader(taken ?? (await read()), url, null, via);
   }
 }
 

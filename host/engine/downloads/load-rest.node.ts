@@ -5,7 +5,7 @@ import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import { headersForRest, isOtherVersion, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
-import { askUpstream } from "../media/upstream.node.ts";
+import { askUpstream, type CookiesFor } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
 import type { UnfinishedDownload } from "./unfinished-download.ts";
 
@@ -19,7 +19,7 @@ export interface LoadOptions {
   readonly network: NetworkState;
   /** Holds the bytes so far. */
   readonly file: string;
-  cookiesFor(url: string): Promise<string>;
+  readonly cookiesFor: CookiesFor;
   /** Hears what an answer says of the file, before its first byte is written. */
   onAnswer(download: UnfinishedDownload): Promise<void>;
   /** Hears that the rest will take its time. */

@@ -9,13 +9,14 @@ const cookies = [
   { name: "anywhere", value: "3", domain: ".bank.co.uk", path: "/", sameSite: "None" },
 ] as Protocol.Network.Cookie[];
 
-const requests: [from: string[] | null, expected: string][] = [
+const requests: [from: string[] | null, expected: string, via?: string][] = [
   [null, "signedIn=1; strict=2; anywhere=3"],
+  [null, "signedIn=1; anywhere=3", "https://files.example/"],
   [["https://cdn.example/film.m3u8", "https://media.bank.co.uk/"], "signedIn=1; strict=2; anywhere=3"],
   [["https://evil.co.uk/film.m3u8", ""], "anywhere=3"],
 ];
-for (const [from, expected] of requests) {
-  test(`what ${from ?? "a person"} asks a site for comes with "${expected}"`, () => {
-    assert.equal(cookieHeader(cookies, "https://www.bank.co.uk/pay", from), expected);
+for (const [from, expected, via = "https://bank.co.uk/"] of requests) {
+  test(`what ${from ?? "a person"} asks a site for by way of ${via} comes with "${expected}"`, () => {
+    assert.equal(cookieHeader(cookies, "https://www.bank.co.uk/pay", from, [via]), expected);
   });
 }

@@ -21,7 +21,7 @@ export class GatewayCookies {
   }
 
   /** `from` are the page and the playlist that name the address; null for what a person has chosen. */
-  async headerFor(url: string, from: readonly string[] | null = null): Promise<string> {
+  async headerFor(url: string, from: readonly string[] | null = null, via: readonly string[] = []): Promise<string> {
     const now = this.#clock.elapsed();
     if (!this.#current || now - this.#readAt >= FRESH_MS) {
       this.#readAt = now;
@@ -31,7 +31,7 @@ export class GatewayCookies {
         if (this.#current === reading) this.#current = null;
       });
     }
-    return cookieHeader(await this.#current, url, from);
+    return cookieHeader(await this.#current, url, from, via);
   }
 }
 

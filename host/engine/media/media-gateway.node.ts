@@ -248,7 +248,7 @@ export class MediaGateway implements GatewayCalls {
       method: request.method!,
       headers,
       origin: originOfUrl(source.url),
-      cookiesFor: (asked: string) => grant.cookies.headerFor(asked, from),
+      cookiesFor: (asked: string, via: readonly string[]) => grant.cookies.headerFor(asked, from, via),
       // What a public page's playlist names must not reach into this network.
       publicOnly: url !== source.url && !home.isLocal,
       localAddress: url === source.url ? home.address : null,

@@ -9,6 +9,9 @@ import { PlatformCallError } from "../../../src/platform/platform-call-error.ts"
 
 const MAX_REDIRECTS = 10;
 
+/** The cookies for an address to which those in `via` have led, as a header's value; "" for none. */
+export type CookiesFor = (url: string, via: readonly string[]) => Promise<string>;
+
 export interface UpstreamRequest {
   readonly url: string;
   readonly method: string;
@@ -18,8 +21,7 @@ export interface UpstreamRequest {
    * `url`.
    */
   readonly origin?: string | null;
-  /** The page's cookies for an address, as a header value; "" for none. */
-  cookiesFor(url: string): Promise<string>;
+  readonly cookiesFor: CookiesFor;
   /** Addresses of this machine and its network are out of reach for what a public server names. */
   readonly publicOnly: boolean;
   /** Where in this network the host of `url` is, when its name doesn't look like it. */
@@ -43,12 +45,13 @@ export async function askUpstream(
   let { url, publicOnly } = request;
   // The app's own servers are on this machine. They may name each other, and nobody else may.
   let isFromCloud = http.isCloud(parseUri(origin ?? "")?.host ?? "");
-  for (let redirects = 0; ; redirects++) {
+  const via: string[] = [];
+  for (;;) {
     const host = parseUri(url)?.host ?? "";
     isFromCloud &&= http.isCloud(host);
-    const localAddress = redirects === 0 ? request.localAddress : null;
+    const localAddress = via.length === 0 ? request.localAddress : null;
     const address = publicOnly && !isFromCloud ? await publicAddressOf(http, host) : localAddress;
-    const cookies = await request.cookiesFor(url);
+    const cookies = await request.cookiesFor(url, via);
     const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
     const response = await http.send({ method, url, headers, ...limits, ...(address && { address }) }, signal);
@@ -56,9 +59,10 @@ export async function askUpstream(
     if (location === null) return { response, url };
     response.close();
     const target = resolveUri(url, location);
-    if (redirects === maxRedirects) throw refusal("redirects", `too many redirects, the next one to ${location}`);
+    if (via.length === maxRedirects) throw refusal("redirects", `too many redirects, the next one to ${location}`);
     if (!target || !/^https?$/.test(target.scheme)) throw refusal("notWeb", `can't follow the redirect to ${location}`);
     publicOnly ||= !isLocalNetworkHost(host) && !localAddress;
+    via.push(url);
     url = target.text;
   }
 }
