@@ -56,7 +56,12 @@ before(async () => {
     "/framed-names": `<!doctype html><meta name="viewport" content="width=device-width"><body style="margin: 0">
       <iframe style="position: absolute; left: 50px; top: 100px; width: 300px; height: 60px; border: 0"></iframe><script>
         onmessage = ({ data }) => { heard = data };
-        document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/names";
+        const path = location.search.slice(1) || "/names";
+        document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + path;
+      </script>`,
+    "/endless": `<!doctype html><body style="margin: 0; overflow: hidden">
+      <iframe src="/names" style="position: absolute; width: 300px; height: 5000px; border: 0"></iframe><script>
+        onmessage = ({ data }) => parent.postMessage(data, "*");
       </script>`,
     "/pretender": `<!doctype html><body style="margin: 0">
       <select multiple style="width: 300px; height: 300px"><option>one</select><script>
@@ -425,6 +430,7 @@ const lists: [where: string, path: string, field: { x: number; y: number; height
   ["", "/names", { x: 20, y: 40, height: 40 }],
   // The frame shows half of the field.
   [" in a frame of another site", "/framed-names", { x: 70, y: 140, height: 20 }],
+  [" in an endless frame within that one", "/framed-names?/endless", { x: 70, y: 140, height: 20 }],
 ];
 for (const [where, path, place] of lists) {
   test(`what a field${where} suggests is shown beside it, and the page hears once what was chosen`, async (t) => {

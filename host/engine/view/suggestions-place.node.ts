@@ -40,16 +40,19 @@ export class SuggestionsPlace {
     }
     if (!this.#frame && performance.now() - surface.touchedAt > TOUCH_MS) return;
     const turn = ++this.#turn;
-    const corner = frame.parentId === null ? { x: 0, y: 0 } : await cornerOf(frame, page);
+    const place = await placeInView(suggestions.field, frame, page);
     // Something newer may have come meanwhile.
-    if (turn !== this.#turn || !corner) return;
+    if (turn !== this.#turn) return;
+    if (!place) {
+      if (frame === this.#frame) this.clear();
+      return;
+    }
     const pixel = 1 / surface.inputScale;
-    const { x, y, width, height } = suggestions.field;
     const field = {
-      x: (corner.x + x) * pixel,
-      y: (corner.y + y) * pixel,
-      width: width * pixel,
-      height: height * pixel,
+      x: place.x * pixel,
+      y: place.y * pixel,
+      width: place.width * pixel,
+      height: place.height * pixel,
     };
     this.#frame = frame;
     clearTimeout(this.#silence);
@@ -61,21 +64,30 @@ export class SuggestionsPlace {
   }
 }
 
-/** Where a frame's document lies in what is seen of its page; null when that can't be told any more. */
-async function cornerOf(frame: PageFrame, { frames }: TabPage): Promise<{ x: number; y: number } | null> {
+type Box = FieldSuggestions["field"];
+
+/**
+ * Where a frame's field is seen in the view; null when it isn't. Each frame around it hides what lies outside of its own
+ * box: those further in may be as large as their page likes.
+ */
+async function placeInView(field: Box, frame: PageFrame, { frames }: TabPage): Promise<Box | null> {
+  if (frame.parentId === null) return field;
   const parentOf = ({ parentId }: PageFrame) => (parentId === null ? null : frames.get(parentId));
-  const corner = { x: 0, y: 0 };
+  let place: Box | null = field;
+  /** Chromium counts from the outermost frame in the same process. */
+  let isCountedFromInner = true;
   try {
     for (let inner = frame; inner.parentId !== null; ) {
       const outer = parentOf(inner);
       if (!outer) return null;
       const owner = await outer.session.send("DOM.getFrameOwner", { frameId: inner.id });
       const { model } = await outer.session.send("DOM.getBoxModel", owner);
-      corner.x += model.content[0]!;
-      corner.y += model.content[1]!;
-      // Chromium has counted from the outermost frame in the same process.
+      const [x, y, right, , , bottom] = model.content as [number, number, number, number, number, number];
+      if (isCountedFromInner) place = { ...place, x: place.x + x, y: place.y + y };
+      place = overlap(place, { x, y, width: right - x, height: bottom - y });
+      if (!place) return null;
+      isCountedFromInner = parentOf(outer)?.session !== outer.session;
       inner = outer;
-      for (let next = parentOf(inner); next?.session === inner.session; next = parentOf(inner)) inner = next;
     }
   } catch {
     // The frame has just gone.
@@ -83,5 +95,13 @@ async function cornerOf(frame: PageFrame, { frames }: TabPage): Promise<{ x: num
   }
   const seen = frames.top && (await frames.ask(frames.top, "[visualViewport.offsetLeft, visualViewport.offsetTop]"));
   const [left = 0, top = 0] = (seen ?? []) as number[];
-  return { x: corner.x - left, y: corner.y - top };
+  return { ...place, x: place.x - left, y: place.y - top };
+}
+
+function overlap(one: Box, other: Box): Box | null {
+  const x = Math.max(one.x, other.x);
+  const y = Math.max(one.y, other.y);
+  const width = Math.min(one.x + one.width, other.x + other.width) - x;
+  const height = Math.min(one.y + one.height, other.y + other.height) - y;
+  return width > 0 && height > 0 ? { x, y, width, height } : null;
 }
