@@ -11,13 +11,16 @@ const kinds: Record<CdpEvent<"Page.javascriptDialogOpening">["type"], JsDialogKi
   beforeunload: "beforeUnload",
 };
 
+/** Chromium cuts the question at this length, but not the text that its field begins with. */
+const LONGEST_TEXT = 10 * 1024;
+
 /** Shows the dialogs of a page in the app; the page stands still until the answer, and no other does. */
 export function answerDialogs(target: PageTarget, navigation: PageNavigation, tab: Promise<PageTab>): void {
   const answer = async (session: CdpSession, dialog: CdpEvent<"Page.javascriptDialogOpening">) => {
     const { url, message, defaultPrompt } = dialog;
     const kind = kinds[dialog.type];
     const { id, engineEvents } = await tab;
-    const question = new JsDialog({ kind, url, message, defaultText: defaultPrompt ?? "" });
+    const question = new JsDialog({ kind, url, message, defaultText: (defaultPrompt ?? "").slice(0, LONGEST_TEXT) });
     const result = await engineEvents.onJsDialog(id, question);
     const accept = result?.confirmed ?? kind === "alert";
     // Another load may have closed the dialog meanwhile.

@@ -27,6 +27,9 @@ import type { AskAgent } from "./page-surface.node.ts";
 import { Screencast } from "./screencast.node.ts";
 import { SuggestionsPlace } from "./suggestions-place.node.ts";
 
+/** No field names more types of files. */
+const LONGEST_ACCEPT = 10_000;
+
 /** What the person was asked, and where the answer goes. */
 interface OpenQuestion {
   readonly kind: Picker["kind"];
@@ -378,7 +381,7 @@ export class PageView {
     if (backendNodeId === undefined || !place) return;
     const { node } = await session.send("DOM.describeNode", { backendNodeId });
     const attributes = node.attributes ?? [];
-    const accept = attributes[attributes.indexOf("accept") + 1] ?? "";
+    const accept = attributes[attributes.indexOf("accept") + 1]?.slice(0, LONGEST_ACCEPT) ?? "";
     this.#askPerson(
       {
         kind: "files",
