@@ -49,9 +49,9 @@ class Profile implements AgeProfileApi {
   }
 }
 
-async function openGate(settings = new Map<string, string>()) {
+async function openGate(settings = new Map<string, string>(), signedIn: AccountUser | null = placeholderUser(7n)) {
   const clock = new FakeClock();
-  const user = new ValueNotifier<AccountUser | null>(placeholderUser(7n));
+  const user = new ValueNotifier(signedIn);
   const gate = new AgeGate(clock);
   await gate.load({
     getSetting: async (key) => settings.get(key) ?? null,
@@ -133,6 +133,19 @@ test("what was withdrawn without a network stays so, and only for the account th
   await restarted.gate.reconcileWithServer(profile);
   assert.deepEqual([restarted.gate.attestation, profile.state.attestation], [null, null]);
   assert.equal(settings.get("adult_gate_withdrawn"), "");
+});
+
+test("what one account has told isn't told of the next", async () => {
+  const { gate, user, profile, settings, clock } = await openGate();
+  await gate.attest(adult);
+  await gate.reconcileWithServer(profile);
+  // The app was closed, and the session has ended meanwhile.
+  const restarted = await openGate(settings, null);
+  assert.equal(restarted.gate.birthday, null);
+  user.value = placeholderUser(8n);
+  const child = new Profile(clock);
+  await gate.reconcileWithServer(child);
+  assert.deepEqual(child.state, { birthday: null, attestation: null });
 });
 
 test("a change during the reconciliation isn't undone by an older answer", async () => {

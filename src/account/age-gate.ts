@@ -1,9 +1,10 @@
 import { ApiException } from "../backend/api-exception.ts";
 import { formatIsoDate } from "../formats/dates.ts";
-import { type JsonMembers, membersOf } from "../formats/json.ts";
+import { type JsonMembers, membersOf, parseTypedJson, stringifyJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";
 import type { AccountUser } from "./account-user.ts";
 import {
@@ -56,6 +57,7 @@ export class AgeGate extends ChangeNotifier {
   #table: SettingsTable | null = null;
   /** Null until the gate has been reconciled with the signed-in account. */
   #api: AgeProfileApi | null = null;
+  /** The account that this is true of; 0 while nobody is signed in. */
   #accountId = 0n;
   /** The accounts that still have to hear of a withdrawal. */
   #unsentWithdrawals: ReadonlySet<bigint> = new Set();
@@ -119,6 +121,7 @@ export class AgeGate extends ChangeNotifier {
     const stored = readJson(await table.getSetting("adult_gate"));
     this.#birthday = parseBirthday(stored?.birthday);
     this.#attestation = attestationFromJson(stored?.attest);
+    if (typeof stored?.account === "bigint") this.#accountId = stored.account;
     const unsent = (await table.getSetting("adult_gate_withdrawn")) ?? "";
     this.#unsentWithdrawals = new Set(unsent.match(/\d+/g)?.map(BigInt));
     this.notify();
@@ -129,8 +132,11 @@ export class AgeGate extends ChangeNotifier {
     const update = () => {
       const id = user.value?.id ?? 0n;
       if (id === this.#accountId) return;
+      // What was told without an account joins the next one. What an account has told isn't true of any other.
+      const [birthday, attestation] = this.#accountId === 0n ? [this.#birthday, this.#attestation] : [null, null];
       this.#accountId = id;
       this.#api = null;
+      logFailure(this.#save(birthday, attestation), "age gate: ");
     };
     update();
     return user.subscribe(update);
@@ -196,8 +202,8 @@ export class AgeGate extends ChangeNotifier {
     this.#birthday = birthday;
     this.#attestation = attestation;
     this.notify();
-    const value = { birthday, attest: attestation && attestationJson(attestation) };
-    await this.#table?.setSetting("adult_gate", JSON.stringify(value));
+    const value = { birthday, attest: attestation && attestationJson(attestation), account: this.#accountId };
+    await this.#table?.setSetting("adult_gate", stringifyJson(value));
   }
 
   /** Remembers whether the server still has to hear of a withdrawal by the signed-in account. */
@@ -244,7 +250,7 @@ export function loadAgeGate(table: SettingsTable): Promise<void> {
 
 function readJson(text: string | null): JsonMembers | null {
   try {
-    return text === null ? null : membersOf(JSON.parse(text));
+    return text === null ? null : membersOf(parseTypedJson(text));
   } catch {
     return null;
   }
