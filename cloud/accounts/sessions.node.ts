@@ -82,7 +82,7 @@ export class Sessions {
     this.#database.run`DELETE FROM sessions WHERE account = ${account} AND device = ${device}`;
   }
 
-  /** The last seen first. */
+  /** The last seen first. A device stays until somebody signs it out, also when its tokens have run out. */
   devices(account: string): SignedInDevice[] {
     return this.#database.all`SELECT device AS id, device_name AS name, platform, seen_at AS seenAt
       FROM sessions WHERE account = ${account} ORDER BY seen_at DESC`;

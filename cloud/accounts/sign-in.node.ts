@@ -93,7 +93,20 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
     },
 
     "POST /api/v1/account/token/refresh": async (request) => {
-      const { account, ...tokens } = sessions.refresh((await request.json()).text("refresh_token"));
+      const fields = await request.json();
+      if (fields.has("password")) {
+        // The app keeps it and sends it unasked: that is no way back for a device that somebody has signed out.
+        const device = readDevice(fields);
+        const accountOnDevice = () => {
+          const account = accounts.find(readIdentity(fields));
+          if (account && sessions.devices(account.id).some(({ id }) => id === device.id)) return account;
+          throw new CloudError("invalid_refresh_token");
+        };
+        const { id, password } = accountOnDevice();
+        await passwords.check(id, password, fields.text("password"));
+        return signIn(accountOnDevice(), device, false);
+      }
+      const { account, ...tokens } = sessions.refresh(fields.text("refresh_token"));
       return { ...tokens, user: profileOf(accounts.byId(account)) };
     },
 

@@ -101,10 +101,11 @@ async function openAccounts(t: TestContext) {
   return { backend, clock, dead, sessions, serve, start, lines };
 }
 
+const day = 24 * 60 * 60 * 1000;
 const idOf = (name: string) => accountNumericId(`u_${name}`);
 const namesOf = (accounts: readonly SavedAccount[]) => accounts.map(({ username }) => username);
 
-test("whoever is signed in stays so after a restart, until the session has run out", async (t) => {
+test("whoever is signed in stays so after a restart", async (t) => {
   const { start, clock } = await openAccounts(t);
   const store = new MemoryStore();
   await (await start(store)).manager.signInWithPassword("anna", "anna");
@@ -118,10 +119,23 @@ test("whoever is signed in stays so after a restart, until the session has run o
   await other.refreshProfile();
   assert.deepEqual(other.currentUser.value, anna);
 
-  clock.setNow(clock.now() + 61 * 24 * 3_600_000);
-  const late = await start(store);
-  assert.equal(late.manager.currentUser.value, null);
-  assert.equal(store.entries.has("auth_tokens_v2"), false);
+  // Whether a session has run out is for the server to say: this device's clock may be wrong.
+  clock.setNow(clock.now() + 61 * day);
+  const late = (await start(store)).manager;
+  await late.refreshProfile();
+  assert.deepEqual(late.currentUser.value, anna);
+});
+
+test("an account that waits in the list doesn't run out while the app is used", async (t) => {
+  const { start, clock } = await openAccounts(t);
+  const store = new MemoryStore();
+  const { manager } = await start(store);
+  await manager.signInWithPassword("anna", "anna");
+  await manager.signInWithPassword("ben", "ben");
+  clock.setNow(clock.now() + 50 * day);
+  const { savedAccounts } = (await start(store)).manager;
+  const runsOutAt = () => savedAccounts.value[0]!.tokens.refreshExpire * 1000;
+  await t.waitFor(() => assert.ok(runsOutAt() > clock.now() + 59 * day));
 });
 
 test("however many requests need a new token, one fetches it, and rests after a failure", async (t) => {
@@ -286,10 +300,7 @@ test("a store that opens late joins what has happened meanwhile", async (t) => {
   await manager.onAppResumed();
   const restarted = (await start(store)).manager;
   assert.equal(restarted.currentUser.value?.id, idOf("ben"));
-  assert.deepEqual(
-    restarted.savedAccounts.value.map(({ userId }) => userId),
-    [idOf("anna")],
-  );
+  assert.deepEqual(namesOf(restarted.savedAccounts.value), ["anna"]);
 
   store.isLocked = true;
   const leaving = (await start(store)).manager;

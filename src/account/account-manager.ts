@@ -1,13 +1,15 @@
 import {
   ApiException,
+  hasErrorCode,
   isRefreshTokenRejected,
+  isSessionOver,
   NO_REPLY,
   SESSION_CHANGED,
   unexpectedReply,
 } from "../backend/api-exception.ts";
 import { expectObject, nonEmptyString } from "../backend/reply.ts";
 import { randomHexId } from "../backend/request-ids.ts";
-import { parseTokenReply } from "../backend/session-tokens.ts";
+import { parseTokenReply, type SessionTokens } from "../backend/session-tokens.ts";
 import { HookList, HookSlot } from "../base/hook-slot.ts";
 import { type JsonMembers, membersOf } from "../formats/json.ts";
 import type { DeviceInfo } from "../platform/app-shell.ts";
@@ -270,7 +272,11 @@ export class AccountManager extends AccountSession {
   async onlyWayBack(account = this.currentSavedAccount()): Promise<Credentials | null> {
     if (account === null || isValidEmailOrPhone(account.username)) return null;
     const password = await this.storedGeneratedPassword(account.userId);
-    return password === null ? null : { username: account.username, password };
+    if (password === null) return null;
+    // A phone that somebody has signed out from afar may be in strange hands: it tells no password.
+    const saved = this.savedAccountById(account.userId);
+    const isOver = saved && (await this.freshTokensOf(saved, { force: true }).then(() => false, isSessionOver));
+    return isOver ? null : { username: account.username, password };
   }
 
   async forgetGeneratedPassword(userId: bigint): Promise<void> {
@@ -286,12 +292,11 @@ export class AccountManager extends AccountSession {
     try {
       const tokens = await this.#tokensForSwitch(account);
       await this.waitForRefreshIdle();
-      const { nickname: displayName, avatar: avatarUrl, username: signInLabel } = account;
       const leavingFirst = (leaving: SavedAccount | null, others: readonly SavedAccount[]) =>
         leaving ? [leaving, ...others] : others;
       // The old tokens may be dead already: without the store, the new ones live in memory.
       const options = { generation, mustBeStored: false };
-      await this.replaceSession(tokens, { id: userId, displayName, avatarUrl, signInLabel }, leavingFirst, options);
+      await this.replaceSession(tokens, account.user, leavingFirst, options);
     } finally {
       this.switching = false;
     }
@@ -301,11 +306,33 @@ export class AccountManager extends AccountSession {
     try {
       return await this.freshTokensOf(account, { force: true });
     } catch (error) {
-      if (error instanceof ApiException && (isRefreshTokenRejected(error) || error.code === 40103)) {
+      if (isSessionOver(error)) {
         await this.replaceSavedAccounts((accounts) => accounts.filter(({ userId }) => userId !== account.userId));
-        await this.forgetGeneratedPassword(account.userId);
       }
       throw error;
+    }
+  }
+
+  /**
+   * Where the server takes the old tokens no longer, the password that this device keeps for the account is as good.
+   * Only a device that somebody has signed out is refused all the same.
+   */
+  protected override async requestTokenRefresh(account: SavedAccount): Promise<SessionTokens> {
+    try {
+      return await super.requestTokenRefresh(account);
+    } catch (error) {
+      if (!isSessionOver(error)) throw error;
+      const { userId, tokens, username: target } = account;
+      // While the store can't be read, nobody knows whether there is one: this fails then, and the session stays.
+      const password = (await this.store.readGeneratedPasswords()).get(String(userId));
+      if (!password || !target) throw error;
+      const fields = { refresh_token: tokens.refreshToken, channel: classifySignInTarget(target), target, password };
+      try {
+        return parseTokenReply(await this.#postForAccount("token/refresh", fields, false));
+      } catch (refusal) {
+        // The password was changed, perhaps on another device.
+        throw hasErrorCode(refusal, "invalid_credentials") ? error : refusal;
+      }
     }
   }
 

@@ -1,4 +1,4 @@
-import { ApiException, isRefreshTokenRejected, NO_REPLY, SESSION_CHANGED } from "../backend/api-exception.ts";
+import { ApiException, isSessionOver, NO_REPLY, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { BackendClient, BackendSession } from "../backend/backend-client.ts";
 import { expectObject } from "../backend/reply.ts";
 import { parseTokenReply, type SessionTokens } from "../backend/session-tokens.ts";
@@ -83,6 +83,11 @@ export class AccountSession implements BackendSession {
       if (this.#storageUnreadable) await this.#recoverStorage({ adopt: true });
       else await this.#load();
     });
+    // One can switch back at any time: while the app is in use, no account that waits here runs out.
+    for (const account of this.savedAccounts.value) {
+      if (!account.tokens.isDead(this.serverNowSeconds))
+        logFailure(this.freshTokensOf(account), "session not renewed: ");
+    }
   }
 
   /** Tries the store again when the app comes to the front, at most every 30 s. Answers whether it has tried. */
@@ -196,12 +201,12 @@ export class AccountSession implements BackendSession {
   /** The tokens of an account that isn't the current one, new ones if need be. */
   async freshTokensOf(account: SavedAccount, { force = false } = {}): Promise<SessionTokens> {
     if (!force && !this.#isExpiring(account.tokens)) return account.tokens;
-    const tokens = await this.requestTokenRefresh(account.tokens);
+    const tokens = await this.requestTokenRefresh(account);
     await this.inTurn(() => this.#replaceTokensOf(account.tokens, tokens));
     return tokens;
   }
 
-  protected async requestTokenRefresh(tokens: SessionTokens): Promise<SessionTokens> {
+  protected async requestTokenRefresh({ tokens }: SavedAccount): Promise<SessionTokens> {
     const body = { refresh_token: tokens.refreshToken };
     const reply = await this.client.post("/api/v1/account/token/refresh", { auth: false, body });
     return parseTokenReply(expectObject(reply), tokens);
@@ -278,7 +283,7 @@ export class AccountSession implements BackendSession {
     const old = this.#tokens;
     if (!old?.refreshToken) return false;
     try {
-      const tokens = await this.requestTokenRefresh(old);
+      const tokens = await this.requestTokenRefresh(this.currentSavedAccount()!);
       return await this.inTurn(async () => {
         if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
         if (this.#tokens === old) {
@@ -291,13 +296,12 @@ export class AccountSession implements BackendSession {
         return this.#tokens !== null;
       });
     } catch (error) {
-      const isApiError = error instanceof ApiException;
-      if (isApiError && (isRefreshTokenRejected(error) || error.code === 40103)) {
+      if (isSessionOver(error)) {
         if (this.#tokens === old) this.onAuthFailure(error, old.token);
         return false;
       }
       this.#lastRefreshFailureAt = this.clock.elapsed();
-      if (isApiError) this.#lastRefreshError = error;
+      if (error instanceof ApiException) this.#lastRefreshError = error;
       return false;
     }
   }
@@ -312,13 +316,11 @@ export class AccountSession implements BackendSession {
   }
 
   async #load(): Promise<void> {
-    const now = this.serverNowSeconds;
     try {
       const tokens = await this.store.readTokens();
-      if (tokens?.isDead(now)) await this.store.deleteTokens();
-      else if (tokens) await this.#adopt(tokens);
+      if (tokens) await this.#adopt(tokens);
       const accounts = await this.store.readSavedAccounts();
-      this.savedAccounts.value = accounts.filter((account) => this.#isKept(account, now));
+      this.savedAccounts.value = accounts.filter((account) => this.#isOther(account));
     } catch {
       this.#storageUnreadable = true;
     }
@@ -331,8 +333,8 @@ export class AccountSession implements BackendSession {
     logFailure(this.refreshProfile(), "profile not read: ");
   }
 
-  #isKept({ userId, tokens }: SavedAccount, now: number): boolean {
-    return userId > 0n && userId !== this.#tokens?.userId && !tokens.isDead(now);
+  #isOther({ userId }: SavedAccount): boolean {
+    return userId > 0n && userId !== this.#tokens?.userId;
   }
 
   /**
@@ -344,16 +346,16 @@ export class AccountSession implements BackendSession {
     try {
       const stored = await this.store.readTokens();
       const storedAccounts = await this.store.readSavedAccounts();
-      const now = this.serverNowSeconds;
-      const session = stored && stored.userId > 0n && !stored.isDead(now) ? stored : null;
+      const session = stored && stored.userId > 0n ? stored : null;
       if (adopt && session && !this.#tokens && this.#left.size === 0) {
         this.#generation++;
         await this.#adopt(session);
       }
       const accounts = [...this.savedAccounts.value];
-      for (const account of session ? [...storedAccounts, new SavedAccount({ tokens: session })] : storedAccounts) {
+      const user = session && ((await this.store.readUser(session.userId)) ?? placeholderUser(session.userId));
+      for (const account of user ? [...storedAccounts, savedAccountOf(session, user)] : storedAccounts) {
         const isKnown = this.#left.has(account.userId) || accounts.some(({ userId }) => userId === account.userId);
-        if (!isKnown && this.#isKept(account, now)) accounts.push(account);
+        if (!isKnown && this.#isOther(account)) accounts.push(account);
       }
       this.savedAccounts.value = accounts;
       await this.#writeSession(this.currentSavedAccount(), accounts);
@@ -372,6 +374,7 @@ export class AccountSession implements BackendSession {
     await this.store.writeSavedAccounts(current ? [...accounts, current] : accounts);
     if (!current) return this.store.deleteTokens();
     await this.store.writeTokens(current.tokens);
+    await this.store.writeUser(current.user);
     await this.store.writeSavedAccounts(accounts);
   }
 

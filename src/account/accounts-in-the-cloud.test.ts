@@ -1,7 +1,9 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
+import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { AccountProfileApi } from "./account-profile-api.ts";
+import { SecureAccountStore } from "./secure-account-store.ts";
 import { openTestDevice } from "./test-device.node.ts";
 
 function openDevice(t: TestContext, cloud: TestCloud, name: string) {
@@ -63,6 +65,35 @@ test("an account made in one tap has one way back until it has an address", asyn
   await api.linkIdentity(codeFrom(cloud), { kind: "password", password }, address);
   await manager.refreshProfile();
   assert.equal(await manager.onlyWayBack(), null);
+});
+
+test("accounts made in one tap come back after months, but not to a phone that was signed out from afar", async (t) => {
+  const cloud = await TestCloud.start(t);
+  const store = new SecureAccountStore(openTestPlatform(t).secureStore);
+  const start = async () => {
+    const manager = openTestDevice(t, cloud.place, "Phone", { store });
+    await manager.restoreSession();
+    return manager;
+  };
+  const before = await start();
+  const [mira, ben] = [await before.quickRegister(), await before.quickRegister()];
+  const phone = await start();
+  await phone.refreshProfile();
+  cloud.clockOffsetMs = 90 * 24 * 60 * 60 * 1000;
+  // What the first gets never reaches the second, as if the app had been closed in between.
+  for (const app of [before, phone]) assert.equal(await app.refresh({ force: true }), true);
+  assert.equal(phone.currentUser.value?.signInLabel, ben.username);
+  await phone.switchTo(phone.savedAccounts.value[0]!);
+  assert.equal(phone.currentUser.value?.signInLabel, mira.username);
+
+  const waiting = phone.savedAccounts.value[0]!;
+  assert.deepEqual(await phone.onlyWayBack(waiting), { username: ben.username, password: ben.password });
+  const tablet = openDevice(t, cloud, "Tablet");
+  await tablet.manager.signInWithPassword(ben.username, ben.password);
+  await tablet.api.signOutOtherDevices();
+  assert.equal(await phone.onlyWayBack(waiting), null);
+  await assert.rejects(phone.switchTo(waiting), { errorCode: "invalid_refresh_token" });
+  assert.equal(await phone.storedGeneratedPassword(waiting.userId), ben.password);
 });
 
 test("a refresh whose answer got lost costs nobody their session", async (t) => {

@@ -1,5 +1,6 @@
 import { SessionTokens } from "../backend/session-tokens.ts";
 import { type JsonMembers, membersOf } from "../formats/json.ts";
+import type { AccountUser } from "./account-user.ts";
 
 /** An account that is kept signed in on this device beside the current one. Its texts are from when it was current. */
 export class SavedAccount {
@@ -17,6 +18,10 @@ export class SavedAccount {
 
   get userId(): bigint {
     return this.tokens.userId;
+  }
+
+  get user(): AccountUser {
+    return { id: this.userId, displayName: this.nickname, avatarUrl: this.avatar, signInLabel: this.username };
   }
 
   withTokens(tokens: SessionTokens): SavedAccount {

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { ApiException, isRefreshTokenRejected } from "../backend/api-exception.ts";
+import { isSessionOver } from "../backend/api-exception.ts";
 import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/localizations.ts";
 import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { NListGroup } from "../kit/content/rows/list-group.tsx";
@@ -53,10 +53,9 @@ export function SavedAccountsList(props: {
   async function remove(account: SavedAccount) {
     setBusy(true);
     setRemoving(account.userId);
-    const [unsynced, wayBack] = await Promise.all([
-      manager.pendingBookmarkCount(account),
-      manager.onlyWayBack(account),
-    ]);
+    // One after the other: both may renew the account's tokens.
+    const unsynced = await manager.pendingBookmarkCount(account);
+    const wayBack = await manager.onlyWayBack(account);
     if (!context.mounted) return;
     setBusy(false);
     setRemoving(null);
@@ -105,7 +104,7 @@ function savedAccountName(texts: NimbrelPagesLocalizations, { nickname, username
 }
 
 function switchErrorText(texts: NimbrelPagesLocalizations, error: unknown): string {
-  if (error instanceof ApiException && (isRefreshTokenRejected(error) || error.code === 40103)) {
+  if (isSessionOver(error)) {
     return texts.pick(
       "这个账号的登录已过期, 请重新登录。",
       "這個帳號的登入已過期, 請重新登入。",

@@ -50,6 +50,11 @@ export function isRefreshTokenRejected({ code, errorCode }: ApiException): boole
   return errorCode === "invalid_refresh_token" || [40104, 40105, 40106, 40107].includes(code);
 }
 
+/** The same for a refused refresh. With other calls, 40103 only asks for one. */
+export function isSessionOver(error: unknown): error is ApiException {
+  return error instanceof ApiException && (isRefreshTokenRejected(error) || error.code === 40103);
+}
+
 /** Whether the server seems to be away: the same request may get through later. */
 export function isOutOfReach(error: unknown): boolean {
   // 502 to 504 come from a gateway whose server is away.
