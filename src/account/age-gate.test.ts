@@ -107,8 +107,13 @@ test("an account and its device agree on one state", async () => {
   await other.gate.reconcileWithServer(profile);
   assert.equal(isAgeAttestationValid(other.gate), true);
 
-  profile.state = { birthday: "2015-01-01", attestation: null };
+  await gate.withdraw();
+  await clock.advance(0);
+  await other.gate.reconcileWithServer(profile);
+  assert.deepEqual([other.gate.attestation, profile.state.attestation], [null, null]);
+
   profile.refusesAge = true;
+  await gate.attest(adult);
   await gate.reconcileWithServer(profile);
   assert.deepEqual([gate.birthday, gate.attestation], [adult, null]);
 });

@@ -54,6 +54,8 @@ export class AgeGate extends ChangeNotifier {
   readonly clock: Clock;
   #birthday: string | null = null;
   #attestation: AgeAttestation | null = null;
+  /** Whether the account's profile has the confirmation. When it is gone there, another device has taken it back. */
+  #isKept = false;
   #table: SettingsTable | null = null;
   /** Null until the gate has been reconciled with the signed-in account. */
   #api: AgeProfileApi | null = null;
@@ -121,6 +123,7 @@ export class AgeGate extends ChangeNotifier {
     const stored = readJson(await table.getSetting("adult_gate"));
     this.#birthday = parseBirthday(stored?.birthday);
     this.#attestation = attestationFromJson(stored?.attest);
+    this.#isKept = stored?.kept === true;
     if (typeof stored?.account === "bigint") this.#accountId = stored.account;
     const unsent = (await table.getSetting("adult_gate_withdrawn")) ?? "";
     this.#unsentWithdrawals = new Set(unsent.match(/\d+/g)?.map(BigInt));
@@ -149,13 +152,14 @@ export class AgeGate extends ChangeNotifier {
       const before = this.version;
       /** Whatever is changed meanwhile is sent next: an older answer must not undo it. */
       const adopt = async (birthday: string | null, attestation: AgeAttestation | null) => {
-        if (this.#api === api && this.version === before) await this.#save(birthday, attestation);
+        if (this.#api === api && this.version === before) await this.#save(birthday, attestation, attestation !== null);
       };
       if (this.#unsentWithdrawals.has(this.#accountId)) await this.#withdrawOn(api);
       const server = await api.profile();
       if (this.#api !== api || this.version !== before) return;
       const birthday = this.#birthday;
       if (server.attestation) await adopt(server.birthday, server.attestation);
+      else if (this.#isKept) await adopt(server.birthday ?? birthday, null);
       else if (birthday !== null && isAgeAttestationValid(this)) {
         try {
           await api.updateBirthday(birthday);
@@ -178,7 +182,11 @@ export class AgeGate extends ChangeNotifier {
       await api.updateBirthday(this.#birthday);
       if (this.#api !== api) return;
       if (this.#attestation === null) await this.#withdrawOn(api);
-      else if (isAgeAttestationValid(this)) await api.attestAge(this.#attestation.termsVersion);
+      else if (isAgeAttestationValid(this)) {
+        const { version } = this;
+        await api.attestAge(this.#attestation.termsVersion);
+        if (this.#api === api && this.version === version) await this.#save(this.#birthday, this.#attestation, true);
+      }
     });
   }
 
@@ -198,11 +206,13 @@ export class AgeGate extends ChangeNotifier {
     this.pushToServer().catch(() => {});
   }
 
-  async #save(birthday: string | null, attestation: AgeAttestation | null): Promise<void> {
+  async #save(birthday: string | null, attestation: AgeAttestation | null, isKept = false): Promise<void> {
     this.#birthday = birthday;
     this.#attestation = attestation;
+    this.#isKept = isKept;
     this.notify();
-    const value = { birthday, attest: attestation && attestationJson(attestation), account: this.#accountId };
+    const attest = attestation && attestationJson(attestation);
+    const value = { birthday, attest, account: this.#accountId, kept: isKept };
     await this.#table?.setSetting("adult_gate", stringifyJson(value));
   }
 
