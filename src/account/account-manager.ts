@@ -231,8 +231,9 @@ export class AccountManager extends AccountSession {
       if (!isWanted()) throw new ApiException(SESSION_CHANGED, "given up");
       await this.replaceSession(tokens, user, keepLeaving, { generation, mustBeStored: true });
     } catch (error) {
-      // Otherwise the account would count as signed in here, though nobody could use or end that session.
-      void this.#endSession(tokens.token);
+      // The server has ended the account's earlier session on this device. Where nobody needs the new one in its place,
+      // it ends, or the account would count as signed in here.
+      if (!(await this.keepSignedIn(tokens))) void this.#endSession(tokens.token);
       throw error;
     } finally {
       this.#nextSignInIsRegistration = false;

@@ -206,6 +206,20 @@ export class AccountSession implements BackendSession {
     return tokens;
   }
 
+  /** Gives an account that is signed in here the tokens of its newest session; false when it isn't. */
+  protected keepSignedIn(tokens: SessionTokens): Promise<boolean> {
+    return this.inTurn(async () => {
+      if (this.#tokens?.userId === tokens.userId) {
+        await this.#writeOrKeep(() => this.store.writeTokens(tokens));
+        if (this.#tokens?.userId === tokens.userId) this.#tokens = tokens;
+        return true;
+      }
+      const saved = this.savedAccountById(tokens.userId);
+      if (saved) await this.#replaceTokensOf(saved.tokens, tokens);
+      return saved !== null;
+    });
+  }
+
   protected async requestTokenRefresh({ tokens }: SavedAccount): Promise<SessionTokens> {
     const body = { refresh_token: tokens.refreshToken };
     const reply = await this.client.post("/api/v1/account/token/refresh", { auth: false, body });
