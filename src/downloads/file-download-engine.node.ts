@@ -32,7 +32,9 @@ export class FileDownloadEngine implements DownloadEngine {
     try {
       const rest = readRestAnswer(response, have);
       if (rest === null) throw failureFor(response.status);
-      const isOther = rest === "misfit" || (rest === "complete" && known.total !== null && known.total !== have);
+      // Some servers name no version with the rest. Another length then tells of another file.
+      const length = rest === "complete" ? have : rest !== "misfit" && rest.start > 0 ? rest.total : null;
+      const isOther = rest === "misfit" || (known.total !== null && length !== null && length !== known.total);
       if (isOther || (response.status === 206 && isChanged(known, response))) {
         await discard(job, runner);
         throw new DownloadFailure("network", true, "the server has another file by now");
@@ -42,7 +44,7 @@ export class FileDownloadEngine implements DownloadEngine {
       if (rest.start < have) await discard(job, runner);
       const decoder = decoderFor(response, url);
       // The length of what is packed says nothing, and its parts don't fit together.
-      const total = decoder ? null : rest.total;
+      const total = decoder ? null : (rest.total ?? (rest.start > 0 ? known.total : null));
       await runner.saveMemo(decoder ? {} : { ...memoOf(response), ...(total !== null && { total }) });
       runner.reportProgress(rest.start, total);
       if (total !== null) await runner.ensureFreeSpace(total - rest.start);
@@ -160,7 +162,7 @@ async function writeBody(
       if (unsynced < SYNC_BYTES) return;
       unsynced = 0;
       // A body without an end, or many at once, must leave the app room for what it saves itself.
-      await runner.ensureFreeSpace(SYNC_BYTES);
+      await runner.ensureFreeSpace(total === null ? SYNC_BYTES : Math.min(SYNC_BYTES, total - length));
       await syncing;
       syncing = output.datasync().catch(failWriting);
       // Whoever awaits `syncing` next hears of its failure.
