@@ -12,13 +12,14 @@ const EVERY_MS = 30_000;
  */
 export function followPosition(api: DriveApi, file: DriveFile, resumes: VideoResumes): () => Promise<void> {
   const lastEntry = () => WatchProgressStore.instance.lastOf(file.id);
-  const begunAt = lastEntry()?.updatedAt ?? 0;
+  const begun = lastEntry();
+  const begunAt = begun?.updatedAt ?? 0;
   let told = begunAt;
   let hasEnded = false;
   const tell = async () => {
     const entry = lastEntry();
     if (!entry || entry.updatedAt === told) return;
-    if (await resumes.isFurther(entry, begunAt)) {
+    if (await resumes.isFurther(entry, begun)) {
       if (hasEnded) resumes.prepare(file, begunAt);
       return;
     }

@@ -58,13 +58,17 @@ export class VideoResumes extends ChangeNotifier {
 
   /**
    * Whether another device has stopped a film further on, and the player began without having heard of that: it knew only
-   * what was watched until `begunAt`. Also true while nobody can tell.
+   * `begun`. Also true while nobody can tell.
    */
-  async isFurther({ showId, position }: WatchProgress, begunAt: number): Promise<boolean> {
+  async isFurther({ showId, position }: WatchProgress, begun: WatchProgress | null): Promise<boolean> {
     await this.#reading;
     if (!this.#entries) await this.refresh();
+    if (!this.#entries) return true;
     const last = this.#lastStopOf(showId!);
-    return !this.#entries || (last !== null && last.at > begunAt && last.position > position);
+    if (last === null || last.position <= position) return false;
+    // The server hears of a place a moment after this device has noted it.
+    const isSamePlace = begun !== null && Math.abs(last.position - begun.position) < 1000;
+    return !isSamePlace && last.at > (begun?.updatedAt ?? 0);
   }
 
   #lastStopOf(id: string) {
