@@ -61,6 +61,7 @@ export function securityRoutes(services: AccountServices): Routes {
         spend = await services.checkProof(account, fields.object("reauth"), "reauth");
       }
       accounts.setPassword(account.id, password);
+      sessions.endOthers(request.session);
       spend();
     },
 

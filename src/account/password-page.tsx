@@ -71,6 +71,7 @@ function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
           <FormError form={form} />
           <NActionButton label={accountText(texts, "save")} filled busy={form.busy} onPressed={save} />
         </FieldGroup>
+        <p className={pages.note}>{accountText(texts, "otherDevicesSignOut")}</p>
       </div>
     </NPageScaffold>
   );
@@ -113,6 +114,7 @@ function SetPasswordPage({ api, verifierTarget, onChanged }: PasswordPageProps) 
           <FormError form={form} />
           <NActionButton label={accountText(texts, "save")} filled busy={form.busy} onPressed={save} />
         </FieldGroup>
+        <p className={pages.note}>{accountText(texts, "otherDevicesSignOut")}</p>
       </div>
     </NPageScaffold>
   );
