@@ -82,8 +82,8 @@ const pages: Readonly<Record<string, WebPage>> = {
       [
         ["应用会报告哪些使用情况", "What the app reports of its use"],
         [
-          "同意之后才会开始: 你打开和点按了应用里的什么、在什么时候; 你搜索的文字, 包括在地址栏里输入的; 你播放了什么、看了多久; 你看到和点开的广告。每条报告带有这台设备的一个随机编号; 登录后还有你的账号编号。应用也会报告设备的屏幕、语言、时区、网络和电量, 以及使用时它有没有移动。网址、网页标题和网页内容不在其中。无痕标签里只报告登录和应用自身的状态。报告最多保留 30 天。",
-          "Only once you have agreed: what you open and tap in the app, and when; the words that you search for, also in the address bar; what you play, and for how long; the ads that you see and open. Each report names a random number of this device and, while you are signed in, that of your account. The app also tells of the device's screen, language, time zone, network and battery, and whether it moves while you use it. Addresses, titles and content of web pages are no part of it. In incognito only sign-ins and the app's own state are reported. We delete the reports after 30 days.",
+          "同意之后才会开始: 你打开和点按了应用里的什么、在什么时候; 你搜索的文字, 包括在地址栏里输入的; 你播放了什么、看了多久; 你看到和点开的广告。每条报告带有这台设备的一个随机编号, 和一个由屏幕、处理器等特征算出的编号, 清除应用数据后后者也不变; 登录后还有你的账号编号。应用也会报告设备的屏幕、语言、时区、网络和电量, 以及使用时它有没有移动。网址、网页标题和网页内容不在其中。无痕标签里只报告登录和应用自身的状态。报告最多保留 30 天。",
+          "Only once you have agreed: what you open and tap in the app, and when; the words that you search for, also in the address bar; what you play, and for how long; the ads that you see and open. Each report names a random number of this device, one made of traits such as its screen and processor, which stays the same when the app's data is deleted, and, while you are signed in, that of your account. The app also tells of the device's screen, language, time zone, network and battery, and whether it moves while you use it. Addresses, titles and content of web pages are no part of it. In incognito only sign-ins and the app's own state are reported. We delete the reports after 30 days.",
         ],
       ],
       [

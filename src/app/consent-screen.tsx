@@ -74,7 +74,7 @@ const points: readonly Point[] = [
     hue: "blue",
     icon: glyphs.history,
     title: ["浏览记录留在你的手机上", "Your browsing history stays on your phone"],
-    detail: ["登录后才会随账号同步", "It syncs with your account only after you sign in"],
+    detail: ["登录后只同步书签、打开的标签页和设置", "Once you sign in, bookmarks, open tabs and settings sync"],
   },
   {
     hue: "purple",
@@ -87,8 +87,8 @@ const points: readonly Point[] = [
     icon: glyphs.eyeOff,
     title: ["不收集你看了哪些网页", "We do not collect the pages you visit"],
     detail: [
-      "网址、标题和网页内容不上传(搜索词除外)",
-      "Addresses, titles and page content are not uploaded (search terms excepted)",
+      "网址、标题和网页内容不上传(搜索词和同步的内容除外)",
+      "Addresses, titles and page content are not uploaded (search terms and what you sync excepted)",
     ],
   },
 ];
