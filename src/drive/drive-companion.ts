@@ -1,4 +1,5 @@
 import { reportingSuppression } from "../base/reporting-suppression.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { PageCompanion } from "../tabs/browser-page-link.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import type { DriveUploadManager } from "./uploads/drive-upload-manager.ts";
@@ -10,6 +11,10 @@ export function driveCompanion(drive: DriveUploadManager): PageCompanion {
     shell.page = page;
     const releases = [
       reportingSuppression.install(() => api.vaultToken !== null),
+      // Nobody continues a film at its end. Without a network the drive keeps its place.
+      WatchProgressStore.instance.clearElsewhere.install((films) => {
+        for (const { showId, duration } of films) api.savePosition(showId!, duration, duration).catch(() => {});
+      }),
       api.vault.subscribe(() => {
         if (api.vaultToken === null) logFailure(shell.privateDocuments.deleteAll(), "private documents not deleted: ");
       }),

@@ -125,6 +125,8 @@ test("an app that is closed keeps what was watched just then, and nothing that w
   for (const id of ["a", "b"]) store.removeShow(id);
   await new Promise(setImmediate);
   assert.deepEqual(stored(), ["c"]);
+  store.rememberItem(new FeedItem({ id: "c", title: "C", kind: "movie", adult: true }));
+  assert.deepEqual(store.history(), []);
   store.clearHistory();
   await new Promise(setImmediate);
   assert.deepEqual(stored(), []);

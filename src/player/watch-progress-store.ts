@@ -1,3 +1,4 @@
+import { HookSlot } from "../base/hook-slot.ts";
 import { FeedItem } from "../feed/feed-item.ts";
 import type { FeedEpisode } from "../feed/feed-page.ts";
 import { parseTypedJson, stringifyJson } from "../formats/json.ts";
@@ -35,6 +36,9 @@ const nothing: ContinueWatchingEntry = { progress: [], item: null };
 export class WatchProgressStore extends ChangeNotifier {
   /** The progress of the whole app. */
   static readonly instance = new WatchProgressStore();
+
+  /** Clears places in films that are no titles of the feed: whoever has these keeps them as well. */
+  readonly clearElsewhere = new HookSlot<(films: readonly WatchProgress[]) => void>();
 
   readonly #clock: Clock;
   #table: SettingsTable | null = null;
@@ -175,13 +179,15 @@ export class WatchProgressStore extends ChangeNotifier {
     this.#changed();
   }
 
+  /** Forgets all that was watched, also what no list shows because it is for adults. */
   clearHistory(): void {
-    const shows = new Set(this.history().map(({ showId }) => showId!));
-    if (shows.size === 0) return;
-    for (const { key, showId } of Array.from(this.#progress.values())) {
-      if (showId && shows.has(showId)) this.#progress.delete(key);
+    const watched = [...this.#progress.values()].filter(({ showId }) => showId);
+    if (watched.length === 0) return;
+    this.clearElsewhere.current?.(watched.filter(({ showId }) => !this.#items.has(showId!)));
+    for (const { key, showId } of watched) {
+      this.#progress.delete(key);
+      this.#items.delete(showId!);
     }
-    for (const id of shows) this.#items.delete(id);
     this.#takenAway();
   }
 
