@@ -124,7 +124,7 @@ test("nothing of the private space is left once its door has closed", async ({ a
   await register(cloud, "mira");
   await openDrive(app);
   await signIn(app, "mira");
-  await upload(app, "diary.txt");
+  await upload(app, "diary.bin");
   await button(app, "Private space").tap();
   await app.getByLabel("Set a password").fill("sesame");
   await app.getByLabel("Enter it again").fill("sesame");
@@ -151,6 +151,20 @@ test("nothing of the private space is left once its door has closed", async ({ a
   await expect(app.getByText("secret.txt")).toHaveCount(0);
   // The server has heard of both ends.
   await expect.poll(() => cloud.requests.filter((line) => line.endsWith("/vault/lock")).length).toBe(2);
+
+  await host.recordShell("openFile", { result: false });
+  await row(app, "diary.bin").tap();
+  await expect(app.getByText("Downloaded diary.bin")).toBeVisible();
+  await button(app, "Files").tap();
+  await moreOf(app, "diary.bin").tap();
+  await button(app, "Move to private space").tap();
+  await button(app, "Unlock with fingerprint or face").tap();
+  await expect(app.getByText("Delete the downloaded file, too?")).toBeVisible();
+  await button(app, "Delete").tap();
+  await button(app, "Back").tap();
+  await button(app, "Menu").tap();
+  await button(app, "Downloads").last().tap();
+  await expect(app.getByText("No downloads yet")).toBeVisible();
 });
 
 test("photos stand by their months, and a series goes on where another device has stopped", async ({

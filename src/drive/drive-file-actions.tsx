@@ -5,6 +5,7 @@ import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.t
 import { promptForText } from "../kit/overlays/prompts.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { PressAction } from "../kit/press.tsx";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { DriveApi } from "./drive-api.ts";
@@ -12,6 +13,7 @@ import { nameProblem } from "./drive-error-texts.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { pickMoveTarget } from "./drive-move-picker.tsx";
 import { orToast, pushDriveScreen } from "./drive-screen.tsx";
+import { offerToDeleteDownload } from "./open-drive-file.tsx";
 import { showShareSheet } from "./share-sheets.tsx";
 import { sheetSubjectOf } from "./sheet-subject.tsx";
 import { DriveVaultPage } from "./vault/vault-page.tsx";
@@ -117,20 +119,27 @@ export async function renameFile(
   });
 }
 
-/** Opens the private space only for as long as the move takes. */
 export async function moveToPrivateSpace(
   context: UiContext,
   api: DriveApi,
   file: DriveFile,
   onDone: () => unknown,
 ): Promise<void> {
+  if (!(await moveThroughDoor(context, api, file))) return;
+  // Whoever opens the watch history would find its name there.
+  WatchProgressStore.instance.removeShow(file.id);
+  if (!context.mounted) return;
+  showToast(context, driveLocalizationsOf(context).pick("已移入私密空间", "Moved to private space"));
+  await onDone();
+  await offerToDeleteDownload(context, file);
+}
+
+/** Opens the private space only for as long as the move takes. */
+async function moveThroughDoor(context: UiContext, api: DriveApi, file: DriveFile): Promise<boolean> {
   try {
     const isOpen = await pushDriveScreen<boolean>(context, "vault", <VaultDoor api={api} />, { isPrivate: true });
     const rootId = api.vaultRootId;
-    if (!isOpen || rootId === null) return;
-    if (!(await orToast(context, () => api.moveFile(file.id, rootId))) || !context.mounted) return;
-    showToast(context, driveLocalizationsOf(context).pick("已移入私密空间", "Moved to private space"));
-    await onDone();
+    return isOpen === true && rootId !== null && (await orToast(context, () => api.moveFile(file.id, rootId)));
   } finally {
     await api.lockVault();
   }

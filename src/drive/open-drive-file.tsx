@@ -1,8 +1,10 @@
 import { closePage } from "../account/account-route.tsx";
+import { driveLocalizationsOf } from "../base/localizations.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
@@ -108,7 +110,7 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   const mimeType = contentType || mimeTypeForFileName(name);
   const id = await enqueueDownload(name, partitionOf(drive), url, {
     size: size > 0 ? size : null,
-    hints: { driveFile: versionOf(drive, file), ...(mimeType && { mimeType }) },
+    hints: { driveFile: versionOf(file, partitionOf(drive)), ...(mimeType && { mimeType }) },
   });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
@@ -121,8 +123,26 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
 }
 
 /** Names a file in its present state: once it has changed in the drive, an earlier download of it isn't shown. */
-function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
-  return [partitionOf(drive), id, size, addedAt].join(" ");
+function versionOf({ id, size, addedAt }: DriveFile, partition: "incognito" | ""): string {
+  return [partition, id, size, addedAt].join(" ");
+}
+
+/** Asks whether a file that has just become private shall stay in the list of downloads, where everybody sees it. */
+export async function offerToDeleteDownload(context: UiContext, file: DriveFile): Promise<void> {
+  const manager = await downloadManager();
+  const task = manager?.latestWith("driveFile", versionOf(file, ""));
+  if (!task || !context.mounted) return;
+  const texts = driveLocalizationsOf(context);
+  const question = texts.pick(
+    `“${file.name}”下载过，在“下载”里谁都能打开。删除后，私密空间里的文件仍会保留。`,
+    `“${file.name}” is also in Downloads, where anybody can open it. The file in the private space stays.`,
+  );
+  const isSure = await showConfirmDialog(context, question, {
+    title: texts.pick("同时删除下载的文件？", "Delete the downloaded file, too?"),
+    confirmLabel: texts.pick("删除", "Delete"),
+    cancelLabel: texts.pick("保留", "Keep"),
+  });
+  if (isSure) await manager!.removeTask(task.id, { deleteFile: true });
 }
 
 function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
@@ -133,7 +153,7 @@ function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
 async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
   const manager = await downloadManager();
   await manager?.verifyCompletedFiles();
-  const task = manager?.latestWith("driveFile", versionOf(drive, file));
+  const task = manager?.latestWith("driveFile", versionOf(file, partitionOf(drive)));
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
   if (task.state === "completed") await showOrTell(context, task);
   else {
