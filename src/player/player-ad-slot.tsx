@@ -44,7 +44,7 @@ export function PlayerAdSlot() {
     placementManager()!.closeSlot(item);
     setItem(null);
     const texts = pagesLocalizationsOf(context);
-    showToast(context, texts.pick("不再显示这条广告", "不再顯示這條廣告", "This ad won't show again"));
+    showToast(context, texts.pick("已关闭广告", "已關閉廣告", "Ad closed"));
   };
   const image = placementManager()!.pictureOf(item);
   return <AdRowCard title={item.title} description={item.description} image={image} onTap={open} onClose={close} />;
