@@ -89,7 +89,7 @@ test("the app's own pages call it and hear its answers, and no other page does",
     member,
     pageHosts,
     home: { feeds: { feed: {} } as HomeFeeds },
-    settings: new ChangeNotifier(),
+    settings: Object.assign(new ChangeNotifier(), { effectiveLanguage: null }),
     openFeedDetail: async (_page, _feed, { id }, mode) => void asked.push([id, mode]),
   });
   t.after(companion(page as unknown as BrowserPageLink));
