@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import styles from "./appearing.module.css";
 
 /**
@@ -15,17 +15,26 @@ export function Appearing(props: {
   const { shown, covered = false, className = "", children } = props;
   const [was, setWas] = useState({ shown, covered });
   const [motion, setMotion] = useState<"entering" | "leaving" | null>(null);
+  const content = useRef<HTMLDivElement>(null);
   if (shown !== was.shown || covered !== was.covered) {
     setWas({ shown, covered });
     if (shown !== was.shown) setMotion(shown ? "entering" : was.covered ? null : "leaving");
   }
+  useEffect(() => {
+    if (motion === null) return;
+    let isLatest = true;
+    // No event tells the end of a movement that turns round just when it is over.
+    const ends = content.current!.getAnimations().map(({ finished }) => finished);
+    void Promise.allSettled(ends).then(() => {
+      if (isLatest) setMotion(null);
+    });
+    return () => {
+      isLatest = false;
+    };
+  }, [motion]);
   if (!shown && motion !== "leaving") return null;
   return (
-    <div
-      className={`${styles.content} ${motion ? styles[motion] : ""} ${className}`}
-      inert={!shown}
-      onAnimationEnd={(event) => event.target === event.currentTarget && setMotion(null)}
-    >
+    <div ref={content} className={`${styles.content} ${motion ? styles[motion] : ""} ${className}`} inert={!shown}>
       {children}
     </div>
   );
