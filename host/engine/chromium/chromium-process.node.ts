@@ -1,10 +1,11 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
+import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { RegionSpec } from "../../../src/platform/engine/regions.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import { CdpConnection } from "./cdp-connection.node.ts";
-import { chromiumFlags, setPreferences } from "./chromium-settings.node.ts";
+import { CRASHES, chromiumFlags, forgetPages, setPreferences } from "./chromium-settings.node.ts";
 
 export interface ChromiumOptions {
   /** The folder of cookies, caches and site data. Two processes can't share one. */
@@ -51,7 +52,12 @@ export class ChromiumProcess {
       ...(region?.languages[0] ? [`--lang=${region.languages[0]}`] : []),
       ...(options.flags ?? []),
     ];
-    const env = region?.tz ? { ...process.env, TZ: region.tz } : process.env;
+    const env = {
+      ...process.env,
+      ...(region?.tz && { TZ: region.tz }),
+      // Else the sites of crashed pages, incognito ones included, would stay with the person's own Chromium.
+      BREAKPAD_DUMP_LOCATION: path.join(options.profile, CRASHES),
+    };
     const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {
@@ -60,7 +66,14 @@ export class ChromiumProcess {
     const [, , , input, output] = child.stdio as unknown as [null, null, Readable, Writable, Readable];
     const connection = new CdpConnection(input, output);
     const ended = new Promise<void>((resolve) => {
-      child.on("exit", () => resolve());
+      child.on("exit", () => {
+        try {
+          forgetPages(options.profile);
+        } catch {
+          // A process of its own may still be writing there. The next start does it.
+        }
+        resolve();
+      });
       child.on("error", () => resolve());
     });
     const failure = new Promise<never>((_, reject) => {

@@ -80,10 +80,7 @@ export function setPreferences(profile: string, languages: readonly string[], hi
   // Chromium would ask for a server's password in a window that nobody sees. A server whose ways to ask aren't known is
   // taken at its word instead: the page shows what it answers.
   changePreferences(path.join(profile, "Local State"), { auth: { schemes: "ntlm" } });
-  // Together with the sign-ins Chromium would also bring back its last pages, where nobody sees them and they go on for
-  // ever.
-  for (const name of ["Sessions", "Sessions_Encrypted"])
-    rmSync(path.join(profile, "Default", name), { recursive: true, force: true });
+  forgetPages(profile);
   changePreferences(path.join(profile, "Default", "Preferences"), {
     // Chromium opens its window in the size of the last one, counted in other pixels: on a fine screen each start would
     // halve it, until there is no room left to draw in.
@@ -109,6 +106,18 @@ export function setPreferences(profile: string, languages: readonly string[], hi
       url_allowlist: ["http://*", "https://*", "blob:*", "data:*", "about:*", "chrome-extension://*"],
     },
   });
+}
+
+/** The folder in a profile in which Chromium describes crashed pages. */
+export const CRASHES = "crashes";
+
+/**
+ * Together with the sign-ins Chromium would also bring back its last pages, where nobody sees them and they go on for
+ * ever. It also keeps what was typed there. No Chromium may run on the profile meanwhile.
+ */
+export function forgetPages(profile: string): void {
+  for (const name of ["Default/Sessions", "Default/Sessions_Encrypted", CRASHES])
+    rmSync(path.join(profile, name), { recursive: true, force: true });
 }
 
 function changePreferences(file: string, changes: Record<string, object | boolean>): void {
