@@ -5,7 +5,7 @@ import { NodeHttpClient, type NodeHttpOptions } from "../../src/platform/http.no
 import { logFailure } from "../../src/toolkit/error-reporter.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { Browser } from "./chromium/browser.node.ts";
-import { forgetVisits } from "./chromium/forget-visits.node.ts";
+import { finishForgetting, forgetVisits, removeVisits } from "./chromium/forget-visits.node.ts";
 import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { prepareForFile } from "./files/prepare-for-file.ts";
@@ -101,6 +101,7 @@ export class PageEngine implements HostPart {
     ]);
     const engine = new PageEngine(options, { http, localPages, cloudPages, files });
     await engine.storages.finishRemovals();
+    for (const storage of await engine.storages.all()) await finishForgetting(engine.storages.folderOf(storage));
     await engine.downloads.resume();
     await engine.browser();
     engine.#keepSpare();
@@ -225,17 +226,18 @@ export class PageEngine implements HostPart {
     this.#spare ??= { storage, page: this.#openPage(storage).catch(() => null) };
   }
 
-  /**
-   * Empties Chromium's history in all storages, one after the other: for each identity's storage another Chromium has
-   * to start.
-   */
+  /** Empties Chromium's history in all storages, also in those of identities that aren't in use. */
   async forgetVisits(): Promise<void> {
-    const failures: unknown[] = [];
-    for (const storage of await this.storages.all()) {
-      const forgetting = this.storages.home(storage).use((browser) => forgetVisits(browser, this.#options.temporary));
-      await forgetting.catch((error: unknown) => failures.push(error));
-    }
-    if (failures.length > 0) throw failures[0];
+    const forgetting = (await this.storages.all()).map((storage) => {
+      const home = this.storages.home(storage);
+      const profile = this.storages.folderOf(storage);
+      return home.running
+        ? home.use((browser) => forgetVisits(browser, profile, this.#options.temporary))
+        : home.afterLast(() => removeVisits(profile));
+    });
+    // One that fails must not keep the others from it.
+    await Promise.allSettled(forgetting);
+    await Promise.all(forgetting);
   }
 
   async endIncognito(): Promise<void> {

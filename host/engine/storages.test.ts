@@ -181,8 +181,10 @@ test("the engine forgets where a person has been with every identity", async () 
   await app.close();
   await engine.restart();
   app = engine.openApp();
-  const history = readFileSync(path.join(folderOf(work), "Default", "History"), "latin1");
-  assert.equal(history.includes("?forgotten"), false);
+  for (const name of ["Default/History", "Default/Top Sites", "segmentation_platform/ukm_db"]) {
+    const file = path.join(folderOf(work), name);
+    assert.equal(existsSync(file) && readFileSync(file, "latin1").includes("?forgotten"), false, name);
+  }
 });
 
 test("extensions are the same with every identity, and keep their data apart until it is cleared", async () => {
