@@ -66,7 +66,8 @@ export function NTextField(props: {
             type={obscure ? "password" : "text"}
             inputMode={inputModes[keyboard]}
             placeholder={hint ?? undefined}
-            autoComplete={props.autofill ?? "off"}
+            // Browsers offer to keep passwords that are merely "off", and would open a private space for anybody.
+            autoComplete={props.autofill ?? (props.obscure ? "one-time-code" : "off")}
             autoCorrect="off"
             autoCapitalize={obscure || keyboard !== "text" ? "none" : undefined}
             spellCheck={!obscure && keyboard === "text"}
