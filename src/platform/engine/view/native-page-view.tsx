@@ -67,7 +67,15 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
     <div className={styles.view}>
       <div ref={surface} className={styles.surface} style={{ cursor }} title={title || undefined}>
         <canvas ref={canvas} className={styles.picture} />
-        <textarea ref={lines} className={styles.keyboard} aria-label={label} inputMode="none" rows={1} />
+        <textarea
+          ref={lines}
+          className={styles.keyboard}
+          aria-label={label}
+          inputMode="none"
+          rows={1}
+          // The browser must not write down, for its next start, what is typed in web pages.
+          autoComplete="off"
+        />
         <input
           ref={secret}
           className={styles.keyboard}
