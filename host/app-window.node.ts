@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
-import { debugPrint, logFailure } from "../src/toolkit/error-reporter.ts";
+import { debugPrint, errorText, logFailure } from "../src/toolkit/error-reporter.ts";
 import { CdpConnection } from "./engine/chromium/cdp-connection.node.ts";
 
 /** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
@@ -56,6 +56,7 @@ export class AppWindow {
   }
 
   #start(address: string): void {
+    this.#forgetLastRun();
     const program = process.env.NIMBREL_CHROMIUM || "chromium";
     const flags = [
       `--app=${address}`,
@@ -89,6 +90,17 @@ export class AppWindow {
       await sleep(CLOSED_AFTER_MS);
       if (!this.#window) this.#onClosed();
     });
+  }
+
+  /** The last run had another address: what was kept of it only takes room, and may show what was deleted since. */
+  #forgetLastRun(): void {
+    try {
+      for (const name of ["Cache", "Code Cache", "Sessions"])
+        rmSync(path.join(this.#profile, "Default", name), { recursive: true, force: true });
+    } catch (error) {
+      // Its Chromium may still be writing. The next start tries again.
+      debugPrint(`the window's cache stays: ${errorText(error)}`);
+    }
   }
 
   /**

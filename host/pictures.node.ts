@@ -32,7 +32,8 @@ export async function sendPicture(
     "Content-Type": type,
     "Content-Length": info.size,
     "Content-Security-Policy": "default-src 'none'; style-src 'unsafe-inline'; sandbox",
-    "Cache-Control": "private, max-age=3600",
+    // The browser would keep pictures that the app has deleted.
+    "Cache-Control": "no-store",
   });
   // The page may leave before it has everything.
   await pipeline(file.createReadStream({ start: 0, autoClose: false }), response).catch(() => {});
