@@ -15,6 +15,8 @@ export class CloudDatabase {
     this.#database = new DatabaseSync(path.join(folder, "cloud.sqlite"), { timeout: 5000 });
     // The lock stays until the process ends, however it does.
     this.#database.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; BEGIN EXCLUSIVE; COMMIT;");
+    // Else what people have deleted can still be read in the file.
+    this.#database.exec("PRAGMA secure_delete = ON;");
     this.#statements = this.#database.createTagStore();
   }
 

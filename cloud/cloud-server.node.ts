@@ -40,6 +40,9 @@ const KEEP_ALIVE_MS = 65_000;
 const MAX_CONNECTIONS = 2000;
 const STOP_LIMIT_MS = 2000;
 
+/** Web pages ask, too, and the browser would keep each question with its answer. */
+const jsonHeaders = { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" };
+
 /** Speaks HTTPS on this machine alone, and hands each request to its route. */
 export class CloudServer {
   readonly #options: CloudServerOptions;
@@ -137,7 +140,7 @@ export class CloudServer {
     response.writeHead(status, {
       Date: new Date(this.#options.now()).toUTCString(),
       "X-Content-Type-Options": "nosniff",
-      ...(!isRaw && content !== undefined && { "Content-Type": "application/json; charset=utf-8" }),
+      ...(!isRaw && content !== undefined && jsonHeaders),
       ...(content instanceof Readable || status === 204 || status === 304
         ? {}
         : { "Content-Length": Buffer.byteLength((content ?? "") as string | Uint8Array) }),
