@@ -215,6 +215,16 @@ export class ArmorController extends ChangeNotifier {
     return this.#watcher.isKnownToSites(id);
   }
 
+  /**
+   * Whether something that was typed would be lost if that identity were in use: pages load anew where sites keep
+   * other cookies.
+   */
+  async wouldLoseInput(id: string): Promise<boolean> {
+    const { activeIdentity } = this;
+    const changesCookies = [activeIdentity, this.identityById(id)].some((identity) => identity?.kind === "fixed");
+    return id !== activeIdentity.id && changesCookies && this.#watcher.hasUnsavedInput();
+  }
+
   deleteIdentity(id: string): boolean {
     if (!this.#settings.update((settings) => settings.removeIdentity(id))) return false;
     this.#watcher.forgetIdentity(id);

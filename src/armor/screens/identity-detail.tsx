@@ -19,7 +19,7 @@ import styles from "./identity-detail.module.css";
 import { changeText, changeTimeText, identityItemValue, realValueText } from "./identity-texts.ts";
 import { ArmorStatusPill, FpModeBadge, IdentityTag } from "./marks.tsx";
 import { identityKindDescription } from "./overview-texts.ts";
-import { switchToFixedIdentity } from "./switch-identity.tsx";
+import { switchIdentity } from "./switch-identity.tsx";
 
 interface DetailProps {
   readonly armor: ArmorController;
@@ -58,9 +58,8 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
   const deleteLabel = texts.pick("删除", "刪除", "Delete");
 
   async function use() {
-    if (kind === "fixed") return switchToFixedIdentity(context, armor, id);
     if (kind === "real" && !(await confirmRealDevice(context))) return;
-    if (context.mounted) armor.selectIdentity(id);
+    if (context.mounted) await switchIdentity(context, armor, id);
   }
 
   async function reforge() {

@@ -23,7 +23,7 @@ import { ArmorStatusPill, FpModeBadge, FpModeDot, IdentityGradient, NIdentityAva
 import styles from "./overview-tab.module.css";
 import { identityNoteOf, levelNoteOf, timeZoneNoteOf } from "./overview-texts.ts";
 import { ArmorSegmentedChoice } from "./segmented-choice.tsx";
-import { switchToFixedIdentity } from "./switch-identity.tsx";
+import { switchIdentity } from "./switch-identity.tsx";
 import { useArmor, useArmorSettings } from "./use-armor.ts";
 
 interface CardProps {
@@ -103,7 +103,7 @@ function ArmorProtectionCard({ armor }: CardProps) {
               key={identity.id}
               identity={identity}
               selected={identity.id === activeIdentity.id}
-              onTap={isArmorReadOnly ? undefined : () => switchToFixedIdentity(context, armor, identity.id)}
+              onTap={isArmorReadOnly ? undefined : () => switchIdentity(context, armor, identity.id)}
             />
           ))}
         </div>
@@ -142,14 +142,14 @@ function useIdentityKindChoice(armor: ArmorController): (kind: FpIdentityKind) =
   }, [activeIdentity]);
 
   return async (kind) => {
-    if (kind === "auto") armor.selectIdentity(autoIdentity.id);
+    if (kind === "auto") await switchIdentity(context, armor, autoIdentity.id);
     else if (kind === "fixed") {
       const identities = armor.identities.filter((identity) => identity.kind === "fixed");
       const known = identities.find(({ id }) => id === lastFixed.current) ?? identities[0];
       const id = known?.id ?? armor.createFixedIdentity(texts.pick("身份 1", "身份 1", "Identity 1"));
-      if (id !== null) await switchToFixedIdentity(context, armor, id);
+      if (id !== null) await switchIdentity(context, armor, id);
     } else if (armor.activeIdentity.kind !== "real" && (await confirmRealDevice(context))) {
-      armor.selectIdentity(realIdentity.id);
+      await switchIdentity(context, armor, realIdentity.id);
     }
   };
 }
