@@ -4,12 +4,13 @@
  */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { catalogue } from "../cloud/feed-catalogue.ts";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { TitleSearch } from "../cloud/title-search.ts";
 import { AppHost, FakeSite, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 20;
@@ -22,10 +23,7 @@ export default async function bench(): Promise<Measure[]> {
   const cloud = await TestCloud.start();
   const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
   const site = await FakeSite.start();
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const address = await serveList(site);
     const app = await browser.newPage({ viewport: { width: 412, height: 900 }, colorScheme: "light" });

@@ -2,8 +2,9 @@
  * What a frame costs while the armor is put on, as large as the screen of a phone, beside an empty canvas of that size.
  * When the figure has come to rest, it costs nothing.
  */
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { serveGallery } from "../e2e/gallery-server.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 5;
@@ -13,10 +14,7 @@ const LIGHT_MS = 21_000;
 
 export default async function bench(): Promise<Measure[]> {
   const gallery = await serveGallery("src/armor/gallery");
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const page = await browser.newPage({ viewport: { width: 444, height: 900 }, deviceScaleFactor: 2.625 });
     await page.goto(`${gallery.address}?demo=Motion`);

@@ -2,10 +2,10 @@
  * The armor's overview while the page in front reads traits ten times a second: whether it keeps the app from answering, and
  * how fast that page loads, beside the same page without the overview.
  */
-import { chromium } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, FakeSite, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 4;
@@ -27,10 +27,7 @@ export default async function bench(): Promise<Measure[]> {
   const cloud = await TestCloud.start();
   const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
   const site = await FakeSite.start();
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const app = await browser.newPage({ viewport: { width: 412, height: 900 } });
     await app.addInitScript(watchTasks);

@@ -7,9 +7,10 @@ import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import os from "node:os";
 import path from "node:path";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import type { Browser, Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { TestAuthority } from "../src/platform/test-authority.node.ts";
 import { flingWhile } from "./fling.ts";
 import type { Measure } from "./measure.ts";
@@ -26,10 +27,7 @@ export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const service = await serveFeed();
   const host = await AppHost.start(service.settings);
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const context = await browser.newContext({ viewport: SCREEN, hasTouch: true, deviceScaleFactor: 2 });
     const plain = await context.newPage();

@@ -1,8 +1,9 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import type { Browser, Page } from "@playwright/test";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { openApp } from "./page-calls.node.ts";
 
 /** The real app on the data folder in `folder`, with a host that downloads on demand: `downloading-host.node.ts`. */
@@ -28,10 +29,7 @@ export class DownloadingApp {
         NIMBREL_WINDOW: "off",
       },
     });
-    const browser = await chromium.launch({
-      executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-      args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-    });
+    const browser = await launchBrowser();
     const [address] = await once(host, "message");
     const page = await browser.newPage({ viewport: { width: 412, height: 900 }, locale: "en-US" });
     const app = new DownloadingApp(host, browser, page);

@@ -6,10 +6,11 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { fling, openPage, plainPage } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 
@@ -23,10 +24,7 @@ export default async function bench(): Promise<Measure[]> {
   const cloud = await TestCloud.start();
   await fillFolder(cloud);
   const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const context = await browser.newContext({
       viewport: { width: 412, height: 900 },

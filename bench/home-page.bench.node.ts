@@ -2,10 +2,10 @@
  * The home page with all it has, beside that of an incognito tab, which has little: how long each takes to be there for
  * somebody who opens a tab. And how much the page still moves when it has shown everything twice.
  */
-import { chromium } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 import { openTab, type Watched, watchPage } from "./opened-tab.ts";
 
@@ -21,10 +21,7 @@ export default async function bench(): Promise<Measure[]> {
   // Without short films, which need a player.
   cloud.fail("/feed/preview", { status: 404 });
   const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const app = await browser.newPage({ viewport: { width: 412, height: 900 } });
     await app.addInitScript(watchPage);

@@ -3,8 +3,8 @@
  * while it moves, and it must neither lose frames by that nor keep anything. Skins with a wall of their own must be
  * as smooth as the one without.
  */
-import { chromium } from "@playwright/test";
 import { serveGallery } from "../e2e/gallery-server.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { fling, heapOf, openPage, plainPage } from "./fling.ts";
 import type { Measure } from "./measure.ts";
 
@@ -13,10 +13,7 @@ const SCREEN = { width: 412, height: 900 };
 
 export default async function bench(): Promise<Measure[]> {
   const gallery = await serveGallery("src/kit/gallery");
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const context = await browser.newContext({ viewport: SCREEN, hasTouch: true, deviceScaleFactor: 2 });
     const plain = await openPage(context.newPage(), async (page) => {

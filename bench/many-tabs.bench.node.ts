@@ -4,9 +4,10 @@
  */
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { AppHost, FakeSite, pageViewOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { openDatabaseFile } from "../src/data/database-file.node.ts";
 import { encodeSessionThumbs } from "../src/data/session-thumbs.ts";
 import { flingWhile } from "./fling.ts";
@@ -22,10 +23,7 @@ export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const host = await AppHost.start();
   const site = await FakeSite.start();
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const context = await browser.newContext({ viewport: SCREEN, hasTouch: true });
     const plain = await context.newPage();

@@ -2,10 +2,11 @@
  * What a member's points cost those who only browse: a new tab beside one whose tiles say nothing of them, both signed
  * in. And how smoothly 5,000 messages are flung, beside a plain page.
  */
-import { type Browser, chromium, type Page } from "@playwright/test";
+import type { Browser, Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { flingWhile, openPage, plainPage } from "./fling.ts";
 import { type Measure, percentile } from "./measure.ts";
 import { openTab, watchPage } from "./opened-tab.ts";
@@ -31,10 +32,7 @@ export default async function bench(): Promise<Measure[]> {
   cloud.fail("/feed/preview", { status: 404 });
   const settings = { NIMBREL_CLOUD: cloud.place.folder };
   const hosts = [await AppHost.start(settings), await AppHost.start(settings)] as const;
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     // The same tiles, with another one in place of the check-in.
     const shortcut = { id: "user:1", title: "Settings", target: "page:settings", origin: "user" };

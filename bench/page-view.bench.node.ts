@@ -5,9 +5,10 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { AppHost, FakeSite } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import type { CdpSession } from "../host/engine/chromium/cdp-connection.node.ts";
 import { ChromiumProcess } from "../host/engine/chromium/chromium-process.node.ts";
 import type { Measure } from "./measure.ts";
@@ -81,10 +82,7 @@ export default async function bench(): Promise<Measure[]> {
   const url = site.page("/", movingPage);
   const host = await AppHost.start();
   const peer = await openScreencast(path.join(folder, "profile"), url);
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     // The app's own bars lie above and below the page.
     const app = await browser.newPage({ viewport: { width: SIZE.width, height: SIZE.height + 112 } });

@@ -1,9 +1,10 @@
 /** A page that loads a lot, in an app that searches it for media, beside the same app that couldn't open its sniffer. */
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { AppHost, FakeSite, pageViewOf, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 40;
@@ -31,10 +32,7 @@ export default async function bench(): Promise<Measure[]> {
     onDone(Number(url!.split("?")[1]));
   });
   const address = site.page("/", `<!doctype html><title>Page</title><script>${script}</script>`);
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   const hosts = [await AppHost.start(), await AppHost.start()];
   try {
     // A file in the place of its folder keeps the sniffer from opening.

@@ -7,10 +7,11 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import type { DatabaseOptions, SettingsCalls } from "../src/data/database-calls.ts";
 import { dataWorkers } from "../src/data/workers.node.ts";
 import { NodeBackgroundWorkers } from "../src/platform/background-workers.node.ts";
@@ -24,10 +25,7 @@ export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const folder = await mkdtemp(path.join(tmpdir(), "nimbrel-bench-"));
   const host = await AppHost.start();
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const page = await browser.newPage({ viewport: { width: 412, height: 900 } });
     await page.addInitScript(noteWhenUsable);

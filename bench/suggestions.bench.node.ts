@@ -3,9 +3,10 @@
  * visits; and beside it how long the browser takes to show any change at all.
  */
 import path from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { AppHost } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { fillDatabase } from "./full-database.node.ts";
 import { type Measure, percentile } from "./measure.ts";
 
@@ -14,10 +15,7 @@ const WORDS = 40;
 export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const host = await AppHost.start();
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const folder = (name: string) => path.join(host.dataFolder, name);
     fillDatabase({ support: folder("support"), temporary: folder("temporary") });

@@ -2,10 +2,11 @@
  * How smoothly things move on a machine six times slower: a title's page that closes, beside the same on this machine.
  * And how busy the home page is while it plays a trailer, beside an empty page that is only asked for its frames.
  */
-import { type Browser, type CDPSession, chromium, type Page } from "@playwright/test";
+import type { Browser, CDPSession, Page } from "@playwright/test";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost, searchFieldOf } from "../e2e/app.ts";
 import buildApp from "../e2e/build-app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 import { type Measure, percentile } from "./measure.ts";
 
 const ROUNDS = 8;
@@ -88,10 +89,7 @@ export default async function bench(): Promise<Measure[]> {
   await buildApp();
   const cloud = await TestCloud.start();
   const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
-  const browser = await chromium.launch({
-    executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-    args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-  });
+  const browser = await launchBrowser();
   try {
     const phone = { viewport: { width: 412, height: 900 }, deviceScaleFactor: 2, hasTouch: true, isMobile: true };
     const app = await browser.newPage(phone);

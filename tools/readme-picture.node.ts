@@ -6,10 +6,11 @@
  * It shows the app of the last build.
  */
 import path from "node:path";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import sharp from "sharp";
 import { TestCloud } from "../cloud/test-cloud.node.ts";
 import { AppHost } from "../e2e/app.ts";
+import { launchBrowser } from "../e2e/launch-browser.ts";
 
 const SCREEN = { width: 412, height: 892 };
 const SCALE = 2;
@@ -35,10 +36,7 @@ const screens: readonly ((app: Page) => Promise<unknown>)[] = [
 
 const cloud = await TestCloud.start();
 const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
-const browser = await chromium.launch({
-  executablePath: process.env.NIMBREL_CHROMIUM || "/usr/bin/chromium",
-  args: process.getuid?.() === 0 ? ["--no-sandbox"] : [],
-});
+const browser = await launchBrowser();
 try {
   const app = await browser.newPage({ viewport: SCREEN, deviceScaleFactor: SCALE, locale: "en-US" });
   await app.goto(host.address);
