@@ -1,6 +1,6 @@
 import { ApiException } from "../backend/api-exception.ts";
 import { formatIsoDate } from "../formats/dates.ts";
-import { type JsonMembers, membersOf, parseTypedJson, stringifyJson } from "../formats/json.ts";
+import { type JsonMembers, membersOf, readJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
@@ -120,11 +120,11 @@ export class AgeGate extends ChangeNotifier {
 
   async load(table: SettingsTable): Promise<void> {
     this.#table = table;
-    const stored = readJson(await table.getSetting("adult_gate"));
+    const stored = membersOf(readJson(await table.getSetting("adult_gate")));
     this.#birthday = parseBirthday(stored?.birthday);
     this.#attestation = attestationFromJson(stored?.attest);
     this.#isKept = stored?.kept === true;
-    if (typeof stored?.account === "bigint") this.#accountId = stored.account;
+    if (typeof stored?.account === "string" && /^\d+$/.test(stored.account)) this.#accountId = BigInt(stored.account);
     const unsent = (await table.getSetting("adult_gate_withdrawn")) ?? "";
     this.#unsentWithdrawals = new Set(unsent.match(/\d+/g)?.map(BigInt));
     this.notify();
@@ -212,8 +212,8 @@ export class AgeGate extends ChangeNotifier {
     this.#isKept = isKept;
     this.notify();
     const attest = attestation && attestationJson(attestation);
-    const value = { birthday, attest, account: this.#accountId, kept: isKept };
-    await this.#table?.setSetting("adult_gate", stringifyJson(value));
+    const value = { birthday, attest, account: String(this.#accountId), kept: isKept };
+    await this.#table?.setSetting("adult_gate", JSON.stringify(value));
   }
 
   /** Remembers whether the server still has to hear of a withdrawal by the signed-in account. */
@@ -256,12 +256,4 @@ export function isAgeAttestationValid({ birthday, attestation, clock }: AgeGate)
 /** Loads the app's gate from the settings. */
 export function loadAgeGate(table: SettingsTable): Promise<void> {
   return AgeGate.instance.load(table);
-}
-
-function readJson(text: string | null): JsonMembers | null {
-  try {
-    return text === null ? null : membersOf(parseTypedJson(text));
-  } catch {
-    return null;
-  }
 }

@@ -1,5 +1,6 @@
 import { formatIsoDate } from "../formats/dates.ts";
 import { sha256Hex } from "../formats/hashes.ts";
+import { readJson } from "../formats/json.ts";
 import { parseUri } from "../formats/uri.ts";
 import type { RegionSpec } from "../platform/engine/regions.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
@@ -178,12 +179,7 @@ export function decodeFingerprintBatch(
   now: number,
   desktopHosts: ReadonlySet<string | undefined> = new Set(),
 ): FingerprintRead[] {
-  let list: unknown;
-  try {
-    list = JSON.parse(batch);
-  } catch {
-    return [];
-  }
+  const list = readJson(batch);
   const hosts = new Map<string, string>();
   const hostOf = (origin: string) => {
     const host = hosts.get(origin) ?? parseUri(origin)?.host ?? "";

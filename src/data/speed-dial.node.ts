@@ -1,3 +1,4 @@
+import { readJson } from "../formats/json.ts";
 import { parseUri, portOf } from "../formats/uri.ts";
 import { isHttpUrlWithHost, siteNameOf } from "../formats/web-addresses.ts";
 import type { SpeedDialCalls } from "./database-calls.ts";
@@ -89,12 +90,8 @@ export class SpeedDial implements SpeedDialCalls {
   }
 
   #readList(key: string): unknown[] {
-    try {
-      const list: unknown = JSON.parse(readSetting(this.#sql, key) ?? "[]");
-      return Array.isArray(list) ? list : [];
-    } catch {
-      return [];
-    }
+    const list = readJson(readSetting(this.#sql, key));
+    return Array.isArray(list) ? list : [];
   }
 }
 

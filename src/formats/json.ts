@@ -31,6 +31,15 @@ function numberOf(source: string): bigint | number {
   return BigInt.asIntN(64, value) === value ? value : Number(source);
 }
 
+/** The value of a text that was kept or sent; null for none, and for one that is damaged. */
+export function readJson(text: string | null): unknown {
+  try {
+    return text === null ? null : JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
 export type JsonMembers = Readonly<Record<string, unknown>>;
 
 /** The members of an object that `JSON.parse` has made; null for every other value. */

@@ -1,4 +1,5 @@
 import { isSearchTemplate, isValidEngineKeyword, SearchEngine } from "../brand/search-engine.ts";
+import { readJson } from "../formats/json.ts";
 import { MAX_CUSTOM_ENGINES, MAX_ENGINE_NAME, SearchEngineConfig } from "./search-engine-config.ts";
 import type { SettingsTable } from "./settings-table.ts";
 
@@ -7,9 +8,9 @@ const MAX_IDS = 200;
 /** Stored content never makes this fail: what is damaged counts as absent, entry by entry. */
 export async function loadSearchEngineConfig(table: SettingsTable): Promise<SearchEngineConfig> {
   const defaultId = await table.getSetting("search_engine");
-  const customEngines = parseCustomEngines(parseStoredJson(await table.getSetting("search_custom_engines")));
-  const hiddenIds = parseEngineIdList(parseStoredJson(await table.getSetting("search_hidden_engines")));
-  const order = parseEngineIdList(parseStoredJson(await table.getSetting("search_engine_order")));
+  const customEngines = parseCustomEngines(readJson(await table.getSetting("search_custom_engines")));
+  const hiddenIds = parseEngineIdList(readJson(await table.getSetting("search_hidden_engines")));
+  const order = parseEngineIdList(readJson(await table.getSetting("search_engine_order")));
   return new SearchEngineConfig({ customEngines, hiddenIds, order, defaultId: defaultId || null });
 }
 
@@ -26,15 +27,6 @@ export function changedSearchRows(
   if (next.order !== previous.order) rows.push(["search_engine_order", JSON.stringify(next.order)]);
   if (next.defaultId !== previous.defaultId) rows.push(["search_engine", next.defaultId ?? ""]);
   return rows;
-}
-
-export function parseStoredJson(text: string | null): unknown {
-  if (!text) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 export function customEnginesJson(engines: readonly SearchEngine[]): Record<string, string>[] {

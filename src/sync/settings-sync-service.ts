@@ -1,8 +1,7 @@
 import type { AccountManager } from "../account/account-manager.ts";
 import { ApiException } from "../backend/api-exception.ts";
-import { type JsonMembers, listOf, membersOf } from "../formats/json.ts";
+import { type JsonMembers, listOf, membersOf, readJson } from "../formats/json.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
-import { parseStoredJson } from "../settings/search-engine-storage.ts";
 import type { SettingsSync } from "../settings/settings-store.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
 import type { SettingsSyncKey } from "../settings/synced-settings.ts";
@@ -47,7 +46,7 @@ export class SettingsSyncService implements SettingsSync {
   }
 
   static async open(accounts: AccountManager, table: SettingsTable, clock: Clock): Promise<SettingsSyncService> {
-    const unsent = parseStoredJson(await table.getSetting(UNSENT_SETTING));
+    const unsent = readJson(await table.getSetting(UNSENT_SETTING));
     const names = listOf(unsent, (name) => (typeof name === "string" ? name : null));
     return new SettingsSyncService(accounts, table, clock, names);
   }

@@ -1,4 +1,4 @@
-import { membersOf } from "../../../src/formats/json.ts";
+import { membersOf, readJson } from "../../../src/formats/json.ts";
 import { toldMemory } from "../../../src/platform/engine/told-memory.ts";
 
 /**
@@ -39,7 +39,7 @@ export const noDisguise: Disguise = { canvas: null, audio: null, webgl: null, sc
 
 /** Reads the app's document. Entries of the wrong shape are left out; null or a broken text is no identity. */
 export function parseIdentity(document: string | null): Identity | null {
-  const root = document === null ? null : membersOf(tryParse(document));
+  const root = membersOf(readJson(document));
   if (!root) return null;
   const { id, timezone, languages } = root;
   // Cameras and microphones keep their ids: Chromium makes up others for each site, and sites remember them.
@@ -73,14 +73,6 @@ export function parseIdentity(document: string | null): Identity | null {
 /** Browsers tell three numbers. */
 function toldVersion(version: string): string {
   return [...version.split("."), "0", "0"].slice(0, 3).join(".");
-}
-
-function tryParse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 type Types = Readonly<Record<string, "string" | "number">>;

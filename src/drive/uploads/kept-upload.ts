@@ -1,3 +1,4 @@
+import { readJson } from "../../formats/json.ts";
 import type { UploadSource } from "./upload-source.ts";
 
 /** An upload as it is written down, for an app that is closed before it has arrived. */
@@ -28,12 +29,7 @@ export function byTimeOfAdding({ upload: one }: FoundUpload, { upload: other }: 
 
 /** Null for a text that is no stored upload. */
 export function parseKeptUpload(text: string): KeptUpload | null {
-  let json: Partial<Record<keyof KeptUpload, unknown>> | null;
-  try {
-    json = JSON.parse(text);
-  } catch {
-    return null;
-  }
+  const json = readJson(text) as Partial<Record<keyof KeptUpload, unknown>> | null;
   const { account, added, place, name, size, allBytesSent } = json ?? {};
   if (typeof account !== "string" || typeof name !== "string" || typeof size !== "number") return null;
   return {
