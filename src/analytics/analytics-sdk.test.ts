@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
+import { APP_VERSION } from "../base/app-version.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import { reportingSuppression } from "../base/reporting-suppression.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
@@ -75,7 +76,7 @@ test("an event is sent in its exact form, and signed", async (t) => {
     system_version: "",
     fp_version: "4.0.0",
     sdk_version: "1.5.3",
-    app_version: "1.0.0",
+    app_version: APP_VERSION,
     event_sig_version: "2.0.0",
     payload: { navigation_key: "tab_switcher", navigation_name: "标签管理" },
   });

@@ -1,3 +1,4 @@
+import { APP_VERSION } from "../base/app-version.ts";
 import { hmacSha256 } from "../formats/hashes.ts";
 import { membersOf } from "../formats/json.ts";
 import type { Clock } from "../toolkit/clock.ts";
@@ -5,7 +6,6 @@ import type { EventJson } from "./library-event.ts";
 
 export const FINGERPRINT_VERSION = "4.0.0";
 const SDK_VERSION = "1.5.3";
-const APP_VERSION = "1.0.0";
 
 /** Events that the server takes without a signature. */
 const signatureExemptEvents = new Set([
