@@ -111,7 +111,9 @@ test("what web pages get as text stands alone: one function in its file, and not
       continue;
     }
     for (const [, name] of source.matchAll(/(?:addAgent\(\s*"\w+",|pageScript\(\w+,|\(\$\{(?=\w+\}\)\())\s*(\w+)/g)) {
-      if (new RegExp(`^(export |async )*function ${name}\\b`, "m").test(source)) wrong.push(`${name} in ${file}`);
+      const origin = new RegExp(`^import {[^}]*\\b${name}\\b[^}]*} from "([^"]+)"`, "m").exec(source)?.[1];
+      const isHere = new RegExp(`^(export |async )*function ${name}\\b`, "m").test(source);
+      if (isHere || (origin && !origin.endsWith(".injected.ts"))) wrong.push(`${name} in ${file}`);
     }
   }
   assert.deepEqual(wrong, []);
