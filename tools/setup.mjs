@@ -30,7 +30,8 @@ export function installPackages() {
 export function installPrograms({ forTests = false } = {}) {
   const missing = [];
   if (!findChromium()) missing.push("chromium");
-  if (!hasChineseFont()) missing.push("fonts-noto-cjk");
+  if (!hasFontFor("zh")) missing.push("fonts-noto-cjk");
+  if (!hasFontFor("und-zsye")) missing.push("fonts-noto-color-emoji");
   if (!answers("/sbin/ldconfig", ["-p"]).includes("libmpv.so.2")) missing.push("libmpv2");
   if (forTests && !answers("ffmpeg", ["-version"])) missing.push("ffmpeg");
   if (missing.length === 0) return;
@@ -85,8 +86,9 @@ export function run(command, args, env = {}) {
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
-function hasChineseFont() {
-  return answers("fc-list", [":lang=zh", "family"]) !== "";
+/** A language by its code, "und-zsye" for emoji. */
+function hasFontFor(language) {
+  return answers("fc-list", [`:lang=${language}`, "family"]) !== "";
 }
 
 /** What a program of the machine prints; "" when it fails or isn't there. */
