@@ -25,7 +25,7 @@ export function DriveCategoryPage({ drive, category }: { drive: DriveParts; cate
           <DriveFileRow
             file={file}
             onTap={() => openDriveEntry(context, drive, file)}
-            onMore={() => showDriveFileActions(context, drive.api, file, () => files.refresh())}
+            onMore={() => showDriveFileActions(context, drive, file, () => files.refresh())}
           />
         )}
         emptyIcon={glyphs.folder}

@@ -13,7 +13,7 @@ import { nameProblem } from "./drive-error-texts.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { pickMoveTarget } from "./drive-move-picker.tsx";
 import { orToast, pushDriveScreen } from "./drive-screen.tsx";
-import { offerToDeleteDownload } from "./open-drive-file.tsx";
+import { downloadMedium, mediumOf, type OpeningParts, offerToDeleteDownload } from "./open-drive-file.tsx";
 import { showShareSheet } from "./share-sheets.tsx";
 import { sheetSubjectOf } from "./sheet-subject.tsx";
 import { DriveVaultPage } from "./vault/vault-page.tsx";
@@ -32,10 +32,10 @@ export interface DriveFileHandlers {
 /** Offers what can be done with a file or folder. */
 export async function buildDriveFileActionSheet(
   context: UiContext,
-  api: DriveApi,
+  drive: OpeningParts,
   file: DriveFile,
   handlers: DriveFileHandlers,
-  { canShare = true }: { canShare?: boolean } = {},
+  { isPrivate = false }: { isPrivate?: boolean } = {},
 ): Promise<void> {
   const texts = driveLocalizationsOf(context);
   const { moveToPrivateSpace, select } = handlers;
@@ -47,10 +47,18 @@ export async function buildDriveFileActionSheet(
       onTap: handlers.star,
     },
     !file.isFolder &&
-      canShare && {
+      !isPrivate && {
         icon: glyphs.link,
         label: texts.pick("分享", "Share"),
-        onTap: () => showShareSheet(context, api, file),
+        onTap: () => showShareSheet(context, drive.api, file),
+      },
+    // All others are downloaded when they are opened.
+    !file.isFolder &&
+      !isPrivate &&
+      mediumOf(file) && {
+        icon: glyphs.download,
+        label: texts.pick("下载", "Download"),
+        onTap: () => orToast(context, () => downloadMedium(context, drive, file)),
       },
     { icon: glyphs.folder, label: texts.pick("移动到…", "Move to…"), onTap: handlers.move },
     moveToPrivateSpace && {
@@ -71,17 +79,18 @@ export async function buildDriveFileActionSheet(
 /** The sheet for lists that only have to be read anew afterwards: `onDone` runs whenever something has changed. */
 export function showDriveFileActions(
   context: UiContext,
-  api: DriveApi,
+  drive: OpeningParts,
   file: DriveFile,
   onDone: () => unknown,
 ): Promise<void> {
+  const { api } = drive;
   const texts = driveLocalizationsOf(context);
   const run = async (operation: () => Promise<unknown>, success: string | null = null) => {
     if (!(await orToast(context, operation)) || !context.mounted) return;
     if (success) showToast(context, success);
     await onDone();
   };
-  return buildDriveFileActionSheet(context, api, file, {
+  return buildDriveFileActionSheet(context, drive, file, {
     rename: () => renameFile(context, api, file, () => context.mounted && onDone()),
     star: () => run(() => api.setStarred(file.id, !file.starred)),
     async move() {

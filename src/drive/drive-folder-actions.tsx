@@ -68,7 +68,7 @@ export class FolderActions {
     };
     return buildDriveFileActionSheet(
       this.#context,
-      api,
+      this.#drive,
       file,
       {
         rename: () => renameFile(this.#context, api, file, () => this.#state.refresh()),
@@ -80,7 +80,7 @@ export class FolderActions {
           : () => moveToPrivateSpace(this.#context, api, file, () => this.#state.refresh()),
         select: () => this.#state.toggle(file),
       },
-      { canShare: !this.#isPrivate },
+      { isPrivate: this.#isPrivate },
     );
   }
 

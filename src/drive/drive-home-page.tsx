@@ -249,7 +249,7 @@ function Overview(props: DashboardProps & { openFolder: FolderOpener }) {
                 key={file.id}
                 file={file}
                 onTap={() => openDriveEntry(context, drive, file)}
-                onMore={() => showDriveFileActions(context, drive.api, file, () => summary.load())}
+                onMore={() => showDriveFileActions(context, drive, file, () => summary.load())}
               />
             ))}
             {recent?.length === 0 && (

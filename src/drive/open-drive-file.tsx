@@ -13,6 +13,7 @@ import { EngineHost } from "../tabs/engine-host.ts";
 import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
+import type { DriveApi } from "./drive-api.ts";
 import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
 import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
@@ -22,7 +23,7 @@ import { followPosition } from "./follow-position.ts";
 import { showOrTell, showWhenThere, tellOfFile } from "./show-download.tsx";
 import { VideoResumes } from "./videos/video-resumes.ts";
 
-type OpeningParts = Pick<DriveParts, "api" | "shell">;
+export type OpeningParts = Pick<DriveParts, "api" | "shell">;
 
 /** Opens a file. A folder closes the page that shows it, and is that page's result. */
 export async function openDriveEntry(
@@ -68,17 +69,30 @@ export async function openDriveFile(
     const { vault } = drive.api;
     const session = vault.value;
     const heard = opening.request && resumes.refresh();
-    const { url, headers } = await drive.api.downloadLink(file.id);
-    if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
-    if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
+    const url = await addressOf(drive.api, file);
     if (heard) await within(systemClock, PATIENCE_MS, heard, () => {});
     // What was private may be locked by now.
     if (!opening.context.mounted || vault.value !== session) return;
     fileOpenings.onAnswered(opening);
-    if (!(await play(opening, drive, file, url, resumes))) await download(context, drive, file, url);
+    if (await play(opening, drive, file, url, resumes)) return;
+    const id = await download(context, drive, file, url);
+    if (id) void showWhenThere(context, id, file.name);
   } finally {
     fileOpenings.end(file.id, opening);
   }
+}
+
+/** Downloads a film or song, which is only played when it is opened. One that is there already is shown. */
+export async function downloadMedium(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
+  if (await openDownloaded(context, drive, file)) return;
+  await download(context, drive, file, await addressOf(drive.api, file));
+}
+
+async function addressOf(api: DriveApi, file: DriveFile): Promise<string> {
+  const { url, headers } = await api.downloadLink(file.id);
+  if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
+  if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
+  return url;
 }
 
 /** How long a film waits to hear where another device has stopped it. */
@@ -104,7 +118,8 @@ async function play(
   return wasPlayed || !context.mounted;
 }
 
-async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<void> {
+/** Answers with the id of the download; null when the app's list of downloads doesn't have it. */
+async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<string | null> {
   const { name, size, contentType } = file;
   const isPrivate = drive.api.vaultToken !== null;
   const mimeType = contentType || mimeTypeForFileName(name);
@@ -114,12 +129,15 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
-    if (drive.api.vaultToken === null) return drive.shell.privateDocuments.deleteAll();
+    if (drive.api.vaultToken === null) {
+      await drive.shell.privateDocuments.deleteAll();
+      return null;
+    }
   }
   // The engine's own downloads would outlive the private space.
   const isStarted = id || (!isPrivate && (await startInEngine(url, file)));
   tellOfFile(context, name, isStarted ? "started" : "refused");
-  if (id) void showWhenThere(context, id, name);
+  return id;
 }
 
 /** Names a file in its present state: once it has changed in the drive, an earlier download of it isn't shown. */
@@ -182,7 +200,7 @@ async function startInEngine(url: string, { name, size, contentType }: DriveFile
 }
 
 /** Whether a file is played as a film or as sound; null when it can't be played. */
-function mediumOf({ contentType, name }: DriveFile): "video" | "audio" | null {
+export function mediumOf({ contentType, name }: DriveFile): "video" | "audio" | null {
   const types = [contentType, mimeTypeForFileName(name) ?? ""];
   return (["video", "audio"] as const).find((medium) => types.some((type) => type.startsWith(`${medium}/`))) ?? null;
 }

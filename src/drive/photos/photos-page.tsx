@@ -114,7 +114,7 @@ function LoadedPhoto({ drive, timeline, file, size }: TimelineProps & { file: Dr
   );
   const press = usePress({
     onTap: () => openDriveEntry(context, drive, file),
-    onLongPress: () => showDriveFileActions(context, drive.api, file, () => timeline.load()),
+    onLongPress: () => showDriveFileActions(context, drive, file, () => timeline.load()),
   });
   press["aria-label"] = file.name;
   const busy = useSelected(fileOpenings, (openings) => openings.isAwaited(file.id));

@@ -76,7 +76,7 @@ function AllVideos({ drive, resumes }: { drive: DriveParts; resumes: VideoResume
   );
   const frame = useRef<HTMLDivElement>(null);
   const { margin, ...grid } = useVideoGrid(frame);
-  const showVideoActions = (file: DriveFile) => showDriveFileActions(context, api, file, () => videos.refresh());
+  const showVideoActions = (file: DriveFile) => showDriveFileActions(context, drive, file, () => videos.refresh());
   const actionsFor = (file: DriveFile) => ({
     onTap: () => openDriveEntry(context, drive, file, resumes),
     onLongPress: () => showVideoActions(file),
