@@ -23,13 +23,22 @@ const otherTypes = /^(image|font)\/|css|javascript|json|wasm/i;
 /** Servers that don't know playlists send them as one of these. */
 const plainTypes = /^text\/(plain|html|xml)|\/xml/i;
 
+/** What a report needs of a request. The rest can hold whole films: pages put them into addresses. */
+interface SentRequest
+  extends Pick<Protocol.Network.RequestWillBeSentEvent, "requestId" | "loaderId" | "frameId" | "type"> {
+  readonly request: Pick<Protocol.Network.Request, "url" | "method" | "headers">;
+  readonly initiator: string | null;
+}
+
 interface Request {
-  readonly sent: Protocol.Network.RequestWillBeSentEvent;
+  readonly sent: SentRequest;
   response: Protocol.Network.Response | null;
 }
 
 /** How many media of a page are remembered: only when one is played does Chromium tell that it is protected. */
 const MOST_MEDIA = 500;
+/** The app takes no medium with a longer address. */
+const LONGEST_ADDRESS = 4096;
 
 /** Tells the app which media a tab's page may have loaded, while it wants to know. */
 export class ResourceReports {
@@ -97,7 +106,9 @@ export class ResourceReports {
       const previous = requests.get(sent.requestId);
       // Each step of a redirect is a request of its own.
       if (previous && sent.redirectResponse) report({ ...previous, response: sent.redirectResponse }, false);
-      requests.set(sent.requestId, { sent, response: null });
+      const request = sentRequestOf(sent);
+      if (request) requests.set(sent.requestId, { sent: request, response: null });
+      else requests.delete(sent.requestId);
     });
     session.on("Network.requestWillBeSentExtraInfo", (info) => {
       if (this.#mask !== 0) headers.set(info.requestId, info.headers);
@@ -161,7 +172,7 @@ export class ResourceReports {
       protectedMedia: isProtected && mediaTypes.test(response?.mimeType ?? ""),
       resourceType: sent.type ?? null,
       requestId: sent.requestId,
-      initiator: originOf(sent.documentURL),
+      initiator: sent.initiator,
       frameId: sent.frameId ?? null,
       documentId: sent.loaderId,
       isTopFrame,
@@ -192,16 +203,21 @@ export class ResourceReports {
   }
 }
 
+/** Null for what the app can't have from a server. */
+function sentRequestOf(event: Protocol.Network.RequestWillBeSentEvent): SentRequest | null {
+  const { requestId, loaderId, frameId, type, documentURL, request } = event;
+  const { url, method, headers } = request;
+  if (url.length > LONGEST_ADDRESS || !/^https?:/i.test(url)) return null;
+  return { requestId, loaderId, frameId, type, request: { url, method, headers }, initiator: originOf(documentURL) };
+}
+
 /** Whether an answer is neither a medium nor leads to one. */
-function isOther({ type }: Protocol.Network.RequestWillBeSentEvent, { url, mimeType }: Protocol.Network.Response) {
+function isOther({ type }: SentRequest, { url, mimeType }: Protocol.Network.Response) {
   return type !== "Document" && otherTypes.test(mimeType) && !isNamedPlaylist(url);
 }
 
 /** Whether an answer may be a playlist. Only those are passed on: pages load many megabytes of other texts. */
-function mayBePlaylist(
-  { type }: Protocol.Network.RequestWillBeSentEvent,
-  { url, mimeType }: Protocol.Network.Response,
-) {
+function mayBePlaylist({ type }: SentRequest, { url, mimeType }: Protocol.Network.Response) {
   if (/mpegurl|dash\+xml/i.test(mimeType) || isNamedPlaylist(url)) return true;
   return plainTypes.test(mimeType) && (type === "XHR" || type === "Fetch");
 }
