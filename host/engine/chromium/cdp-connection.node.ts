@@ -11,6 +11,12 @@ export type CdpEvent<E extends keyof CdpEvents> = CdpEvents[E] extends [infer Pa
  * connection.
  */
 const LONGEST_MESSAGE = 100 * 1024 * 1024;
+/**
+ * Of what pages load, that much less: they have "data:" addresses as long as films, and everybody else would wait while
+ * the host reads them.
+ */
+const LONGEST_NETWORK_EVENT = 8 * 1024 * 1024;
+const NETWORK_EVENT = Buffer.from('{"method":"Network.');
 /** The beginning of an answer, which names its command, is shorter than this. */
 const KEPT_BYTES = 100;
 
@@ -44,6 +50,7 @@ export class CdpConnection {
   /** The pieces of the next message that have come, and how long it is so far. */
   #rest: Buffer[] = [];
   #length = 0;
+  #longest = LONGEST_MESSAGE;
   #closed = false;
 
   constructor(input: Writable, output: Readable) {
@@ -95,7 +102,7 @@ export class CdpConnection {
       start = end + 1;
       const pieces = this.#rest.splice(0);
       const text = (pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces)).toString();
-      const isWhole = this.#length <= LONGEST_MESSAGE;
+      const isWhole = this.#length <= this.#longest;
       this.#length = 0;
       if (isWhole) this.#receive(JSON.parse(text) as Message);
       else this.#skip(text);
@@ -105,9 +112,13 @@ export class CdpConnection {
 
   /** Keeps a piece of the next message. Of a message that is too long only the beginning is kept. */
   #keep(piece: Buffer): void {
+    if (this.#length === 0) {
+      const isNetworkEvent = piece.subarray(0, NETWORK_EVENT.length).equals(NETWORK_EVENT);
+      this.#longest = isNetworkEvent ? LONGEST_NETWORK_EVENT : LONGEST_MESSAGE;
+    }
     this.#length += piece.length;
     this.#rest.push(piece);
-    if (this.#length > LONGEST_MESSAGE) this.#rest = [Buffer.concat(this.#rest, KEPT_BYTES)];
+    if (this.#length > this.#longest) this.#rest = [Buffer.concat(this.#rest, KEPT_BYTES)];
   }
 
   /** Fails the command whose answer is too long, so that nobody waits for it for ever. */
