@@ -30,7 +30,10 @@ export interface StreamFacts {
 const MOST_PARTS = 100;
 /** No honest list of qualities is longer. */
 const MAX_MASTER_LENGTH = 256 * 1024;
-const segmentLines = /^[^\S\r\n]*[^#\s].*/gm;
+const MAX_MASTER_LINES = 1000;
+const segmentLines = /^[^\S\r\n\u2028\u2029]*[^#\s].*/gm;
+/** Of keys and the like it doesn't count where they lie, and to find that out takes long. */
+const otherAddresses = /\bURI="[^"]*"/g;
 
 /** Reads a playlist of any kind; null for other texts. */
 export function readStreamFacts(text: string, url: string, isCut: boolean): StreamFacts | null {
@@ -40,7 +43,8 @@ export function readStreamFacts(text: string, url: string, isCut: boolean): Stre
   const common: StreamFacts = { ...unknown, hasPictures: true, isSide: false, isWhole: !isCut };
   if (kind === "dash") return { ...common, ...dashFacts(text) };
   if (!text.includes("#EXT-X-STREAM-INF")) return { ...common, ...segmentFacts(text, url, isCut) };
-  const playlist = parsePlaylist(text.slice(0, MAX_MASTER_LENGTH), url) as MasterPlaylist;
+  const beginning = text.slice(0, MAX_MASTER_LENGTH).split("\n", MAX_MASTER_LINES).join("\n");
+  const playlist = parsePlaylist(beginning, url) as MasterPlaylist;
   const named = [...playlist.variants, ...playlist.renditions].slice(0, MOST_PARTS).flatMap(({ uri }) => uri ?? []);
   return {
     ...common,
@@ -59,7 +63,8 @@ function segmentFacts(text: string, url: string, isCut: boolean): Partial<Stream
     ([line]) => resolveUri(url, line.trim())?.text ?? [],
   );
   const places = new Set(names.map(placeOf));
-  const playlist = parsePlaylist(text.replace(segmentLines, "segment"), url) as MediaPlaylist;
+  const plain = text.replace(segmentLines, "segment").replace(otherAddresses, "");
+  const playlist = parsePlaylist(plain, url) as MediaPlaylist;
   const { segments, totalDuration, live } = playlist;
   const endings = [...places].map((place) => place.slice(place.lastIndexOf(".") + 1));
   const areAll = (pattern: RegExp) => endings.length > 0 && endings.every((ending) => pattern.test(ending));
