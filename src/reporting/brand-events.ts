@@ -72,7 +72,8 @@ export function emitBrandEvent(build: () => BrandEvent, { incognito = false } = 
   }
 }
 
-const address = /[a-z][a-z0-9+.-]*:\/\//i;
+/** No scheme is longer, and to look further would take long where a text is one endless word. */
+const address = /[a-z][a-z0-9+.-]{0,30}:\/\//i;
 
 /** Leaves out every text that contains an address: which pages are visited is never reported. */
 function mapOf(event: BrandEvent, incognito: boolean): BrandEventMap {
