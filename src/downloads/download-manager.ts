@@ -252,7 +252,9 @@ export class DownloadManager extends ChangeNotifier {
     const sizes = await this.#sizes();
     for (const record of Array.isArray(records) ? records : []) {
       const task = DownloadTask.fromJson(record);
-      if (!task || !/^\d+-\d+$/.test(task.id) || !this.#isFilePath(task.filePath)) continue;
+      if (!task || !/^\d+-\d+$/.test(task.id)) continue;
+      task.filePath = this.#presentPath(task.filePath);
+      if (!this.#isFilePath(task.filePath)) continue;
       this.#lastSerial = Math.max(this.#lastSerial, task.serial);
       this.#settle(task, sizes);
       this.#tasks.set(task.id, task);
@@ -272,6 +274,13 @@ export class DownloadManager extends ChangeNotifier {
     for (const { abort } of runs) abort.abort();
     await Promise.all(runs.map(({ ended }) => ended));
     await Promise.all([this.#saveNow(), this.#transfers.stop()]);
+  }
+
+  /** Where a stored path leads now: people may have moved all that the app keeps. */
+  #presentPath(path: string): string {
+    const own = this.#pathOf(nameOf(path));
+    const [placeInApp] = /(\/[^/]+){3}$/.exec(own) ?? [];
+    return placeInApp && path.endsWith(placeInApp) ? own : path;
   }
 
   /** Whether it names a file that lies directly in the folder: what is removed with it must be no other. */
