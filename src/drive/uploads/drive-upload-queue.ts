@@ -39,7 +39,7 @@ export class DriveUploadItem {
   readonly id: number;
   readonly source: UploadSource;
   /** Null for the drive's top level. */
-  readonly targetFolderId: string | null;
+  targetFolderId: string | null;
   /** Whether it goes into the private space: once that is locked, nobody shall read its name. */
   readonly isPrivate: boolean;
   /** When it was added, in milliseconds since 1970. */
@@ -256,6 +256,7 @@ export class DriveUploadQueue extends ServerTransfers {
       if (signal.aborted) this.#endAsCancelled(item);
       else {
         item.error = error;
+        const isFolderGone = item.uploadId === null && item.targetFolderId !== null && hasErrorCode(error, "not_found");
         if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
         if (isNetworkError(error)) {
           item.state = "queued";
@@ -263,6 +264,10 @@ export class DriveUploadQueue extends ServerTransfers {
           this.#waitForNetwork();
         } else if (isGoingOn && hasErrorCode(error, ...SESSION_ENDED)) {
           // The server has given up what it had of it, perhaps days ago: it begins anew.
+          item.state = "queued";
+        } else if (isFolderGone && !item.isPrivate) {
+          // Another device has deleted it: as on the server, the file then belongs to the top level.
+          item.targetFolderId = null;
           item.state = "queued";
         } else {
           item.state = "failed";
