@@ -1,3 +1,4 @@
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.tsx";
@@ -199,7 +200,15 @@ export class FolderActions {
 
   #remove(ids: readonly string[]): Promise<void> {
     const texts = this.#texts;
-    return this.#applyEach(ids, (id) => this.#drive.api.trashFile(id), {
+    const remove = async (id: string) => {
+      try {
+        await this.#drive.api.trashFile(id);
+      } catch (error) {
+        // Another device was faster.
+        if (!hasErrorCode(error, "not_found")) throw error;
+      }
+    };
+    return this.#applyEach(ids, remove, {
       success: movedToTrash(this.#context),
       failure: (count, reason) => texts.itemsNotDeleted(count, reason),
     });
