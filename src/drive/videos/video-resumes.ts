@@ -51,7 +51,8 @@ export class VideoResumes extends ChangeNotifier {
     const last = this.#lastStopOf(id);
     if (!last || isReportingSuppressed()) return;
     const own = WatchProgressStore.instance.lastOf(id);
-    if (own && Math.min(own.updatedAt, until) >= last.at) return;
+    // A time to come is from when this device's clock was ahead.
+    if (own && own.updatedAt <= systemClock.now() && Math.min(own.updatedAt, until) >= last.at) return;
     const source = { progressKey: watchProgressKey(id), showId: id, title: name };
     WatchProgressStore.instance.record(source, last.duration, last.position, last.at);
   }
