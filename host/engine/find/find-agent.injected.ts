@@ -1,68 +1,79 @@
 /** What one document answers to a search. */
 export interface DocumentMatches {
   readonly count: number;
-  /** The match from which the search goes on: at the last active one or in view; -1 when there is none after it. */
+  /** The match from which the search goes on: the last active one, or the first after its place; -1 without one. */
   readonly next: number;
   /** Which of its parent's windows this document's is; -1 for the page itself. */
   readonly place: number;
-  /** For each of its own frames, by their place, how many matches come before it. */
-  readonly frames: readonly (readonly [place: number, before: number])[];
 }
 
 /**
- * Finds text in one document, as a person reads it: across bold and linked words, whatever the case, the accents and
- * the line breaks, but not from one paragraph into the next.
+ * Counts a text in one document. Chromium's own search marks it, so this one must find the same: text as a person reads
+ * it, across bold and linked words, whatever the case and the accents, but not from one paragraph into the next.
  */
 export function startFindAgent() {
-  /** Highlights beyond that many cost more than they help; all matches are counted. */
-  const MOST_HIGHLIGHTS = 5000;
   const BORDER = "\0";
+  const LATIN = [..."abcdefghijklmnopqrstuvwxyz", "ae", "oe", "ss"];
 
-  /** All visible text. `starts` says where each text node begins in it. */
-  let content: { text: string; nodes: Text[]; starts: number[]; frames: [element: Element, at: number][] } | null =
-    null;
-  let matches: [start: number, end: number][] = [];
-  let active = -1;
-  /** Where the active match was, for the next query. */
-  let anchor = -1;
+  /** All visible text. `starts` says where each node that has some begins in it. */
+  let content: { text: string; nodes: (Text | Element)[]; starts: number[] } | null = null;
+  let isOld = false;
+  /** Where each match begins. */
+  let matches: number[] = [];
+  /** Where the active match begins, in its node and in all text: the page may have changed by the next search. */
+  let active: { node: Text | Element; letter: number; start: number } | null = null;
 
   const changes = new MutationObserver(() => {
-    content = null;
+    isOld = true;
     changes.disconnect();
   });
-  const styles = new CSSStyleSheet();
-  styles.replaceSync(`
-    ::highlight(found-text) { background-color: #ffe168; color: #000 }
-    ::highlight(found-text-active) { background-color: #ff9632; color: #000 }
-  `);
 
-  /** Letters without their accents, each in its old place. */
+  const { compare } = new Intl.Collator("en", { usage: "search", sensitivity: "base" });
+  const plainLetters = new Map<string, string>();
+  /** The letter for which Chromium takes this one, too. */
+  function plainLetter(letter: string): string {
+    let found = plainLetters.get(letter);
+    if (found === undefined) {
+      const bare = letter.normalize("NFD").replace(/[\u0300-\u036f]/g, "");
+      found = [...LATIN, bare].find((other) => compare(letter, other) === 0) ?? letter;
+      plainLetters.set(letter, found);
+    }
+    return found;
+  }
   const plain = (text: string) =>
-    text.replace(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize("NFD")[0]!);
+    text
+      .normalize("NFKC")
+      .replace(/[\u00ad\u200b]/g, "")
+      .replace(/[‘’]/g, "'")
+      .replace(/[“”]/g, '"')
+      .replace(/[\u00c0-\u052f\u1e00-\u1fff]/g, plainLetter);
 
   function read() {
-    const nodes: Text[] = [];
+    if (content && !isOld) return content;
+    const nodes: (Text | Element)[] = [];
     const starts: number[] = [];
-    const frames: [Element, number][] = [];
     const pieces: string[] = [];
     let length = 0;
-    const add = (piece: string) => {
+    const add = (piece: string, node?: Text | Element) => {
+      if (node && /\S/.test(piece)) {
+        nodes.push(node);
+        starts.push(length);
+      }
       pieces.push(piece);
       length += piece.length;
     };
     const visit = (node: Node) => {
       if (node instanceof Text) {
-        nodes.push(node);
-        starts.push(length);
-        add(node.data);
+        add(plain(node.data), node);
       } else if (node instanceof Element) {
-        if (/^(script|style|noscript|template|select|textarea|title)$/i.test(node.localName)) return;
+        if (/^(script|style|noscript|template|title|canvas|video|audio|object|i?frame)$/i.test(node.localName)) return;
         const { display, visibility } = getComputedStyle(node);
-        if (display === "none") return;
-        const isInline = /^(inline|contents|ruby)/.test(display) && node.localName !== "br";
+        if (display === "none" || (node as HTMLElement).inert) return;
+        const field = textOfField(node);
+        const isInline = /^(inline|contents|ruby.*)$/.test(display) && node.localName !== "br" && field === null;
         if (!isInline) add(BORDER);
-        if (/^i?frame$/.test(node.localName)) frames.push([node, length]);
-        else visitChildren(node.shadowRoot ?? node, visibility !== "visible");
+        if (field === null) visitChildren(node.shadowRoot ?? node, visibility !== "visible");
+        else if (visibility === "visible") add(plain(field), node);
         if (!isInline) add(BORDER);
       }
     };
@@ -75,36 +86,26 @@ export function startFindAgent() {
     };
     if (document.body) visit(document.body);
     changes.observe(document, { childList: true, subtree: true, characterData: true });
-    return { text: plain(pieces.join("")), nodes, starts, frames };
+    isOld = false;
+    content = { text: pieces.join(""), nodes, starts };
+    return content;
   }
 
-  function rangeOf([start, end]: [number, number]): Range {
-    const { nodes, starts } = content!;
-    /** The last node that begins at or before a place. */
-    const nodeAt = (place: number) => {
-      let low = 0;
-      let high = starts.length - 1;
-      while (low < high) {
-        const middle = (low + high + 1) >> 1;
-        if (starts[middle]! <= place) low = middle;
-        else high = middle - 1;
-      }
-      return low;
-    };
+  /** What can be read in a field; null for everything else. */
+  function textOfField(element: Element): string | null {
+    if (element instanceof HTMLSelectElement) return element.size > 1 || element.multiple ? null : "";
+    if (!(element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement)) return null;
+    const isText = !/^(password|checkbox|radio|range|color|file|image|hidden)$/.test(element.type);
+    return isText ? element.value || element.placeholder : "";
+  }
+
+  function boundsOf(node: Text | Element, letter: number): DOMRect {
+    if (node instanceof Element) return node.getBoundingClientRect();
     const range = new Range();
-    const first = nodeAt(start);
-    const last = nodeAt(end - 1);
-    range.setStart(nodes[first]!, start - starts[first]!);
-    range.setEnd(nodes[last]!, end - starts[last]!);
-    return range;
-  }
-
-  function paint(): void {
-    if (!document.adoptedStyleSheets.includes(styles)) document.adoptedStyleSheets.push(styles);
-    const from = Math.max(0, active - MOST_HIGHLIGHTS / 2);
-    const painted = matches.slice(from, from + MOST_HIGHLIGHTS).filter((_, index) => from + index !== active);
-    CSS.highlights.set("found-text", new Highlight(...painted.map(rangeOf)));
-    CSS.highlights.set("found-text-active", new Highlight(...matches.slice(active, active + 1).map(rangeOf)));
+    // Letters may have become more or fewer.
+    range.setStart(node, Math.min(letter, node.length - 1));
+    range.setEnd(node, Math.min(letter + 1, node.length));
+    return range.getBoundingClientRect();
   }
 
   /** Brings a place into view in everything that scrolls around it. */
@@ -127,62 +128,77 @@ export function startFindAgent() {
   }
   const parentOf = (element: Element) => element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
 
-  /** The first match at the anchor or after it; without an anchor the first one that is in view or below. */
-  function nextMatch(): number {
-    if (anchor >= 0) return matches.findIndex(([start]) => start >= anchor);
-    // Matches are in reading order, which is nearly always the order from top to bottom.
+  function firstInView(nodes: readonly (Text | Element)[]): number {
+    // Texts are in reading order, which is nearly always the order from top to bottom.
     let low = 0;
-    let high = matches.length;
+    let high = nodes.length;
     while (low < high) {
       const middle = (low + high) >> 1;
-      if (rangeOf(matches[middle]!).getBoundingClientRect().bottom < 0) low = middle + 1;
+      if (boundsOf(nodes[middle]!, Number.POSITIVE_INFINITY).bottom < 0) low = middle + 1;
       else high = middle;
     }
-    return low < matches.length ? low : -1;
+    return low;
+  }
+
+  /** A caret inside of an editor would give it the focus. */
+  function setCaret(node: Text | Element, letter: number): void {
+    const editor = (node instanceof Element ? node : node.parentElement)?.closest("[contenteditable]");
+    const caret = new Range();
+    if (editor) caret.setStartBefore(editor);
+    else caret.setStart(node, node instanceof Text ? Math.min(letter, node.length) : 0);
+    getSelection()?.removeAllRanges();
+    getSelection()?.addRange(caret);
   }
 
   return {
+    /**
+     * Has Chromium begin where the active match is or was, and else with what is in view: it starts at the caret, and
+     * without one in the frame with the focus.
+     */
+    begin(): void {
+      const { nodes, starts } = read();
+      const place = active?.start ?? starts[firstInView(nodes)] ?? 0;
+      const at = Math.max(
+        starts.findLastIndex((start) => start <= place),
+        0,
+      );
+      const node = nodes[at];
+      (document.activeElement as HTMLElement | null)?.blur();
+      active = node ? { node, letter: Math.max(place - starts[at]!, 0), start: place } : null;
+      if (active) setCaret(active.node, active.letter);
+    },
+    /** Whether the page still has the text of the active match: when it has drawn that anew, Chromium loses its place. */
+    hasActive: () => active?.node.isConnected === true,
     search(query: string): DocumentMatches {
-      content ??= read();
+      const { text, nodes, starts } = read();
       const words = plain(query).replace(/[.*+?^${}()|[\]\\/]/g, "\\$&");
-      const { text, frames } = content;
-      const found = text.matchAll(new RegExp(words.replace(/\s+/g, "\\s+"), "giu"));
-      matches = Array.from(found, ({ index, 0: match }) => [index, index + match.length]);
-      active = -1;
-      const windows = Array.from({ length: window.length }, (_, index) => window[index]);
+      const found = words ? text.matchAll(new RegExp(words.replace(/\s+/g, "\\s+"), "giu")) : [];
+      matches = Array.from(found, ({ index }) => index);
+      const at = active ? nodes.indexOf(active.node) : -1;
+      const anchor = at < 0 ? 0 : starts[at]! + active!.letter;
       return {
         count: matches.length,
-        next: nextMatch(),
+        next: matches.findIndex((start) => start >= anchor),
         place: window === top ? -1 : Array.from({ length: parent.length }, (_, index) => parent[index]).indexOf(window),
-        frames: frames.map(([element, at]) => [
-          windows.indexOf((element as HTMLIFrameElement).contentWindow!),
-          matches.filter(([start]) => start < at).length,
-        ]),
       };
     },
-    /** Marks all matches, this one more than the others; -1 when the active one is elsewhere. */
+    /** Chromium has made this match the active one, but doesn't always show it; -1 when the active one is elsewhere. */
     show(index: number): void {
-      active = index;
-      anchor = matches[index]?.[0] ?? -1;
-      paint();
-      if (index < 0) return;
-      const range = rangeOf(matches[index]!);
-      reveal(range.startContainer.parentElement!, () => range.getBoundingClientRect());
-    },
-    showFrame(place: number): void {
-      const element = content?.frames.find(
-        ([frame]) => (frame as HTMLIFrameElement).contentWindow === window[place],
-      )?.[0];
-      if (element) reveal(element, () => element.getBoundingClientRect());
+      active = null;
+      const start = matches[index];
+      if (start === undefined || !content) return;
+      const at = content.starts.findLastIndex((other) => other <= start);
+      const node = content.nodes[at];
+      if (!node) return;
+      const letter = start - content.starts[at]!;
+      active = { node, letter, start };
+      reveal(node instanceof Element ? node : node.parentElement!, () => boundsOf(node, letter));
     },
     clear(): void {
       changes.disconnect();
       content = null;
       matches = [];
-      active = anchor = -1;
-      CSS.highlights.delete("found-text");
-      CSS.highlights.delete("found-text-active");
-      document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== styles);
+      active = null;
     },
   };
 }

@@ -74,7 +74,7 @@ export class TabPage {
     this.surface = surface;
     this.questions = questions;
     this.#hang = new HungPage(target);
-    this.find = new FindInPage(frames, tab);
+    this.find = new FindInPage(target, frames, tab);
     this.fullscreen = new PageFullscreen(target, frames, tab);
     this.settings = new AppliedSettings(target, frames, surface);
     this.bridges = new HostBridges(target, frames, tab);

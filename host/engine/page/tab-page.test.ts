@@ -195,9 +195,11 @@ test("a page that changes its title without end holds up no other one, and its l
 
 test("text is found across words and frames, in the order of the page", async () => {
   await tab.load(`${site.origin}/find`);
+  const redraw = () => tab.run(`for (const text of document.querySelectorAll("p")) text.innerHTML += ""`);
   const steps: [what: string, step: () => Promise<void>, active: number, count: number][] = [
     ["a text", () => tab.api.find("FOX"), 1, 6],
     ["the next", () => tab.api.findNext(true), 2, 6],
+    ["the next in a page that has drawn itself anew", () => redraw().then(() => tab.api.findNext(true)), 3, 6],
     ["more letters", () => tab.api.find("fox a"), 1, 1],
     ["a line break", () => tab.api.find("red fox"), 1, 1],
     ["inside the frames", () => tab.api.find("a fox"), 1, 3],
@@ -207,9 +209,9 @@ test("text is found across words and frames, in the order of the page", async ()
   for (const [what, step, active, count] of steps) {
     await step();
     assert.deepEqual(await app.next("onFindResult"), [tab.id, active, count, true], what);
+    assert.equal(await tab.run("CSS.highlights.size"), 0, "the page can't read what is searched for");
   }
   await tab.api.clearFind();
-  assert.equal(await tab.run("CSS.highlights.size"), 0);
 });
 
 test("text is found although a frame hangs", async () => {

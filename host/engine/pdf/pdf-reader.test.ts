@@ -64,7 +64,7 @@ test("text is found in PDF documents, also inside of a web page and in one that 
   await tab.load(`${site.origin}/around`);
   await findFirst(app, tab, "second");
   await tab.api.find("fox");
-  await result(3, 5);
+  await result(1, 5);
 
   await tab.api.loadUrl(`${site.origin}/slow`);
   await tab.until(({ state }) => state.url.endsWith("/slow"));
