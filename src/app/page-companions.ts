@@ -13,10 +13,10 @@ export function companionsOf(
   parts: AppParts,
   openFeedDetail: ExtensionPages["openFeedDetail"],
 ): readonly PageCompanion[] {
-  const { accounts, armor, drive, member, sniffer, sync } = parts;
+  const { accounts, armor, drive, member, settings, sniffer, sync } = parts;
   const companions: PageCompanion[] = [
     syncCompanion(sync, appLifecycle, systemClock),
-    driveCompanion(drive),
+    driveCompanion(drive, settings),
     extensionsCompanion({ ...parts, openFeedDetail }),
     memberCompanion(member, accounts, appLifecycle),
     (page) => forgetWithHistory(parts, page),

@@ -1,10 +1,13 @@
 import { closePage } from "../account/account-route.tsx";
 import { driveLocalizationsOf } from "../base/localizations.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
+import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
+import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
+import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
@@ -85,7 +88,21 @@ export async function openDriveFile(
 /** Downloads a film or song, which is only played when it is opened. One that is there already is shown. */
 export async function downloadMedium(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
   if (await openDownloaded(context, drive, file)) return;
-  await download(context, drive, file, await addressOf(drive.api, file));
+  const wifiOnly = await waitsForWifi(context, drive, file);
+  if (wifiOnly === undefined) return;
+  await download(context, drive, file, await addressOf(drive.api, file), wifiOnly);
+}
+
+/** Undefined when it isn't wanted any more. */
+async function waitsForWifi(
+  context: UiContext,
+  { shell: { settings } }: OpeningParts,
+  { name, size }: DriveFile,
+): Promise<boolean | undefined> {
+  if (!settings || !(await needsMeteredConfirmation({ engine: EngineHost.instance, settings }, size))) return false;
+  if (!context.mounted) return undefined;
+  const choose: PromptScreen["choose"] = (...question) => showChoiceSheet(context, ...question);
+  return askToWaitForWifi({ context, choose }, name, size);
 }
 
 async function addressOf(api: DriveApi, file: DriveFile): Promise<string> {
@@ -119,12 +136,19 @@ async function play(
 }
 
 /** Answers with the id of the download; null when the app's list of downloads doesn't have it. */
-async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<string | null> {
+async function download(
+  context: UiContext,
+  drive: OpeningParts,
+  file: DriveFile,
+  url: string,
+  wifiOnly = false,
+): Promise<string | null> {
   const { name, size, contentType } = file;
   const isPrivate = drive.api.vaultToken !== null;
   const mimeType = contentType || mimeTypeForFileName(name);
   const id = await enqueueDownload(name, partitionOf(drive), url, {
     size: size > 0 ? size : null,
+    wifiOnly,
     hints: { driveFile: versionOf(file, partitionOf(drive)), ...(mimeType && { mimeType }) },
   });
   if (id && isPrivate) {
@@ -135,8 +159,8 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
     }
   }
   // The engine's own downloads would outlive the private space.
-  const isStarted = id || (!isPrivate && (await startInEngine(url, file)));
-  tellOfFile(context, name, isStarted ? "started" : "refused");
+  const isStarted = id || (!isPrivate && (await startInEngine(url, file, wifiOnly)));
+  tellOfFile(context, name, !isStarted ? "refused" : wifiOnly ? "waiting" : "started");
   return id;
 }
 
@@ -182,7 +206,7 @@ async function openDownloaded(context: UiContext, drive: OpeningParts, file: Dri
   return true;
 }
 
-async function startInEngine(url: string, { name, size, contentType }: DriveFile): Promise<boolean> {
+async function startInEngine(url: string, { name, size, contentType }: DriveFile, wifiOnly: boolean): Promise<boolean> {
   const request = new DownloadRequest({
     url,
     fileName: name,
@@ -192,7 +216,7 @@ async function startInEngine(url: string, { name, size, contentType }: DriveFile
     contentDisposition: "",
   });
   try {
-    return await EngineHost.instance.startDownload(request);
+    return await EngineHost.instance.startDownload(request, { wifiOnly });
   } catch (error) {
     debugPrint(`download not started: ${errorText(error)}`);
     return false;

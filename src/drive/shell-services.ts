@@ -1,3 +1,4 @@
+import type { DownloadPromptServices } from "../downloads/mobile-data.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { UploadCache } from "./uploads/upload-cache.ts";
@@ -13,6 +14,8 @@ export class ShellServices {
   readonly privatePictures = new Set<string>();
   /** Opens files. Null while there is none. */
   page: BrowserPageLink | null = null;
+  /** Null as long as that. */
+  settings: DownloadPromptServices["settings"] | null = null;
 
   constructor({ files, workers, directories }: Pick<Platform, "files" | "workers" | "directories">) {
     this.transport = new UploadTransport(workers);

@@ -41,6 +41,6 @@ export async function showOrTell(context: UiContext, file: ShownFile): Promise<v
   showToast(context, texts.pick("打不开这个文件", "Couldn't open this file"), { tone: "error" });
 }
 
-export function tellOfFile(context: UiContext, name: string, outcome: "started" | "refused"): void {
+export function tellOfFile(context: UiContext, name: string, outcome: "started" | "waiting" | "refused"): void {
   tellOfDownload({ context, showToast: (text, tone) => showToast(context, text, { tone }) }, name, outcome);
 }
