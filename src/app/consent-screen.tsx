@@ -74,7 +74,7 @@ const points: readonly Point[] = [
     hue: "blue",
     icon: glyphs.history,
     title: ["浏览记录留在你的手机上", "Your browsing history stays on your phone"],
-    detail: ["登录后只同步书签、打开的标签页和设置", "Once you sign in, bookmarks, open tabs and settings sync"],
+    detail: ["登录后会同步书签、打开的标签页和设置", "Once you sign in, bookmarks, open tabs and settings sync"],
   },
   {
     hue: "purple",

@@ -16,11 +16,12 @@ export async function switchIdentity(context: UiContext, armor: ArmorController,
 
 async function mayLeavePages(context: UiContext, armor: ArmorController, id: string): Promise<boolean> {
   if (!(await armor.wouldLoseInput(id))) return true;
+  if (!context.mounted) return false;
   const texts = pagesLocalizationsOf(context);
   const message = texts.pick(
     "换身份后，打开的网页会重新加载，你在里面填写的内容会丢失。",
     "換身份後，開啟的網頁會重新載入，你在裡面填寫的內容會遺失。",
-    "With another identity open pages load anew, and what you have typed there is lost.",
+    "Open pages load anew with another identity, and what you have typed there is lost.",
   );
   return showConfirmDialog(context, message, {
     title: texts.pick("离开打开的网页？", "離開開啟的網頁？", "Leave the open pages?"),
