@@ -1,9 +1,10 @@
-import type {
-  KeyInput,
-  MouseInput,
-  TextInput,
-  TouchInput,
-  WheelInput,
+import {
+  type KeyInput,
+  type MouseInput,
+  modifierKeys,
+  type TextInput,
+  type TouchInput,
+  type WheelInput,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { PageDrag } from "./page-drag.node.ts";
@@ -118,7 +119,7 @@ export class PageInput {
         autoRepeat: repeat,
         isKeypad: location === 3,
         windowsVirtualKeyCode: keyCode,
-        nativeVirtualKeyCode: keyCode,
+        ...(isForChromium(code, modifiers) && { nativeVirtualKeyCode: keyCode }),
         ...(text && { text, unmodifiedText: text }),
       })
       .catch(ignore);
@@ -162,6 +163,18 @@ export class PageInput {
     if (composing === null) return this.#session.send("Input.insertText", { text });
     return this.#session.send("Input.imeSetComposition", { text, selectionStart: composing, selectionEnd: composing });
   }
+}
+
+/**
+ * Whether Chromium itself may act on a key that the page leaves alone: reload, go back, close the tab. With its other
+ * keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
+ */
+function isForChromium(code: string, modifiers: number): boolean {
+  const { alt, control, shift } = modifierKeys;
+  const held = modifiers & ~shift;
+  if (held === alt) return code === "ArrowLeft" || code === "ArrowRight";
+  if (held === control) return code === "KeyR" || code === "F5" || (code === "KeyW" && modifiers === held);
+  return held === 0 && (code === "F5" || !/^F\d/.test(code));
 }
 
 /** The page has gone, or is busy with a dialog: there is nobody to tell. */
