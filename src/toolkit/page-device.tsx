@@ -17,6 +17,7 @@ export function installPageDevice(): void {
   followLifecycle();
   followFacts();
   refuseDrops();
+  refuseBrowserKeys();
 }
 
 /** The browser would go to a file or a link that is dropped on the app, and the app would end. */
@@ -30,6 +31,14 @@ function refuseDrops(): void {
       if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
     });
   }
+}
+
+/** With these keys the browser around the app would open windows, pages and bars of its own. */
+function refuseBrowserKeys(): void {
+  addEventListener("keydown", (event) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+    if (isCommand ? /^Key[DEFGHJKLNOPSTU]$/.test(event.code) : /^F[1367]$/.test(event.code)) event.preventDefault();
+  });
 }
 
 function followErrors(): void {
