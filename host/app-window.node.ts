@@ -63,6 +63,8 @@ export class AppWindow {
       ...this.#lastPlace(address),
       `--user-data-dir=${this.#profile}`,
       "--remote-debugging-pipe",
+      // Chromium itself knows the system's language only with Debian's package chromium-l10n.
+      `--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale},en`,
       "--enable-features=OverlayScrollbar",
       "--no-first-run",
       "--no-default-browser-check",
