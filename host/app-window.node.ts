@@ -79,6 +79,7 @@ export class AppWindow {
     const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
     const window: OpenWindow = { child, connection: new CdpConnection(input, output) };
     this.#window = window;
+    endWithPage(window.connection);
     const forget = () => {
       if (this.#window === window) this.#window = null;
     };
@@ -122,6 +123,18 @@ export class AppWindow {
       return ["--window-size=412,900"];
     }
   }
+}
+
+/** Chromium has windows of its own, such as that for passwords: without this they would keep it running, and the app. */
+function endWithPage({ browser }: CdpConnection): void {
+  let page: string | null = null;
+  browser.on("Target.targetCreated", ({ targetInfo }) => {
+    if (targetInfo.type === "page") page ??= targetInfo.targetId;
+  });
+  browser.on("Target.targetDestroyed", ({ targetId }) => {
+    if (targetId === page) browser.send("Browser.close").catch(() => {});
+  });
+  browser.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
 }
 
 /**
