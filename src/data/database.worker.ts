@@ -28,6 +28,7 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
   onStop(() => {
     try {
       for (const [key, value] of held) writeSetting(sql, key, value);
+      thumbs.saveWaiting();
     } finally {
       database.close();
     }

@@ -40,8 +40,11 @@ export function decodeSessionThumbs(text: string | null, urls: readonly string[]
  * them are some 27 MB, which would stop the page for half a second at each save.
  */
 export interface SessionThumbCalls {
-  /** Stores the pictures of these pages, in the order of the session's tabs; null where a page has none. */
-  save(pages: [name: string | null, url: string][]): Promise<void>;
+  /**
+   * Stores the pictures of these pages, in the order of the session's tabs; null where a page has none. What `mayWait`
+   * is written some minutes later, or when the app ends.
+   */
+  save(pages: [name: string | null, url: string][], mayWait: boolean): Promise<void>;
   /**
    * Takes the stored pictures out for these pages and answers their names. They start with `run`, as all names
    * of this run of the app do; the files of earlier runs are deleted.

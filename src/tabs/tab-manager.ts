@@ -107,7 +107,7 @@ export class TabManager extends ChangeNotifier {
     this.#database = services.database;
     this.#thumbnails = services.thumbnails;
     this.#clock = services.clock;
-    this.#autosave = new Autosave(services.clock, () => logFailure(this.saveSession(), "session autosave failed: "));
+    this.#autosave = new Autosave(services.clock, () => logFailure(this.#save(true), "session autosave failed: "));
     this.onDispose(() => {
       this.#autosave.cancel();
       for (const tab of this.#tabs) logFailure(tab.close(), "tab not closed: ");
@@ -356,13 +356,17 @@ export class TabManager extends ChangeNotifier {
   }
 
   /** Stores the tabs that aren't incognito, for the next run. */
-  async saveSession(): Promise<void> {
+  saveSession(): Promise<void> {
+    return this.#save(false);
+  }
+
+  async #save(picturesMayWait: boolean): Promise<void> {
     if (this.disposed || this.#restoring) return;
     this.#autosave.cancel();
     const { session, pictures } = this.#savedTabs();
     this.#knownSession = encodeSession(session);
     await this.#database.setSetting("session", this.#knownSession);
-    await this.#thumbnails.saveSessionThumbs(pictures);
+    await this.#thumbnails.saveSessionThumbs(pictures, picturesMayWait);
   }
 
   #savedTabs() {

@@ -19,7 +19,6 @@ export class TabThumbnails {
   readonly #session: SessionThumbCalls;
   /** The names of this run's pictures begin with it: an address that was used before could show an old picture. */
   readonly #run: string;
-  #lastSaved = "";
   #count = 0;
 
   /** `database` is the connection to the database worker. */
@@ -43,13 +42,14 @@ export class TabThumbnails {
   }
 
   /** Stores the pictures for the next run, each with the address of the page that it shows. */
-  async saveSessionThumbs(pages: readonly (readonly [thumbnail: Thumbnail | null, url: string])[]): Promise<void> {
-    const entries = pages.map(([thumbnail, url]): [string | null, string] => [thumbnail?.name ?? null, url]);
-    // A file's picture never changes, so with the same names the 27 MB needn't be read and stored again.
-    const saved = JSON.stringify(entries);
-    if (saved === this.#lastSaved) return;
-    await this.#session.save(entries);
-    this.#lastSaved = saved;
+  saveSessionThumbs(
+    pages: readonly (readonly [thumbnail: Thumbnail | null, url: string])[],
+    mayWait: boolean,
+  ): Promise<void> {
+    return this.#session.save(
+      pages.map(([thumbnail, url]) => [thumbnail?.name ?? null, url]),
+      mayWait,
+    );
   }
 
   /** The stored pictures of these pages; null where there is none. */
