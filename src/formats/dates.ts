@@ -44,6 +44,12 @@ export function formatIsoDate(time: number, form: "date" | "local" | "utc"): str
   return text + (microseconds === 0 ? "" : String(microseconds).padStart(3, "0")) + (form === "utc" ? "Z" : "");
 }
 
+/** How many midnights lie between two moments. Some days are an hour longer or shorter than others. */
+export function daysBetween(earlier: number, later: number): number {
+  const startOfDay = (time: number) => new Date(time).setHours(0, 0, 0, 0);
+  return Math.round((startOfDay(later) - startOfDay(earlier)) / 86_400_000);
+}
+
 const englishMonths = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"];
 
 /** "Jan 2, 2026" or "2026年1月2日", the local day. `language` is a tag or a locale name such as "zh_Hant". */

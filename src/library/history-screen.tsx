@@ -3,7 +3,7 @@ import { appLocale, pagesLocalizationsOf } from "../base/localizations.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import type { HistoryEntry } from "../data/history-entry.ts";
 import { useLiveQueryState } from "../data/use-live-query.tsx";
-import { formatYearMonthDay } from "../formats/dates.ts";
+import { daysBetween, formatYearMonthDay } from "../formats/dates.ts";
 import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
 import { GrowingList } from "../kit/content/lists/growing-list.tsx";
 import { NInfoRow } from "../kit/content/rows/info-row.tsx";
@@ -17,8 +17,6 @@ import { SiteIcon } from "../tabs/site-icon.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { deleteLabel, LibraryScreen } from "./library-screen.tsx";
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** Shows what was visited. Answers the address of the entry that the person has chosen. */
 export function openHistoryPage(context: UiContext, database: AppDatabase): Promise<string | undefined> {
@@ -105,17 +103,13 @@ function HistoryRoutePage({ database }: { database: AppDatabase }) {
 
 function startsDay(entries: readonly HistoryEntry[], index: number): boolean {
   const before = entries[index - 1];
-  return !before || !isSameDay(before.lastVisitedAt, entries[index]!.lastVisitedAt);
+  return !before || daysBetween(before.lastVisitedAt, entries[index]!.lastVisitedAt) !== 0;
 }
 
 function dayHeading(context: UiContext, time: number): string {
   const texts = pagesLocalizationsOf(context);
-  const now = Date.now();
-  if (isSameDay(time, now)) return texts.pick("今天", "今天", "Today");
-  if (isSameDay(time, now - DAY_MS)) return texts.pick("昨天", "昨天", "Yesterday");
+  const days = daysBetween(time, Date.now());
+  if (days === 0) return texts.pick("今天", "今天", "Today");
+  if (days === 1) return texts.pick("昨天", "昨天", "Yesterday");
   return formatYearMonthDay(time, context.read(appLocale).toString());
-}
-
-function isSameDay(a: number, b: number): boolean {
-  return new Date(a).toDateString() === new Date(b).toDateString();
 }

@@ -1,6 +1,6 @@
 import { formatDuration } from "../base/format-time.ts";
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
-import { formatHourMinute, formatMonthDay, formatYearMonthDay } from "../formats/dates.ts";
+import { daysBetween, formatHourMinute, formatMonthDay, formatYearMonthDay } from "../formats/dates.ts";
 import type { WatchProgress } from "./watch-progress.ts";
 
 /** "Ep. 6 · 11 min left". */
@@ -36,15 +36,10 @@ export function describeWatchedAt(
   { updatedAt }: WatchProgress,
   now: number,
 ): string {
-  // Some days are an hour longer or shorter than others.
-  const days = Math.round((startOfDay(now) - startOfDay(updatedAt)) / 86_400_000);
+  const days = daysBetween(updatedAt, now);
   const time = formatHourMinute(updatedAt);
   if (days === 0) return texts.pick(`今天 ${time}`, `今天 ${time}`, `Today ${time}`);
   if (days === 1) return texts.pick(`昨天 ${time}`, `昨天 ${time}`, `Yesterday ${time}`);
   const isThisYear = new Date(now).getFullYear() === new Date(updatedAt).getFullYear();
   return (isThisYear ? formatMonthDay : formatYearMonthDay)(updatedAt, language);
-}
-
-function startOfDay(time: number): number {
-  return new Date(time).setHours(0, 0, 0, 0);
 }

@@ -1,4 +1,5 @@
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
+import { daysBetween } from "../formats/dates.ts";
 
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
@@ -11,13 +12,9 @@ export function formatReportAge(texts: NimbrelPagesLocalizations, time: number, 
     const english = minutes === 1 ? "1 minute ago" : `${minutes} minutes ago`;
     return texts.pick(`${minutes} 分钟前`, `${minutes} 分鐘前`, english);
   }
-  const days = Math.round((startOfDay(now) - startOfDay(time)) / (24 * HOUR_MS));
+  const days = daysBetween(time, now);
   if (days === 1) return texts.pick("昨天", "昨天", "Yesterday");
   if (days > 1) return texts.pick(`${days} 天前`, `${days} 天前`, `${days} days ago`);
   const hours = Math.floor((now - time) / HOUR_MS);
   return texts.pick(`${hours} 小时前`, `${hours} 小時前`, hours === 1 ? "1 hour ago" : `${hours} hours ago`);
-}
-
-function startOfDay(time: number): number {
-  return new Date(time).setHours(0, 0, 0, 0);
 }
