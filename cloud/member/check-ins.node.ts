@@ -71,11 +71,11 @@ export class CheckIns {
       SELECT max(day) AS last, count(*) AS days FROM (
         SELECT day, julianday(day) - row_number() OVER (ORDER BY day) AS streak
         FROM member_check_ins WHERE account = ${account}
-      ) GROUP BY streak`;
-    const { today } = this.#member;
-    const open = [today, today.subtract({ days: 1 })].map(String);
+      ) GROUP BY streak ORDER BY last`;
+    // On a journey to the west the last check-in may be one of tomorrow.
+    const yesterday = String(this.#member.today.subtract({ days: 1 }));
     return {
-      current: streaks.find(({ last }) => open.includes(last))?.days ?? 0,
+      current: streaks.findLast(({ last }) => last >= yesterday)?.days ?? 0,
       longest: Math.max(0, ...streaks.map(({ days }) => days)),
     };
   }
