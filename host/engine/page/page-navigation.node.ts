@@ -89,6 +89,8 @@ export class PageNavigation {
     });
     session.on("Page.lifecycleEvent", async ({ frameId, loaderId, name }) => {
       if (frameId !== mainFrame || name !== "DOMContentLoaded") return;
+      // Chromium's own document would be seen while the next one is awaited, and lets people go on to unsafe sites.
+      if (this.#failure) session.post("Runtime.evaluate", { expression: "document.documentElement.replaceChildren()" });
       if (this.#awaited?.loader === loaderId) {
         // The first document of a page isn't always announced.
         const tree = await session.send("Page.getFrameTree").catch(() => null);
