@@ -69,10 +69,12 @@ export class HttpConnector {
   }
 
   #trust(): SecureContext {
-    const own = this.#certificateAuthorities;
-    this.#secureContext ??= createSecureContext(
-      own.length > 0 ? { ca: [...getCACertificates("default"), ...own] } : {},
-    );
+    // Companies and home servers have authorities of their own, which people add to their system's.
+    this.#secureContext ??= createSecureContext({
+      ca: Array.from(
+        new Set([...getCACertificates("default"), ...getCACertificates("system"), ...this.#certificateAuthorities]),
+      ),
+    });
     return this.#secureContext;
   }
 

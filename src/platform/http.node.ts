@@ -1,5 +1,6 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
+import { networkInterfaces } from "node:os";
 import { Agent, type Dispatcher, Pool } from "undici";
 import { parseUri, type Uri } from "../formats/uri.ts";
 import type { HttpClient, HttpRequest } from "./http.ts";
@@ -18,18 +19,44 @@ export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
   readonly body?: HttpRequest["body"] | AsyncIterable<Uint8Array>;
 }
 
-/** HTTP/1.1 from this thread. Connections are used again for up to a minute. */
+/** For so long a connection may be used again. */
+const KEEP_ALIVE_MS = 60_000;
+
+/** HTTP/1.1 from this thread. */
 export class NodeHttpClient implements HttpClient {
   readonly #connector: HttpConnector;
-  readonly #agent: Agent;
+  readonly #agents = new Set<Agent>();
+  #newest: { readonly agent: Agent; readonly network: string; usedAt: number } | null = null;
 
   constructor(options: NodeHttpOptions = {}) {
     this.#connector = new HttpConnector(options);
-    this.#agent = new Agent({
+  }
+
+  /**
+   * Has all connections that are open. When the machine has changed its network or slept, those say nothing any more,
+   * not even that they have ended: new requests get new ones.
+   */
+  #agentOfNow(): Agent {
+    const network = JSON.stringify(networkInterfaces());
+    const now = Date.now();
+    const newest = this.#newest;
+    if (newest?.network === network && Math.abs(now - newest.usedAt) < KEEP_ALIVE_MS) {
+      newest.usedAt = now;
+      return newest.agent;
+    }
+    // What is under way in the one before may still come. Its idle connections end by themselves.
+    const agent = this.#openAgent();
+    this.#agents.add(agent);
+    this.#newest = { agent, network, usedAt: now };
+    return agent;
+  }
+
+  #openAgent(): Agent {
+    return new Agent({
       // Every request brings limits of its own.
       headersTimeout: 0,
       bodyTimeout: 0,
-      keepAliveTimeout: 60_000,
+      keepAliveTimeout: KEEP_ALIVE_MS,
       maxHeaderSize: 256 * 1024,
       factory: (origin, poolOptions) => {
         const { username: address } = new URL(origin);
@@ -46,7 +73,7 @@ export class NodeHttpClient implements HttpClient {
       throw new PlatformCallError("failed", `not an address for HTTP: ${request.url}`);
     }
     const exchange = new HttpExchange(request, signal);
-    this.#agent.dispatch(
+    this.#agentOfNow().dispatch(
       {
         origin: originOf(uri, request.address),
         path: targetOf(uri),
@@ -76,7 +103,7 @@ export class NodeHttpClient implements HttpClient {
 
   /** Ends all requests and connections. */
   async close(): Promise<void> {
-    await this.#agent.destroy();
+    await Promise.all(Array.from(this.#agents, (agent) => agent.destroy()));
   }
 }
 
