@@ -116,9 +116,9 @@ function switchErrorText(texts: NimbrelPagesLocalizations, error: unknown): stri
 
 function removalQuestion(texts: NimbrelPagesLocalizations, name: string, unsynced: number): string {
   const question = texts.pick(
-    `从本机移除 ${name}? 再次使用时需要输入密码。`,
-    `從本機移除 ${name}? 再次使用時需要輸入密碼。`,
-    `Remove ${name} from this device? You will need its password to use it again.`,
+    `从本机移除 ${name}? 再次使用时需要重新登录。`,
+    `從本機移除 ${name}? 再次使用時需要重新登入。`,
+    `Remove ${name} from this device? You will need to sign in again to use it.`,
   );
   if (unsynced < 1) return question;
   const count = unsynced === 1 ? "1 bookmark has" : `${unsynced} bookmarks have`;
