@@ -102,8 +102,8 @@ function textOf(news: News, request: CloudRequest): { kind: string; title: strin
         kind,
         title: request.pick("积分有什么用", "What points are for"),
         body: request.pick(
-          "每天签到、完成任务都能得积分。积分可以在活动中心兑换免广告、网盘空间和 VIP。",
-          "Check in every day and finish tasks to earn points. In the activity center you can exchange them for days without ads, more drive space and VIP.",
+          "每天签到、完成任务都能得积分。积分可以在活动中心兑换网盘空间和 VIP。",
+          "Check in every day and finish tasks to earn points. In the activity center you can exchange them for more drive space and VIP.",
         ),
       };
     case "exchange": {

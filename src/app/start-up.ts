@@ -150,7 +150,8 @@ export async function startUp(
   });
   const session = accounts.restoreSession();
   const filesDir = await optional("files directory", appFilesDir);
-  const member = startMember({ platform, accounts, clock: systemClock, lifecycle: appLifecycle, filesDir });
+  const hasAds = partnerAds !== "";
+  const member = startMember({ platform, accounts, clock: systemClock, lifecycle: appLifecycle, filesDir, hasAds });
   const netWorker = new NetWorker(platform.workers, systemClock);
   const favicons = await optional("site icons", async () => {
     if (filesDir === null) return null;

@@ -31,6 +31,22 @@ test("a member who has confirmed their age has done so for their other devices",
   assert.equal((await benefits.entitlements()).flag("no_ads"), false);
 });
 
+test("days without ads are offered only where the app has ads", async (t) => {
+  const cloud = await TestCloud.start(t);
+  const accounts = openTestDevice(t, cloud.place, "Phone");
+  await accounts.register("mira", "a long password");
+  for (const hasAds of [true, false]) {
+    const api = new MemberApi(accounts.client, { hasAds });
+    const kinds = hasAds ? ["no_ads", "storage", "vip"] : ["storage", "vip"];
+    for (const offers of [await api.welfare(), await api.publicWelfare()]) {
+      assert.deepEqual(
+        offers.map(({ reward }) => reward.kind),
+        kinds,
+      );
+    }
+  }
+});
+
 test("the first value of an entitlement counts, and only true ones and numbers are a yes", () => {
   const entry = (key: string, value: unknown) => ({ entitlement_key: key, value });
   const effective = [

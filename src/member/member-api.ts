@@ -40,9 +40,11 @@ export type ExchangeStatus =
  */
 export class MemberApi implements AgeProfileApi {
   readonly #client: BackendClient;
+  readonly #hasAds: boolean;
 
-  constructor(client: BackendClient) {
+  constructor(client: BackendClient, { hasAds = true } = {}) {
     this.#client = client;
+    this.#hasAds = hasAds;
   }
 
   async hub(): Promise<MemberHubState> {
@@ -54,7 +56,7 @@ export class MemberApi implements AgeProfileApi {
   }
 
   async welfare(): Promise<readonly WelfareItem[]> {
-    return objectsOf((await this.#get("/welfare")).items).map(parseWelfareItem);
+    return this.#ofUseHere(objectsOf((await this.#get("/welfare")).items).map(parseWelfareItem));
   }
 
   async welfareClaims(cursor: string | null = null): Promise<MemberPage<WelfareClaim>> {
@@ -68,7 +70,12 @@ export class MemberApi implements AgeProfileApi {
   }
 
   async publicWelfare(): Promise<readonly WelfareItem[]> {
-    return objectsOf((await this.#getPublic("/welfare")).items).map(parsePublicWelfareItem);
+    return this.#ofUseHere(objectsOf((await this.#getPublic("/welfare")).items).map(parsePublicWelfareItem));
+  }
+
+  /** The server can't know whether this app has ads. Without any, nobody should pay for days without them. */
+  #ofUseHere(offers: readonly WelfareItem[]): readonly WelfareItem[] {
+    return this.#hasAds ? offers : offers.filter(({ reward }) => reward.kind !== "no_ads");
   }
 
   /** Any object: it goes to the activity pages as it is. */

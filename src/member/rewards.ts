@@ -42,12 +42,15 @@ interface RewardLook {
 const looks: Readonly<Record<string, RewardLook>> = {
   no_ads: { icon: glyphs.shieldCheck, hue: "blue", note: ["立刻生效", "立刻生效", "From now on"] },
   storage: { icon: glyphs.cloud, hue: "cyan", note: ["一直有效", "一直有效", "For good"] },
-  vip: { icon: glyphs.stars, hue: "purple", note: ["无广告, 网盘更大", "無廣告, 網盤更大", "No ads, a larger drive"] },
+  vip: { icon: glyphs.stars, hue: "purple", note: ["网盘更大", "網盤更大", "A larger drive"] },
 };
 
 /** How something looks that points are exchanged for. */
-export function rewardLook({ kind }: MemberReward): RewardLook {
-  return Object.hasOwn(looks, kind) ? looks[kind]! : { icon: glyphs.gift, hue: "pink", note: null };
+export function rewardLook({ kind }: MemberReward, { hasAds = false } = {}): RewardLook {
+  const look = Object.hasOwn(looks, kind) ? looks[kind]! : { icon: glyphs.gift, hue: "pink" as const, note: null };
+  return kind === "vip" && hasAds
+    ? { ...look, note: ["无广告, 网盘更大", "無廣告, 網盤更大", "No ads, a larger drive"] }
+    : look;
 }
 
 /** How many check-ins a milestone takes, in words. */

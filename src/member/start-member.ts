@@ -35,11 +35,13 @@ export function startMember(options: {
   readonly lifecycle: AppLifecycle;
   /** For the app's own files. */
   readonly filesDir: string | null;
+  /** Whether the app has ads that somebody could want to be without. */
+  readonly hasAds?: boolean;
 }): Member {
-  const { platform, accounts, clock, lifecycle, filesDir } = options;
+  const { platform, accounts, clock, lifecycle, filesDir, hasAds } = options;
   const { files } = platform;
   const { client, currentUser } = accounts;
-  const api = new MemberApi(client);
+  const api = new MemberApi(client, { hasAds });
   const benefits = new BenefitApi(client);
   const profile = new AccountProfileApi(client);
   const services = { profile, member: api, benefits, deviceId: () => accounts.ensureSyncDeviceId() };

@@ -31,7 +31,7 @@ export function BalanceHead({ center, open, section }: ActivityParts & { section
             <>
               <h1 className={styles.title}>{texts.pick("每天攒一点积分", "每天攢一點積分", "A few points a day")}</h1>
               <span className={styles.hint}>
-                {texts.pick("换无广告, 换网盘空间", "換無廣告, 換網盤空間", "for ad-free days or drive space")}
+                {texts.pick("换网盘空间, 换 VIP", "換網盤空間, 換 VIP", "for drive space or VIP")}
               </span>
             </>
           ) : (

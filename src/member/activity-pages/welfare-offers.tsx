@@ -16,11 +16,13 @@ import styles from "./welfare-offers.module.css";
 export function WelfareOffers(parts: ActivityParts) {
   const texts = pagesLocalizationsOf(useUiContext());
   const { items, rules } = useNotifier(parts.center.welfare).value!;
+  // Only an app with ads offers days without them, and there VIP has none either.
+  const hasAds = items.some(({ reward }) => reward.kind === "no_ads");
   return (
     <>
       <div className={styles.offers}>
         {items.map((offer) => (
-          <Offer key={offer.id} {...parts} offer={offer} />
+          <Offer key={offer.id} {...parts} offer={offer} hasAds={hasAds} />
         ))}
       </div>
       {items.length === 0 && (
@@ -31,10 +33,10 @@ export function WelfareOffers(parts: ActivityParts) {
   );
 }
 
-function Offer({ offer, ...parts }: ActivityParts & { offer: WelfareOffer }) {
+function Offer({ offer, hasAds, ...parts }: ActivityParts & { offer: WelfareOffer; hasAds: boolean }) {
   const texts = pagesLocalizationsOf(useUiContext());
   const { reward, stock, soldOut, pendingKey } = offer;
-  const { icon, hue, note } = rewardLook(reward);
+  const { icon, hue, note } = rewardLook(reward, { hasAds });
   const left = soldOut
     ? texts.pick("今天兑完了", "今天兌完了", "Sold out today")
     : stock === 0
