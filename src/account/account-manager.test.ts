@@ -138,6 +138,19 @@ test("an account that waits in the list doesn't run out while the app is used", 
   await t.waitFor(() => assert.ok(runsOutAt() > clock.now() + 59 * day));
 });
 
+test("all who need new tokens of an account that waits get the same: used ones end those before them", async (t) => {
+  const { start } = await openAccounts(t);
+  const { manager } = await start(new MemoryStore());
+  await manager.signInWithPassword("anna", "anna");
+  await manager.signInWithPassword("ben", "ben");
+  const anna = manager.savedAccounts.value[0]!;
+  const renewed = await Promise.all([1, 2].map(() => manager.freshTokensOf(anna, { force: true })));
+  assert.deepEqual(
+    renewed,
+    [1, 2].map(() => manager.savedAccounts.value[0]!.tokens),
+  );
+});
+
 test("however many requests need a new token, one fetches it, and rests after a failure", async (t) => {
   const { backend, start, clock, lines, serve } = await openAccounts(t);
   const { manager } = await start(new MemoryStore());

@@ -44,6 +44,8 @@ export class AccountSession implements BackendSession {
   #tokens: SessionTokens | null = null;
   #generation = 0;
   #refreshRunning: Promise<boolean> | null = null;
+  /** Of the saved accounts, by their ids. */
+  readonly #renewals = new Map<bigint, Promise<SessionTokens>>();
   #lastRefreshFailureAt: number | null = null;
   #lastRefreshError: ApiException | null = null;
   #unheardError: ApiException | null = null;
@@ -85,8 +87,7 @@ export class AccountSession implements BackendSession {
     });
     // One can switch back at any time: while the app is in use, no account that waits here runs out.
     for (const account of this.savedAccounts.value) {
-      if (!account.tokens.isDead(this.serverNowSeconds))
-        logFailure(this.freshTokensOf(account), "session not renewed: ");
+      logFailure(this.freshTokensOf(account), "session not renewed: ");
     }
   }
 
@@ -198,9 +199,20 @@ export class AccountSession implements BackendSession {
     });
   }
 
-  /** The tokens of an account that isn't the current one, new ones if need be. */
-  async freshTokensOf(account: SavedAccount, { force = false } = {}): Promise<SessionTokens> {
+  /**
+   * The tokens of an account that isn't the current one, new ones if need be. Whoever asks meanwhile gets the same: if
+   * each got their own, those that are used would end those that are kept.
+   */
+  async freshTokensOf(given: SavedAccount, { force = false } = {}): Promise<SessionTokens> {
+    const { userId } = given;
+    const account = this.savedAccountById(userId) ?? given;
     if (!force && !this.#isExpiring(account.tokens)) return account.tokens;
+    const renewal = this.#renewals.get(userId) ?? this.#renew(account).finally(() => this.#renewals.delete(userId));
+    this.#renewals.set(userId, renewal);
+    return renewal;
+  }
+
+  async #renew(account: SavedAccount): Promise<SessionTokens> {
     const tokens = await this.requestTokenRefresh(account);
     await this.inTurn(() => this.#replaceTokensOf(account.tokens, tokens));
     return tokens;

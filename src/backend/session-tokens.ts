@@ -15,17 +15,12 @@ export class SessionTokens {
   /** 0 when nobody knows. */
   readonly refreshExpire: number;
 
-  constructor(fields: Omit<SessionTokens, "isDead" | "toJson">) {
+  constructor(fields: Omit<SessionTokens, "toJson">) {
     this.userId = fields.userId;
     this.token = fields.token;
     this.expire = fields.expire;
     this.refreshToken = fields.refreshToken;
     this.refreshExpire = fields.refreshExpire;
-  }
-
-  /** Whether the refresh token has run out: only signing in again helps then. */
-  isDead(nowSeconds: number): boolean {
-    return this.refreshExpire > 0 && this.refreshExpire < nowSeconds;
   }
 
   toJson(): JsonMembers {
