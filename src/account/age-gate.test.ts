@@ -109,6 +109,10 @@ test("an account and its device agree on one state", async () => {
 
   await gate.withdraw();
   await clock.advance(0);
+  profile.isOffline = true;
+  await other.gate.setBirthday("1990-07-05");
+  await clock.advance(0);
+  profile.isOffline = false;
   await other.gate.reconcileWithServer(profile);
   assert.deepEqual([other.gate.attestation, profile.state.attestation], [null, null]);
 

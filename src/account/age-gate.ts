@@ -201,7 +201,7 @@ export class AgeGate extends ChangeNotifier {
     // The withdrawal is noted before the state changes: the app may end at any moment.
     if (attestation !== null) await this.#noteWithdrawal(false);
     else if (this.#attestation !== null) await this.#noteWithdrawal(true);
-    await this.#save(birthday, attestation);
+    await this.#save(birthday, attestation, this.#isKept && attestation === this.#attestation);
     // A failure is made up for by the next change, or when the account is opened again.
     this.pushToServer().catch(() => {});
   }
