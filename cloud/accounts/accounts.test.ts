@@ -96,6 +96,31 @@ test("a lost answer to a refresh costs nobody the account; a used one ends the o
   assert.equal(await refresh(last.refresh_token), "invalid_refresh_token");
 });
 
+test("a device comes back by password only where it is signed in, and guessing is no easier than at the sign-in", async (t) => {
+  const { cloud, api, register } = await openCloud(t);
+  const { user } = await register("mira");
+  const comeBack = (changes: object) =>
+    api.post("token/refresh", {
+      refresh_token: "old",
+      channel: "username",
+      target: "mira",
+      password,
+      device: phone,
+      ...changes,
+    });
+  cloud.clockOffsetMs += 365 * 24 * 60 * 60_000;
+  assert.equal((await comeBack({})).user.id, user.id);
+  assert.equal(await comeBack({ device: tablet }), "invalid_refresh_token");
+  const wrong = { password: "wrong horse" };
+  for (const device of [phone, tablet]) {
+    assert.equal(await comeBack({ ...wrong, device }), "invalid_credentials");
+    assert.equal(await comeBack({ target: "nobody", device }), "invalid_credentials");
+  }
+  for (let i = 0; i < 3; i++) await comeBack(wrong);
+  const login = { channel: "username", target: "mira", password, device: phone };
+  assert.deepEqual([await comeBack({}), await api.post("login/password", login)], ["login_locked", "login_locked"]);
+});
+
 const refusals: [code: string, provoke: (api: Api, cloud: TestCloud, token: string) => Promise<unknown>][] = [
   ["username_taken", (api) => api.post("register", { username: "MIRA", password, device: tablet })],
   ["invalid_username", (api) => api.post("register", { username: "4mira", password, device: tablet })],

@@ -17,6 +17,13 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
     new_user: isNew,
     user: profileOf(account),
   });
+  const accountByPassword = async (fields: JsonFields) => {
+    const identity = readIdentity(fields);
+    const account = accounts.find(identity);
+    const who = account?.id ?? `${identity.kind} ${identity.value}`;
+    await passwords.check(who, account?.password ?? null, fields.text("password"));
+    return accounts.byId(account!.id);
+  };
 
   return {
     "GET /api/v1/account/login-methods": () => ({ methods: ["username", "email", "phone"], region_groups: [] }),
@@ -42,12 +49,8 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
 
     "POST /api/v1/account/login/password": async (request) => {
       const fields = await request.json();
-      const identity = readIdentity(fields);
       const device = readDevice(fields);
-      const account = accounts.find(identity);
-      const who = account?.id ?? `${identity.kind} ${identity.value}`;
-      await passwords.check(who, account?.password ?? null, fields.text("password"));
-      return signIn(accounts.byId(account!.id), device, false);
+      return signIn(await accountByPassword(fields), device, false);
     },
 
     "POST /api/v1/account/codes": async (request) => {
@@ -95,16 +98,13 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
     "POST /api/v1/account/token/refresh": async (request) => {
       const fields = await request.json();
       if (fields.has("password")) {
-        // The app keeps it and sends it unasked: that is no way back for a device that somebody has signed out.
         const device = readDevice(fields);
-        const accountOnDevice = () => {
-          const account = accounts.find(readIdentity(fields));
-          if (account && sessions.devices(account.id).some(({ id }) => id === device.id)) return account;
+        const account = await accountByPassword(fields);
+        // The app keeps it and sends it unasked: that is no way back for a device that somebody has signed out.
+        if (!sessions.devices(account.id).some(({ id }) => id === device.id)) {
           throw new CloudError("invalid_refresh_token");
-        };
-        const { id, password } = accountOnDevice();
-        await passwords.check(id, password, fields.text("password"));
-        return signIn(accountOnDevice(), device, false);
+        }
+        return signIn(account, device, false);
       }
       const { account, ...tokens } = sessions.refresh(fields.text("refresh_token"));
       return { ...tokens, user: profileOf(accounts.byId(account)) };

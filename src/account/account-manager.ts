@@ -269,15 +269,21 @@ export class AccountManager extends AccountSession {
   /**
    * The name and the password of an account, by default the current one, while nothing else leads back to it: the
    * password was made for it, no address is linked, and only this device remembers both. Null otherwise.
+   *
+   * A device that somebody has signed out from afar may be in strange hands. So for a saved account, which can be signed
+   * out without anybody here noticing, this fails when the server can't be asked.
    */
   async onlyWayBack(account = this.currentSavedAccount()): Promise<Credentials | null> {
     if (account === null || isValidEmailOrPhone(account.username)) return null;
     const password = await this.storedGeneratedPassword(account.userId);
     if (password === null) return null;
-    // A phone that somebody has signed out from afar may be in strange hands: it tells no password.
-    const saved = this.savedAccountById(account.userId);
-    const isOver = saved && (await this.freshTokensOf(saved, { force: true }).then(() => false, isSessionOver));
-    return isOver ? null : { username: account.username, password };
+    try {
+      if (this.savedAccountById(account.userId)) await this.freshTokensOf(account, { force: true });
+    } catch (error) {
+      if (isSessionOver(error)) return null;
+      throw error;
+    }
+    return { username: account.username, password };
   }
 
   async forgetGeneratedPassword(userId: bigint): Promise<void> {
@@ -331,8 +337,10 @@ export class AccountManager extends AccountSession {
       try {
         return parseTokenReply(await this.#postForAccount("token/refresh", fields, false));
       } catch (refusal) {
+        if (!hasErrorCode(refusal, "invalid_credentials")) throw refusal;
         // The password was changed, perhaps on another device.
-        throw hasErrorCode(refusal, "invalid_credentials") ? error : refusal;
+        await this.forgetGeneratedPassword(userId);
+        throw error;
       }
     }
   }

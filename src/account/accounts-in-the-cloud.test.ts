@@ -94,6 +94,13 @@ test("accounts made in one tap come back after months, but not to a phone that w
   assert.equal(await phone.onlyWayBack(waiting), null);
   await assert.rejects(phone.switchTo(waiting), { errorCode: "invalid_refresh_token" });
   assert.equal(await phone.storedGeneratedPassword(waiting.userId), ben.password);
+
+  // Once it has another password, nobody is told the old one any more.
+  const miraId = phone.tokens!.userId;
+  await tablet.manager.signInWithPassword(mira.username, mira.password);
+  await tablet.api.changePassword("a long password", mira.password);
+  assert.equal(await phone.refresh({ force: true }), false);
+  assert.deepEqual([phone.currentUser.value, await phone.storedGeneratedPassword(miraId)], [null, null]);
 });
 
 test("a refresh whose answer got lost costs nobody their session", async (t) => {

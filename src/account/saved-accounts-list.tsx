@@ -4,7 +4,7 @@ import { type NimbrelPagesLocalizations, pagesLocalizationsOf } from "../base/lo
 import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
-import { toastPresenterOf } from "../kit/overlays/toasts.tsx";
+import { showToast, toastPresenterOf } from "../kit/overlays/toasts.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useValue } from "../toolkit/use-value.ts";
 import { AccountAvatar } from "./account-avatar.tsx";
@@ -53,12 +53,14 @@ export function SavedAccountsList(props: {
   async function remove(account: SavedAccount) {
     setBusy(true);
     setRemoving(account.userId);
-    // One after the other: both may renew the account's tokens.
-    const unsynced = await manager.pendingBookmarkCount(account);
-    const wayBack = await manager.onlyWayBack(account);
+    const asked = await Promise.all([manager.pendingBookmarkCount(account), manager.onlyWayBack(account)]).catch(
+      (error: unknown) => actionErrorText(texts, error),
+    );
     if (!context.mounted) return;
     setBusy(false);
     setRemoving(null);
+    if (typeof asked === "string") return showToast(context, asked, { tone: "error" });
+    const [unsynced, wayBack] = asked;
     const name = savedAccountName(texts, account);
     const question = removalQuestion(texts, name, unsynced) + (wayBack ? `\n\n${onlyWayBackText(texts)}` : "");
     const confirmed = await showConfirmDialog(context, question, {
