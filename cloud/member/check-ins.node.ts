@@ -73,9 +73,9 @@ export class CheckIns {
         FROM member_check_ins WHERE account = ${account}
       ) GROUP BY streak ORDER BY last`;
     // On a journey to the west the last check-in may be one of tomorrow.
-    const yesterday = String(this.#member.today.subtract({ days: 1 }));
+    const recent = [-1, 0, 1].map((days) => String(this.#member.today.add({ days })));
     return {
-      current: streaks.findLast(({ last }) => last >= yesterday)?.days ?? 0,
+      current: streaks.findLast(({ last }) => recent.includes(last))?.days ?? 0,
       longest: Math.max(0, ...streaks.map(({ days }) => days)),
     };
   }

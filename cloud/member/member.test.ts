@@ -105,6 +105,14 @@ test("a month of check-ins: days, streak, milestone, and what was missed made up
   setDay(4, 1);
   const next = (await ask("GET member/hub")).sign;
   assert.deepEqual([next.signed, next.makeupLeft, next.streak], [[], 3, 0]);
+
+  // Neither a journey to the west nor a clock that was weeks ahead for a moment ends the streak.
+  setDay(5, 20);
+  await ask("POST member/checkin");
+  for (const day of [13, 15]) {
+    setDay(3, day);
+    assert.equal((await ask("GET member/hub")).sign.streak, 6);
+  }
 });
 
 test("however often and at once it is asked, points are spent once", async (t) => {
