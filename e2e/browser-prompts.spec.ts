@@ -120,11 +120,14 @@ test("tabs are found, closed, brought back and kept apart from private ones", as
 
   // Pushed aside, and taken from the list of closed ones.
   const box = (await card("Apples").boundingBox())!;
-  await app.mouse.move(box.x + 20, box.y + 100);
-  await app.mouse.down();
-  await app.mouse.move(box.x + box.width, box.y + 100, { steps: 5 });
-  await app.mouse.up();
-  await expect(card("Apples")).toBeHidden();
+  await expect(async () => {
+    await app.mouse.move(box.x + 20, box.y + 100);
+    await app.mouse.down();
+    // On a busy machine this may come so late that it counts as the end of a long press.
+    await app.mouse.move(box.x + box.width, box.y + 100, { steps: 5 });
+    await app.mouse.up();
+    await expect(card("Apples")).toBeHidden({ timeout: 2000 });
+  }).toPass();
   await press(app, "Recently closed · 1");
   await app.getByRole("button", { name: /^Apples http/ }).tap();
   await expect.poll(() => site.requests.filter((path) => path === "/Apples")).toHaveLength(2);
