@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { expect, searchFieldOf, test } from "./app.ts";
+import { expect, pageViewOf, searchFieldOf, test } from "./app.ts";
 
 test("a site finds a common phone, is counted, and sees the real device once it is allowed", async ({
   app,
@@ -95,4 +95,49 @@ test("one is signed in as oneself, and as somebody else with a fixed identity, o
   await expect.poll(told).toBe("/told?colleague");
   await choose("Auto");
   await expect.poll(told).toBe("/told?me");
+});
+
+test("who has written something in any tab is asked before another identity loads all pages anew", async ({
+  app,
+  site,
+}) => {
+  const shop = site.page(
+    "/shop",
+    `<!doctype html><title>Shop</title><meta name="viewport" content="width=device-width"><body style="margin: 0">
+      <textarea style="width: 100%; height: 400px" oninput="fetch('/typed?' + this.value)"></textarea><script>
+        fetch("/loaded");
+        onbeforeunload = () => { fetch("/leaving"); return false };
+      </script>`,
+  );
+  const count = (path: string) => site.requests.filter((request) => request.startsWith(path)).length;
+  await searchFieldOf(app).fill(shop);
+  await app.keyboard.press("Enter");
+  await expect(async () => {
+    await pageViewOf(app).click({ position: { x: 100, y: 100 } });
+    const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
+    await expect(keyboard).toHaveAttribute("inputmode", "text", { timeout: 1000 });
+  }).toPass();
+  await app.keyboard.type("a letter");
+  await expect.poll(() => count("/typed?a%20letter")).toBe(1);
+  await app.getByRole("button", { name: "Tabs" }).click();
+  await app.getByRole("button", { name: "New tab", exact: true }).click();
+
+  await searchFieldOf(app).fill(site.page("/other", "<title>Other</title>"));
+  await app.keyboard.press("Enter");
+  await app.getByRole("button", { name: "This site is protected" }).click();
+  await app.getByRole("dialog").getByRole("button", { name: "Open overview" }).click();
+  const choose = (identity: string) => app.getByRole("radio", { name: identity }).click();
+  const isAsked = () => expect(app.getByRole("alertdialog")).toContainText("what you have typed there is lost");
+  await choose("Fixed");
+  await isAsked();
+  await app.getByRole("button", { name: "Stay" }).click();
+  await expect(app.getByRole("radio", { name: "Auto" })).toBeChecked();
+  expect([count("/leaving"), count("/loaded")]).toEqual([0, 1]);
+
+  await choose("Fixed");
+  await app.getByRole("button", { name: "Leave" }).click();
+  await expect(app.getByRole("radio", { name: "Fixed" })).toBeChecked();
+  // Nothing is left to be lost.
+  await choose("Auto");
+  await expect(app.getByRole("radio", { name: "Auto" })).toBeChecked();
 });

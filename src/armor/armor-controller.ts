@@ -12,7 +12,7 @@ import { type ArmorIdentity, autoIdentity } from "./armor-identity.ts";
 import { ArmorModeResolver, armorHostKey } from "./armor-mode-resolver.ts";
 import type { ArmorSettings } from "./armor-settings.ts";
 import type { ArmorSettingsStore } from "./armor-settings-store.ts";
-import type { ArmorChangeKind, ArmorLevel, FpItem, FpMode } from "./armor-vocabulary.ts";
+import type { ArmorChangeKind, ArmorLevel, FpIdentityKind, FpItem, FpMode } from "./armor-vocabulary.ts";
 import type { DetectionLog } from "./detection-log.ts";
 import type { FingerprintRead, FingerprintWatcher, TabKind } from "./fingerprint-watcher.ts";
 import { IdentityGenerator, type Person } from "./identity-generator.ts";
@@ -216,13 +216,12 @@ export class ArmorController extends ChangeNotifier {
   }
 
   /**
-   * Whether something that was typed would be lost if that identity were in use: pages load anew where sites keep
-   * other cookies.
+   * Whether something that was written in web pages would be lost if an identity of that kind came into use: pages load
+   * anew where sites keep other cookies.
    */
-  async wouldLoseInput(id: string): Promise<boolean> {
-    const { activeIdentity } = this;
-    const changesCookies = [activeIdentity, this.identityById(id)].some((identity) => identity?.kind === "fixed");
-    return id !== activeIdentity.id && changesCookies && this.#watcher.hasUnsavedInput();
+  async wouldLoseDrafts(kind: FpIdentityKind): Promise<boolean> {
+    const changesCookies = kind === "fixed" || this.activeIdentity.kind === "fixed";
+    return changesCookies && this.#watcher.hasDrafts();
   }
 
   deleteIdentity(id: string): boolean {

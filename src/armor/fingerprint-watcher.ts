@@ -5,7 +5,6 @@ import { parseUri } from "../formats/uri.ts";
 import type { RegionSpec } from "../platform/engine/regions.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
-import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { BroadcastStream, type EventStream } from "../toolkit/event-stream.ts";
 import type { IdentityValues } from "./armor-identity.ts";
@@ -43,15 +42,6 @@ export class FingerprintRead {
     return { host: this.host, item: this.item, at: formatIsoDate(this.time, "local") };
   }
 }
-
-/** As browsers do before they leave a page: only pages that somebody has touched may keep them. */
-const ASKS_BEFORE_LEAVING = `(() => {
-  if (!navigator.userActivation.hasBeenActive) return false;
-  const event = document.createEvent("BeforeUnloadEvent");
-  event.initEvent("beforeunload", false, true);
-  return !dispatchEvent(event) || event.returnValue !== "";
-})()`;
-const PATIENCE_MS = 500;
 
 /** The armor's link with the page engine: it says what sites shall see, and hears what they read. */
 export class FingerprintWatcher extends ChangeNotifier {
@@ -112,15 +102,9 @@ export class FingerprintWatcher extends ChangeNotifier {
     this.#push(this.#engine.api.setAllowedSites([...hosts], incognito));
   }
 
-  /** Whether an ordinary tab holds something that is lost with its page, such as a half-written letter. */
-  async hasUnsavedInput(): Promise<boolean> {
-    const tabs = [...this.#engine.tabs.values()].filter(({ incognito }) => !incognito);
-    const answers = tabs.map(async ({ api }) => {
-      // A page that hangs can't say so, nor can one that isn't loaded yet.
-      const answer = api.evaluateJavascript(ASKS_BEFORE_LEAVING).catch(() => "");
-      return (await within(systemClock, PATIENCE_MS, answer, () => "")) === "true";
-    });
-    return (await Promise.all(answers)).includes(true);
+  /** Whether something that a person has written would be lost if sites of ordinary tabs kept other cookies. */
+  hasDrafts(): Promise<boolean> {
+    return this.#engine.hasDrafts();
   }
 
   /** Whether any site can know a fixed identity from before. */

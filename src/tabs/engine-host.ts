@@ -180,6 +180,11 @@ export class EngineHost {
     await this.#storages.use(storage, region);
   }
 
+  /** Whether something that a person has written would be lost if the ordinary tabs moved to another storage. */
+  hasDrafts(): Promise<boolean> {
+    return this.#storages.hasDrafts();
+  }
+
   /** Whether a storage has been in use, so that sites may have kept something in it. */
   hasStorage(storage: string): Promise<boolean> {
     return this.#storages.has(storage);

@@ -66,6 +66,7 @@ export class FakeEngine {
     serveEngineGroup(engine, "EngineApi", engineApiMethods, this.#recorded("", engineApiMethods, usual, this.answers));
     serveService<EngineStorages>(engine, ENGINE_STORAGES, {
       use: async (storage) => void this.storages.push(`use ${storage}`),
+      hasDrafts: async () => false,
       has: async (storage) => this.storages.includes(`use ${storage}`),
       remove: async (storage) => void this.storages.push(`remove ${storage}`),
     });

@@ -62,6 +62,7 @@ export class EngineRun {
         engine.storages.place(storage, region ?? null);
         this.#moveTo(storage);
       },
+      hasDrafts: () => this.#hasDrafts(),
       has: async (storage) => (await engine.storages.all()).includes(storage),
       remove: (storage) => engine.storages.remove(storage),
     });
@@ -283,6 +284,11 @@ export class EngineRun {
     this.#storage = storage;
     for (const { tab } of this.#tabs.values()) if (!tab.incognito) tab.leavePage();
     this.#shownTab?.wake();
+  }
+
+  async #hasDrafts(): Promise<boolean> {
+    const tabs = [...this.#tabs.values()].filter(({ tab }) => !tab.incognito);
+    return (await Promise.all(tabs.map(({ tab }) => tab.page?.surface.hasDraft()))).includes(true);
   }
 
   #tellNextShown(): void {

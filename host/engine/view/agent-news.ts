@@ -14,6 +14,8 @@ export type AgentNews =
   /** This document now has the person's finger or mouse. */
   | { type: "touched" }
   | { type: "field"; field: PageField | null }
+  /** The person has written something into a field of this document. */
+  | { type: "written" }
   /** Places are counted in the document's own pixels, from the corner of what is seen of it. */
   | { type: "suggestions"; suggestions: FieldSuggestions | null }
   /** `native` tells that Chromium has opened a picker of its own, which nobody sees. */
@@ -60,6 +62,7 @@ const shapes: Record<AgentNews["type"], object> = {
       end: 0,
     }),
   },
+  written: {},
   suggestions: {
     suggestions: new OrNull({
       field: { x: 0, y: 0, width: 0, height: 0 },

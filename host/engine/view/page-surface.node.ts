@@ -1,10 +1,12 @@
 import type { Refusal } from "../../../src/platform/engine/view/view-messages.ts";
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { CdpEvent, CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "../page/page-frames.node.ts";
 import { type AgentNews, readAgentNews } from "./agent-news.ts";
 import { startClipboardAgent } from "./agents/clipboard-agent.injected.ts";
 import { startDomAgent } from "./agents/dom-agent.injected.ts";
+import { startDraftAgent } from "./agents/draft-agent.injected.ts";
 import { type FieldAgent, startFieldAgent } from "./agents/field-agent.injected.ts";
 import { startFilmAgent } from "./agents/film-agent.injected.ts";
 import { startMouseAgent } from "./agents/mouse-agent.injected.ts";
@@ -50,7 +52,11 @@ const agents = [
   ["mouse", startMouseAgent],
   ["clipboard", startClipboardAgent],
   ["film", startFilmAgent],
+  ["draft", startDraftAgent],
 ] as const;
+
+/** A document that doesn't say for so long whether it holds a draft is taken to hold one. */
+const DRAFT_MS = 500;
 
 /** A refusal concerns the press before it, if that isn't longer ago. */
 const PRESSED_MS = 5000;
@@ -82,6 +88,8 @@ export class PageSurface {
   #refusedAt = Number.NEGATIVE_INFINITY;
   #refusal: Refusal | null = null;
   readonly #frames: PageFrames;
+  /** The documents in which the person has written something. */
+  readonly #written = new WeakSet<PageFrame>();
   #listener: SurfaceListener | null = null;
   #viewport = newestViewport;
   #isDesktop = false;
@@ -106,6 +114,7 @@ export class PageSurface {
         const news = readAgentNews(text);
         if (news?.type === "begin" && frame.parentId === null) void this.#showWhole();
         if (news?.type === "film") this.#filmAt = performance.now();
+        else if (news?.type === "written") this.#written.add(frame);
         else if (news) this.#listener?.news(news, frame);
       });
     }
@@ -146,6 +155,15 @@ export class PageSurface {
   /** When the person has last moved the page, or could last see a film there. */
   get watchedAt(): number {
     return Math.max(this.movedAt, this.#filmAt);
+  }
+
+  /** Whether the page holds something that the person has written there and that would be lost with it. */
+  async hasDraft(): Promise<boolean> {
+    const written = [...this.#frames.all].filter((frame) => this.#written.has(frame));
+    const answers = written.map((frame) =>
+      within(systemClock, DRAFT_MS, this.#frames.ask(frame, "draft.hasDraft()"), () => true),
+    );
+    return (await Promise.all(answers)).includes(true);
   }
 
   /** Says once after each press what the page can't have here: a button for it would seem to do nothing. */

@@ -506,6 +506,42 @@ test("a finger that rests on a text pastes there, and only a word under it is re
   }
 });
 
+/** Where the person writes, what the page does then, and whether something of theirs is left in it. */
+const drafts: [field: string, then: string, isLeft: boolean][] = [
+  ["<input value=old>", "", true],
+  ["<input type=password>", "", true],
+  // Some pages keep the attribute like the text.
+  ["<input>", "field.defaultValue = field.value", true],
+  [`<div contenteditable onbeforeinput="event.preventDefault(); textContent += event.data"></div>`, "", true],
+  [`<div><template shadowrootmode="open"><input></template></div>`, "", true],
+  [`<div><template shadowrootmode="closed"><input></template></div>`, "", true],
+  [`<iframe srcdoc="<body style='margin: 0'><textarea></textarea>"></iframe>`, "", true],
+  ["<textarea></textarea>", "for (;;);", true],
+  ["<textarea></textarea>", "field.value = ''", false],
+  ["<textarea></textarea>", "field.remove()", false],
+  // It was a search.
+  ["<textarea></textarea>", "field.role = 'searchbox'", false],
+];
+
+test("what somebody has written is known to be lost with its page, until the page is done with it", async (t) => {
+  const { app, tab, send } = await openView(t, "/writing");
+  for (const [field, then, isLeft] of drafts) {
+    await tab.load(`${pages.origin}/writing`);
+    await tab.run(`document.body.setHTMLUnsafe(${JSON.stringify(field)}); field = document.body.firstElementChild; 0`);
+    // Nobody has done this but the page.
+    await tab.run(`field.focus(); document.execCommand("insertText", false, "y")`);
+    assert.equal(await app.storages.hasDrafts(), false, field);
+    const hasDraft = await until(async () => {
+      await tap(send, 50, 20);
+      send({ type: "text", before: 0, after: 0, text: "x", composing: null });
+      return app.storages.hasDrafts();
+    }, Boolean);
+    assert.equal(hasDraft, true, field);
+    if (then) tab.run(then).catch(() => {});
+    assert.equal(await app.storages.hasDrafts(), isLeft, `${field} ${then}`);
+  }
+});
+
 const readable: [writing: string, copied: string][] = [
   [`<input readonly value="one two">`, "two"],
   [`<input readonly type="email" value="a@b.example">`, "a@b.example"],

@@ -2,8 +2,8 @@ import { pagesLocalizationsOf } from "../../base/localizations.ts";
 import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 
-/** Asks before every site gets to see the real device. */
-export function confirmRealDevice(context: UiContext): Promise<boolean> {
+/** Asks before every site gets to see the real device. `loss` tells what would go with the open pages, if anything. */
+export function confirmRealDevice(context: UiContext, loss: string): Promise<boolean> {
   const texts = pagesLocalizationsOf(context);
   const message = texts.pick(
     [
@@ -19,7 +19,7 @@ export function confirmRealDevice(context: UiContext): Promise<boolean> {
       "Use it temporarily when a site breaks and you need to troubleshoot. The shield in the address bar and this page keep showing an orange warning while it is on. If only one site has a problem, “Allow this site” is a better fit.",
     ],
   );
-  return showConfirmDialog(context, message.join("\n\n"), {
+  return showConfirmDialog(context, [...message, loss].join("\n\n").trim(), {
     title: texts.pick("切换到「真实设备」？", "切換到「真實裝置」？", "Switch to “Real device”?"),
     confirmLabel: texts.pick("切换到真实设备", "切換到真實裝置", "Switch to Real device"),
   });

@@ -14,12 +14,11 @@ import { ArmorFigureStage } from "../figure/armor-figure-stage.tsx";
 import { consistencyCheckLabel, consistencyChecks, consistencyFindings } from "../identity-consistency.ts";
 import { avatarSpecOf } from "./armor-avatar-spec.ts";
 import { ArmorGlassPanel } from "./armor-glass-panel.tsx";
-import { confirmRealDevice } from "./confirm-real-device.tsx";
 import styles from "./identity-detail.module.css";
 import { changeText, changeTimeText, identityItemValue, realValueText } from "./identity-texts.ts";
 import { ArmorStatusPill, FpModeBadge, IdentityTag } from "./marks.tsx";
 import { identityKindDescription } from "./overview-texts.ts";
-import { switchIdentity } from "./switch-identity.tsx";
+import { lossWith, switchIdentity } from "./switch-identity.tsx";
 
 interface DetailProps {
   readonly armor: ArmorController;
@@ -57,11 +56,6 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
   const reforgeLabel = texts.pick("重铸", "重鑄", "Reforge");
   const deleteLabel = texts.pick("删除", "刪除", "Delete");
 
-  async function use() {
-    if (kind === "real" && !(await confirmRealDevice(context))) return;
-    if (context.mounted) await switchIdentity(context, armor, id);
-  }
-
   async function reforge() {
     const { name } = identity;
     const message = texts.pick(
@@ -76,13 +70,18 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
 
   async function remove() {
     const { name } = identity;
+    const loss = spec.inUse ? await lossWith("auto", context, armor) : "";
+    if (loss === null) return;
     const message = texts.pick(
       "用它登录过的网站会一并退出登录，网站存下的数据也会删掉。删除后无法恢复；正在用它的话会回到「自动」。",
       "用它登入過的網站會一併登出，網站存下的資料也會刪掉。刪除後無法恢復；正在用它的話會回到「自動」。",
       "Its sign-ins and all that sites have stored with it go, too. This can't be undone. If it is in use, you'll go back to “Auto”.",
     );
     const title = texts.pick(`删除「${name}」？`, `刪除「${name}」？`, `Delete “${name}”?`);
-    const isSure = await showConfirmDialog(context, message, { title, confirmLabel: deleteLabel });
+    const isSure = await showConfirmDialog(context, `${message}\n\n${loss}`.trim(), {
+      title,
+      confirmLabel: deleteLabel,
+    });
     if (!isSure || !context.mounted) return;
     if (!armor.deleteIdentity(id)) return onRefused();
     onDeleted();
@@ -134,7 +133,7 @@ function IdentityCard({ armor, identity, onRefused, onDeleted }: ActionProps) {
           <NDesktopButton
             kind="primary"
             label={texts.pick("切换到这套", "切換到這套", "Use this one")}
-            onPressed={isArmorReadOnly ? null : use}
+            onPressed={isArmorReadOnly ? null : () => switchIdentity(context, armor, identity)}
           />
         )}
         {kind === "fixed" && (

@@ -3,7 +3,7 @@ import { appLocale, pagesLocalizationsOf } from "../../base/localizations.ts";
 import { NDesktopButton } from "../../kit/content/controls/desktop-button.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import type { ArmorController } from "../armor-controller.ts";
-import { type ArmorIdentity, autoIdentity, realIdentity } from "../armor-identity.ts";
+import { type ArmorIdentity, autoIdentity } from "../armor-identity.ts";
 import {
   armorLabelsOf,
   armorLevels,
@@ -16,7 +16,6 @@ import {
 } from "../armor-vocabulary.ts";
 import { ArmorGlassPanel } from "./armor-glass-panel.tsx";
 import { noReadsYetText, restoreProtectionText, todayText, unprotectedText } from "./armor-texts.ts";
-import { confirmRealDevice } from "./confirm-real-device.tsx";
 import { ArmorHeroCard } from "./hero-card.tsx";
 import { placeOf, twoDigits } from "./identity-texts.ts";
 import { ArmorStatusPill, FpModeBadge, FpModeDot, IdentityGradient, NIdentityAvatar, SiteName } from "./marks.tsx";
@@ -103,7 +102,7 @@ function ArmorProtectionCard({ armor }: CardProps) {
               key={identity.id}
               identity={identity}
               selected={identity.id === activeIdentity.id}
-              onTap={isArmorReadOnly ? undefined : () => switchIdentity(context, armor, identity.id)}
+              onTap={isArmorReadOnly ? undefined : () => switchIdentity(context, armor, identity)}
             />
           ))}
         </div>
@@ -132,25 +131,18 @@ function FixedIdentityChip(props: { identity: ArmorIdentity; selected: boolean; 
 }
 
 /** Chooses a kind of identity. "Fixed" goes back to the one that was last in use here, or makes the first one. */
-function useIdentityKindChoice(armor: ArmorController): (kind: FpIdentityKind) => unknown {
+function useIdentityKindChoice(armor: ArmorController): (kind: FpIdentityKind) => Promise<void> {
   const context = useUiContext();
-  const texts = pagesLocalizationsOf(context);
   const { activeIdentity } = armor;
   const lastFixed = useRef<string | null>(null);
   useEffect(() => {
     if (activeIdentity.kind === "fixed") lastFixed.current = activeIdentity.id;
   }, [activeIdentity]);
 
-  return async (kind) => {
-    if (kind === "auto") await switchIdentity(context, armor, autoIdentity.id);
-    else if (kind === "fixed") {
-      const identities = armor.identities.filter((identity) => identity.kind === "fixed");
-      const known = identities.find(({ id }) => id === lastFixed.current) ?? identities[0];
-      const id = known?.id ?? armor.createFixedIdentity(texts.pick("身份 1", "身份 1", "Identity 1"));
-      if (id !== null) await switchIdentity(context, armor, id);
-    } else if (armor.activeIdentity.kind !== "real" && (await confirmRealDevice(context))) {
-      await switchIdentity(context, armor, realIdentity.id);
-    }
+  return (kind) => {
+    const identities = armor.identities.filter((identity) => identity.kind === kind);
+    const chosen = identities.find(({ id }) => id === lastFixed.current) ?? identities[0];
+    return switchIdentity(context, armor, chosen ?? null);
   };
 }
 

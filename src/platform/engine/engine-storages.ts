@@ -14,6 +14,8 @@ export interface EngineStorages {
    * see a device there: only for a storage that belongs to a single made-up device.
    */
   use(storage: string, region?: RegionSpec | null): Promise<void>;
+  /** Whether a person has written something in an ordinary tab that would be lost if the tabs moved. */
+  hasDrafts(): Promise<boolean>;
   /** Whether a storage has been in use and hasn't been removed since. */
   has(storage: string): Promise<boolean>;
   /** Deletes a storage with all that it holds, once no tab uses it and its last download has ended. */
