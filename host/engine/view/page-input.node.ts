@@ -166,16 +166,15 @@ export class PageInput {
 }
 
 /**
- * Whether Chromium itself may act on a key that the page leaves alone: stop, reload, go back, close the tab. With its
- * other keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
+ * Whether Chromium itself may act on a key that the page leaves alone: reload, go back, close the tab. With its other
+ * keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
  */
 function isForChromium(code: string, modifiers: number): boolean {
   const { alt, control, shift } = modifierKeys;
-  if (modifiers === 0 && /^(Escape|Browser(Back|Forward|Refresh))$/.test(code)) return true;
-  if (modifiers === alt) return code === "ArrowLeft" || code === "ArrowRight";
-  if (modifiers === control && code === "KeyW") return true;
   const held = modifiers & ~shift;
-  return (code === "F5" && (held === 0 || held === control)) || (code === "KeyR" && held === control);
+  if (held === alt) return code === "ArrowLeft" || code === "ArrowRight";
+  if (held === control) return code === "KeyR" || code === "F5" || (code === "KeyW" && modifiers === held);
+  return held === 0 && (code === "F5" || !/^F\d/.test(code));
 }
 
 /** The page has gone, or is busy with a dialog: there is nobody to tell. */
