@@ -25,10 +25,10 @@ const main: WorkerMain = ({ messenger, options, onStop }) => {
   const { path, temporaryDirectory } = options as DatabaseOptions;
   const database = openDatabaseFile(path, temporaryDirectory);
   const held = new Map<string, string>();
-  onStop(() => {
+  onStop(async () => {
     try {
       for (const [key, value] of held) writeSetting(sql, key, value);
-      thumbs.saveWaiting();
+      await thumbs.end();
     } finally {
       database.close();
     }

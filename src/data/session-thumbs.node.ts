@@ -1,54 +1,75 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { decodeSessionThumbs, encodeSessionThumbs, type SessionThumbCalls } from "./session-thumbs.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
+import {
+  decodeSessionThumbs,
+  encodeSessionThumbs,
+  type PagePicture,
+  type SessionThumbCalls,
+} from "./session-thumbs.ts";
 import { readSetting, writeSetting } from "./settings-table.node.ts";
 import type { SqlConnection } from "./sql-connection.node.ts";
 
 const KEY = "session_thumbs";
-/** All pictures are written together: those of 300 tabs put 130 MB on the disk, and nothing else is read meanwhile. */
-const WRITE_PAUSE_MS = 5 * 60_000;
-
-type PagePictures = [name: string | null, url: string][];
+const SHORTEST_PAUSE_MS = 2_000;
+/**
+ * All pictures are one text, and the old one is wiped: for one change among 300 tabs the disk gets 30 MB. The larger the
+ * text, the longer it waits for further changes.
+ */
+const CHARACTERS_PER_MS = 100;
 
 /** Moves the pictures of the tabs between their files and the settings. */
 export class SessionThumbs implements SessionThumbCalls {
   readonly #sql: SqlConnection;
   readonly #directory: string;
-  #waiting: PagePictures | null = null;
+  #held: readonly PagePicture[] | null = null;
   #written = "";
-  #writtenAt = performance.now();
+  #pauseMs = SHORTEST_PAUSE_MS;
+  #timer: NodeJS.Timeout | null = null;
 
   constructor(sql: SqlConnection, directory: string) {
     this.#sql = sql;
     this.#directory = directory;
   }
 
-  async save(pages: PagePictures, mayWait: boolean): Promise<void> {
-    this.#waiting = pages;
-    if (!mayWait || performance.now() - this.#writtenAt >= WRITE_PAUSE_MS) this.saveWaiting();
+  async hold(pages: PagePicture[]): Promise<void> {
+    this.#held = pages;
+    this.#timer ??= setTimeout(() => logFailure(this.save(), "pictures of the tabs not saved: "), this.#pauseMs);
   }
 
-  /** Writes what still waits for that. A file's picture never changes, so the same names needn't be written again. */
-  saveWaiting(): void {
-    const pages = this.#waiting;
-    const names = JSON.stringify(pages);
-    if (pages === null || names === this.#written) return;
-    const thumbnails = pages.map(([name, url]) => [name === null ? null : this.#read(name), url] as const);
-    writeSetting(this.#sql, KEY, encodeSessionThumbs(thumbnails));
-    this.#waiting = null;
+  async save(): Promise<void> {
+    if (this.#timer) clearTimeout(this.#timer);
+    this.#timer = null;
+    const names = JSON.stringify(this.#held);
+    // A file's picture never changes, so the same names needn't be written again.
+    if (!this.#held || names === this.#written) return;
+    const text = encodeSessionThumbs(this.#held.map(([name, url]) => [name === null ? null : this.#read(name), url]));
+    writeSetting(this.#sql, KEY, text);
     this.#written = names;
-    this.#writtenAt = performance.now();
+    this.#setPause(text);
   }
 
   async load(run: string, urls: string[]): Promise<(string | null)[]> {
     mkdirSync(this.#directory, { recursive: true });
     for (const name of readdirSync(this.#directory)) if (!name.startsWith(run)) rmSync(this.#pathOf(name));
-    return decodeSessionThumbs(readSetting(this.#sql, KEY), urls).map((picture, index) => {
+    const text = readSetting(this.#sql, KEY);
+    this.#setPause(text ?? "");
+    return decodeSessionThumbs(text, urls).map((picture, index) => {
       if (picture === null) return null;
       const name = `${run}-restored-${index}`;
       writeFileSync(this.#pathOf(name), picture);
       return name;
     });
+  }
+
+  /** Stores what is held, and deletes the files: those of closed tabs are among them. */
+  async end(): Promise<void> {
+    await this.save();
+    rmSync(this.#directory, { recursive: true, force: true });
+  }
+
+  #setPause(text: string): void {
+    this.#pauseMs = Math.max(SHORTEST_PAUSE_MS, text.length / CHARACTERS_PER_MS);
   }
 
   #read(name: string): Uint8Array | null {

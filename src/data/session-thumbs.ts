@@ -15,16 +15,21 @@ export function encodeSessionThumbs(thumbnails: readonly PageThumbnail[]): strin
   );
 }
 
-/** The pictures of these pages, in their order; null where the stored one shows another page. */
+/**
+ * The pictures of these pages, in their order; null where none was stored. They are written less often than the tabs, so
+ * after a sudden end a page's picture may stand at another place than the page.
+ */
 export function decodeSessionThumbs(text: string | null, urls: readonly string[]): (Uint8Array | null)[] {
   const none = urls.map(() => null);
   if (text === null) return none;
   try {
     const stored: unknown = JSON.parse(text);
     if (!Array.isArray(stored)) return none;
+    const entries = stored.map((entry) => (entry ?? {}) as Record<string, unknown>);
+    const byUrl = new Map(entries.map(({ u, d }) => [u, d]));
     return urls.map((url, index) => {
-      const { u, d } = (stored[index] ?? {}) as Record<string, unknown>;
-      if (u !== url || typeof d !== "string") return null;
+      const d = entries[index]?.u === url ? entries[index].d : byUrl.get(url);
+      if (typeof d !== "string") return null;
       const picture = decodeBase64(d);
       if (picture === null) throw new Error("a damaged picture");
       return picture;
@@ -35,16 +40,21 @@ export function decodeSessionThumbs(text: string | null, urls: readonly string[]
   }
 }
 
+/** The file with a tab's picture, if there is one, and the address of the page that it shows. */
+export type PagePicture = [name: string | null, url: string];
+
 /**
  * The pictures of the open tabs lie in files beside the database, and the page knows only their names: 200 of
  * them are some 27 MB, which would stop the page for half a second at each save.
  */
 export interface SessionThumbCalls {
   /**
-   * Stores the pictures of these pages, in the order of the session's tabs; null where a page has none. What `mayWait`
-   * is written some minutes later, or when the app ends.
+   * Takes the pictures of the session's tabs, in their order, and stores them when the app ends, or some seconds later;
+   * with hundreds of tabs it may be minutes.
    */
-  save(pages: [name: string | null, url: string][], mayWait: boolean): Promise<void>;
+  hold(pages: PagePicture[]): Promise<void>;
+  /** Stores now what is held. */
+  save(): Promise<void>;
   /**
    * Takes the stored pictures out for these pages and answers their names. They start with `run`, as all names
    * of this run of the app do; the files of earlier runs are deleted.

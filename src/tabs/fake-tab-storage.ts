@@ -29,5 +29,6 @@ export const noPictures = new TabThumbnails(
   linkedMessengers()[0],
   new FakeClock(),
 );
+noPictures.holdSessionThumbs = async () => {};
 noPictures.saveSessionThumbs = async () => {};
 noPictures.loadSessionThumbs = async () => [];

@@ -6,6 +6,7 @@ import { BrandPack } from "../brand/brand-pack.ts";
 import { AppDatabase } from "../data/app-database.ts";
 import { openAppDatabaseConnection } from "../data/database-connection.ts";
 import { dataWorkers } from "../data/workers.node.ts";
+import type { NodeBackgroundWorkers } from "../platform/background-workers.node.ts";
 import { PlatformCallError } from "../platform/platform-call-error.ts";
 import { openTestPlatform, type TestPlatform } from "../platform/test-platform.node.ts";
 import { setLineSink } from "../toolkit/error-reporter.ts";
@@ -388,7 +389,7 @@ test("pictures of tabs are there again after a restart, those of incognito tabs 
     const database = new AppDatabase(connection);
     return { engine, database, tabs: new TabManager({ host: engine.host, database, thumbnails, clock }) };
   };
-  const files = async () => (await first.files.list(`${first.directories.temporary}/tab-thumbnails`)).length;
+  const folder = `${first.directories.temporary}/tab-thumbnails`;
 
   const { engine, tabs, database } = run(first);
   const [a] = await openPages(tabs, "a");
@@ -402,15 +403,26 @@ test("pictures of tabs are there again after a restart, those of incognito tabs 
   await tabs.newTab({ url: page("private"), incognito: true });
   await tabs.captureCurrentThumbnail();
   assert.match(tabs.thumbnailOf(tabs.current!)!.address, /^blob:/);
-  assert.equal(await files(), 1);
+  assert.equal((await first.files.list(folder)).length, 1);
   await tabs.saveSession();
   const stored = JSON.parse((await database.getSetting("session_thumbs"))!);
   assert.deepEqual(stored, [{ u: page("a"), d: Buffer.from(png(1)).toString("base64") }]);
 
-  const { tabs: restored } = run(first);
+  a!.loadError.value = null;
+  await tabs.activate(a!);
+  engine.answers.captureThumbnail = () => png(4);
+  await tabs.captureCurrentThumbnail();
+  // The app ends before it has saved again, and nothing of it stays but what is stored.
+  await (first.workers as NodeBackgroundWorkers).stopAll();
+  assert.equal(await first.files.info(folder), null);
+
+  const { tabs: restored, database: next } = run(first);
+  // After a sudden end the tabs can be newer than the pictures.
+  await next.setSetting("session", JSON.stringify({ tabs: [{ url: page("new") }, { url: page("a") }] }));
   await restored.restoreSession();
-  const { address } = restored.thumbnailOf(restored.tabs[0]!)!;
-  assert.deepEqual(await first.files.read(new URL(address).pathname), png(1));
-  await restored.closeTab(restored.tabs[0]!);
+  assert.equal(restored.thumbnailOf(restored.tabs[0]!), null);
+  const { address } = restored.thumbnailOf(restored.tabs[1]!)!;
+  assert.deepEqual(await first.files.read(new URL(address).pathname), png(4));
+  await restored.closeTab(restored.tabs[1]!);
   assert.equal(restored.recentlyClosed[0]!.thumbnail?.address, address);
 });

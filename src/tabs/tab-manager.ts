@@ -107,7 +107,7 @@ export class TabManager extends ChangeNotifier {
     this.#database = services.database;
     this.#thumbnails = services.thumbnails;
     this.#clock = services.clock;
-    this.#autosave = new Autosave(services.clock, () => logFailure(this.#save(true), "session autosave failed: "));
+    this.#autosave = new Autosave(services.clock, () => logFailure(this.#saveTabs(), "session autosave failed: "));
     this.onDispose(() => {
       this.#autosave.cancel();
       for (const tab of this.#tabs) logFailure(tab.close(), "tab not closed: ");
@@ -344,29 +344,30 @@ export class TabManager extends ChangeNotifier {
 
   /**
    * Saves soon: 2 s after the last change, but 10 s after the first one at the latest. The database worker gets the
-   * tabs at once, and writes them when the app ends before that.
+   * tabs at once, and writes them when the app ends before that. It writes their pictures in its own time.
    */
   scheduleSave(): void {
     if (this.disposed || this.#restoring) return;
     this.#autosave.schedule();
-    const session = encodeSession(this.#savedTabs().session);
+    const saved = this.#savedTabs();
+    logFailure(this.#thumbnails.holdSessionThumbs(saved.pictures), "pictures not held: ");
+    const session = encodeSession(saved.session);
     if (session === this.#knownSession) return;
     this.#knownSession = session;
     logFailure(this.#database.holdSetting("session", session), "session not held: ");
   }
 
-  /** Stores the tabs that aren't incognito, for the next run. */
-  saveSession(): Promise<void> {
-    return this.#save(false);
+  /** Stores the tabs that aren't incognito, with their pictures, for the next run. */
+  async saveSession(): Promise<void> {
+    await this.#saveTabs();
+    await this.#thumbnails.saveSessionThumbs();
   }
 
-  async #save(picturesMayWait: boolean): Promise<void> {
+  async #saveTabs(): Promise<void> {
     if (this.disposed || this.#restoring) return;
     this.#autosave.cancel();
-    const { session, pictures } = this.#savedTabs();
-    this.#knownSession = encodeSession(session);
+    this.#knownSession = encodeSession(this.#savedTabs().session);
     await this.#database.setSetting("session", this.#knownSession);
-    await this.#thumbnails.saveSessionThumbs(pictures, picturesMayWait);
   }
 
   #savedTabs() {
@@ -380,7 +381,7 @@ export class TabManager extends ChangeNotifier {
     );
     const tabs = [...saved, ...this.#unrestored].map(({ page }) => page);
     const pictures = [
-      ...saved.map(({ entry, page }) => [entry.thumbnail, entry.thumbnail ? entry.thumbnailUrl : page.url] as const),
+      ...saved.map(({ entry }) => [entry.thumbnail, entry.thumbnailUrl] as const),
       ...this.#unrestored.map(({ page, thumbnail }) => [thumbnail, page.url] as const),
     ];
     return { session: { active, tabs }, pictures };

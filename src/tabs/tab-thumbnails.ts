@@ -1,4 +1,4 @@
-import { SESSION_THUMBS_DIRECTORY, type SessionThumbCalls } from "../data/session-thumbs.ts";
+import { type PagePicture, SESSION_THUMBS_DIRECTORY, type SessionThumbCalls } from "../data/session-thumbs.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import type { Platform } from "../platform/platform.ts";
 import { remoteService } from "../platform/remote-service.ts";
@@ -19,6 +19,7 @@ export class TabThumbnails {
   readonly #session: SessionThumbCalls;
   /** The names of this run's pictures begin with it: an address that was used before could show an old picture. */
   readonly #run: string;
+  #held = "";
   #count = 0;
 
   /** `database` is the connection to the database worker. */
@@ -41,15 +42,21 @@ export class TabThumbnails {
     else logFailure(this.#platform.files.remove(this.#pathOf(name)), "thumbnail not removed: ");
   }
 
-  /** Stores the pictures for the next run, each with the address of the page that it shows. */
-  saveSessionThumbs(
-    pages: readonly (readonly [thumbnail: Thumbnail | null, url: string])[],
-    mayWait: boolean,
-  ): Promise<void> {
-    return this.#session.save(
-      pages.map(([thumbnail, url]) => [thumbnail?.name ?? null, url]),
-      mayWait,
-    );
+  /**
+   * Names the pictures that the next run gets, each with the address of the page that it shows. They are stored a little
+   * later, or when the app ends before that.
+   */
+  async holdSessionThumbs(pages: readonly (readonly [thumbnail: Thumbnail | null, url: string])[]): Promise<void> {
+    const pictures = pages.map(([thumbnail, url]): PagePicture => [thumbnail?.name ?? null, url]);
+    const held = JSON.stringify(pictures);
+    if (held === this.#held) return;
+    this.#held = held;
+    await this.#session.hold(pictures);
+  }
+
+  /** Stores them now. */
+  saveSessionThumbs(): Promise<void> {
+    return this.#session.save();
   }
 
   /** The stored pictures of these pages; null where there is none. */
