@@ -84,12 +84,13 @@ test("the app's own pages call it and hear its answers, and no other page does",
   };
   const asked: unknown[] = [];
   t.after(BrandEventSink.install(({ type, extra }) => type === "click" && asked.push(extra)));
+  const settings = Object.assign(new ChangeNotifier(), { effectiveLanguage: null, skin: "nebula" });
   const companion = extensionsCompanion({
     accounts,
     member,
     pageHosts,
     home: { feeds: { feed: {} } as HomeFeeds },
-    settings: Object.assign(new ChangeNotifier(), { effectiveLanguage: null }),
+    settings,
     openFeedDetail: async (_page, _feed, { id }, mode) => void asked.push([id, mode]),
   });
   t.after(companion(page as unknown as BrowserPageLink));
@@ -112,10 +113,19 @@ test("the app's own pages call it and hear its answers, and no other page does",
   assert.equal(await left.api.evaluateJavascript("document.title"), '"Site"');
 
   const search = aiSearchPageUrl.value!;
-  await titled(await tabs.newTab({ url: search }), /"ok":true,"data":\{"birthday":null/);
+  const searching = await tabs.newTab({ url: search });
+  await titled(searching, /"ok":true,"data":\{"birthday":null/);
   const report = { event: "keyword_click", payload: { keyword: "sea" }, incognito: false };
   assert.deepEqual(asked, [["lighthouse", "play"], report]);
   await titled(await tabs.newTab({ url: site.origin }), /^Site/);
   for (const url of [hub, search]) await titled(await tabs.newTab({ url, incognito: true }), /^-/);
   assert.equal(asked.length, 2);
+
+  const colors = (tab: BrowserTab) => tab.api.evaluateJavascript("document.documentElement.style.cssText");
+  const nebula = await colors(searching);
+  settings.skin = "gold";
+  settings.notify();
+  const gold = await colors(searching);
+  assert.equal(new Set([nebula, gold, '""']).size, 3, "the AI search has the colours of the app's skin");
+  assert.equal(await colors(left), '""');
 });

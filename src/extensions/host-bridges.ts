@@ -25,12 +25,13 @@ import { handleBridgeReport, openReportBridge } from "./bridge-report.ts";
 import { FeedPageBridge } from "./feed-page-bridge.ts";
 import type { PageHosts } from "./page-hosts.ts";
 import { renewAiSearch } from "./renew-ai-search.ts";
+import { skinForAiSearch } from "./skin-for-ai-search.ts";
 
 export interface ExtensionPages {
   readonly accounts: AccountManager;
   readonly member: Member;
   readonly home: Pick<HomeParts, "feeds">;
-  readonly settings: Pick<SettingsStore, "effectiveLanguage" | "subscribe">;
+  readonly settings: Pick<SettingsStore, "effectiveLanguage" | "skin" | "subscribe">;
   readonly pageHosts: PageHosts;
   /** Opens a title that a page has asked for. */
   openFeedDetail(page: BrowserPageLink, feed: Feed, item: FeedItem, mode: HostFeedMode): Promise<void>;
@@ -92,6 +93,7 @@ export function extensionsCompanion(services: ExtensionPages): PageCompanion {
       // Language and look also come with the account, a moment after the sign-in.
       settings.subscribe(tellOfReturn),
       renewAiSearch(tabs, settings),
+      skinForAiSearch(tabs, settings),
       tabs.awaitPageHostReady.install((url) => pageHosts.awaitPageHostReady(url)),
       tabs.pendingPageHostReady.install((url) => pageHosts.pendingPageHostReady(url)),
       tabs.prepareTab.install(attachHostBridges),
