@@ -1,5 +1,5 @@
 import type { NimbrelPagesLocalizations } from "../base/localizations.ts";
-import { formatHourMinute, formatMonthDay, formatYearMonthDay } from "../formats/dates.ts";
+import { daysBetween, formatHourMinute, formatMonthDay, formatYearMonthDay } from "../formats/dates.ts";
 import { formatByteSize } from "../formats/format-size.ts";
 import type { DownloadErrorKind } from "./download-failure.ts";
 import type { DownloadTaskView } from "./download-task.ts";
@@ -95,10 +95,8 @@ const UNMISTAKABLE_MS = 300 * 24 * 60 * 60 * 1000;
 
 /** "Today 14:20", "Yesterday 20:31", "Sep 10", "Sep 10, 2025". */
 export function timeTextOf(texts: Texts, time: number, now: number): string {
-  const day = new Date(time).toDateString();
-  const yesterday = new Date(now);
-  yesterday.setDate(yesterday.getDate() - 1);
-  if (day === new Date(now).toDateString()) return `${texts.pick("今天", "今天", "Today")} ${formatHourMinute(time)}`;
-  if (day === yesterday.toDateString()) return `${texts.pick("昨天", "昨天", "Yesterday")} ${formatHourMinute(time)}`;
+  const days = daysBetween(time, now);
+  if (days === 0) return `${texts.pick("今天", "今天", "Today")} ${formatHourMinute(time)}`;
+  if (days === 1) return `${texts.pick("昨天", "昨天", "Yesterday")} ${formatHourMinute(time)}`;
   return (now - time < UNMISTAKABLE_MS ? formatMonthDay : formatYearMonthDay)(time, texts.localeName);
 }
