@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { appLocalizationsOf } from "../base/localizations.ts";
+import type { NMascotMood } from "../kit/art/mascot-animation-state.ts";
 import { NMascotImage } from "../kit/art/mascot-image.tsx";
 import { NActionButton } from "../kit/content/controls/action-button.tsx";
-import type { NMascotMood } from "../kit/kit-enumerations.ts";
 import type { PressAction } from "../kit/press.tsx";
 import { NBackdropScaffold } from "../kit/shells/page-scaffold.tsx";
 import { trackAction, trackImpression } from "../reporting/brand-events.ts";

@@ -1,5 +1,5 @@
 import { recordOf } from "../base/record.ts";
-import type { NFileKind } from "../kit/kit-enumerations.ts";
+import type { NFileKind } from "../kit/content/rows/file-kinds.ts";
 import type { DriveReply } from "./drive-reply.ts";
 
 export const driveCategories = ["image", "video", "audio", "document", "other"] as const;

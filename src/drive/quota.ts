@@ -1,4 +1,4 @@
-import type { NQuotaLevel } from "../kit/kit-enumerations.ts";
+export type NQuotaLevel = "normal" | "nearFull" | "full";
 
 /** From this part on a drive counts as nearly full. */
 const NEARLY_FULL = 0.9;

@@ -1,7 +1,8 @@
 import { appForeground } from "../../base/app-foreground.ts";
 import { AnimationController } from "../../toolkit/animation-controller.ts";
-import type { NMascotMood } from "../kit-enumerations.ts";
 import { LoopingAnimationDriver } from "./looping-animation-driver.ts";
+
+export type NMascotMood = "normal" | "happy" | "curious" | "proud" | "thinking" | "sleepy" | "surprised";
 
 /** The fields of a vector animation file that tell its frames, its size and its named parts. */
 export interface AnimationFile {

@@ -4,8 +4,7 @@ import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { reportError } from "../../toolkit/error-reporter.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../../toolkit/use-value.ts";
-import type { NMascotMood } from "../kit-enumerations.ts";
-import { type AnimationFile, NMascotAnimationState } from "./mascot-animation-state.ts";
+import { type AnimationFile, NMascotAnimationState, type NMascotMood } from "./mascot-animation-state.ts";
 import styles from "./mascot-image.module.css";
 
 /** The animation and what draws it. */

@@ -9,10 +9,9 @@ import { Picture } from "../../toolkit/pictures.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useSelected } from "../../toolkit/use-value.ts";
-import type { NMascotMood } from "../kit-enumerations.ts";
 import { useTheme } from "../use-theme.tsx";
 import { NMascotAnimation } from "./mascot-animation.tsx";
-import { moodSegments } from "./mascot-animation-state.ts";
+import { moodSegments, type NMascotMood } from "./mascot-animation-state.ts";
 import styles from "./mascot-image.module.css";
 
 const pictureWords: Readonly<Record<NMascotMood, string>> = {

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
 import type { NHue } from "../../brand/brand-palette.ts";
 import { NActionButton } from "../content/controls/action-button.tsx";
+import type { NEntryArt } from "../content/tiles/entry-look.ts";
 import { NLauncherTile } from "../content/tiles/launcher-tile.tsx";
 import { NSurfaceCard } from "../content/tiles/surface-card.tsx";
 import { glyphs } from "../glyphs.ts";
-import type { NEntryArt } from "../kit-enumerations.ts";
 import { DemoPage, State } from "./demo-page.tsx";
 import { lostPicture, scene } from "./scenes.ts";
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
+import type { NMascotMood } from "../art/mascot-animation-state.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/controls/action-button.tsx";
-import type { NMascotMood } from "../kit-enumerations.ts";
 import { NSegmentedTabs } from "../shells/segmented-tabs.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 

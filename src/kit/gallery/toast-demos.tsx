@@ -1,9 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { NActionButton } from "../content/controls/action-button.tsx";
-import type { NToastTone } from "../kit-enumerations.ts";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
-import { NToastView, showToast, toastPresenterOf } from "../overlays/toasts.tsx";
+import { type NToastTone, NToastView, showToast, toastPresenterOf } from "../overlays/toasts.tsx";
 import { DemoPage, State } from "./demo-page.tsx";
 
 export const demos: Readonly<Record<string, () => ReactNode>> = { Toasts: () => <Toasts /> };

@@ -6,15 +6,17 @@ import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { onNextFrame } from "../../toolkit/frame-ticker.ts";
 import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts";
 import { useValue } from "../../toolkit/use-value.ts";
+import type { NMascotMood } from "../art/mascot-animation-state.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/controls/action-button.tsx";
 import { type Glyph, glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
-import type { NMascotMood, NToastTone } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
 import { highestBottomBar } from "./bottom-bar.tsx";
 import styles from "./toasts.module.css";
+
+export type NToastTone = "normal" | "success" | "warning" | "error";
 
 export interface NToastAction {
   readonly label: string;

@@ -3,11 +3,13 @@ import { NCountBadge } from "../content/rows/badges.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { Ink } from "../ink.tsx";
-import type { NNavLayout } from "../kit-enumerations.ts";
 import { NBottomBar } from "../overlays/bottom-bar.tsx";
 import { runAction } from "../press.tsx";
 import styles from "./adaptive-navigation.module.css";
 import { useWidth } from "./use-width.tsx";
+
+/** Where the destinations of an adaptive navigation stand. */
+export type NNavLayout = "bottom" | "rail" | "sidebar";
 
 export interface NTabItem {
   readonly icon: Glyph;

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
+import type { NMascotMood } from "../art/mascot-animation-state.ts";
 import { NMascotImage } from "../art/mascot-image.tsx";
 import { NActionButton } from "../content/controls/action-button.tsx";
 import type { Glyph } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
-import type { NMascotMood } from "../kit-enumerations.ts";
 import type { PressAction } from "../press.tsx";
 import { useTheme } from "../use-theme.tsx";
 import styles from "./status-panel.module.css";

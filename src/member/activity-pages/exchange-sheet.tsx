@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { pagesLocalizationsOf } from "../../base/localizations.ts";
+import type { NMascotMood } from "../../kit/art/mascot-animation-state.ts";
 import { NMascotImage } from "../../kit/art/mascot-image.tsx";
 import { NIconTile } from "../../kit/content/rows/icon-tile.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
-import type { NMascotMood } from "../../kit/kit-enumerations.ts";
 import { showBottomSheet } from "../../kit/overlays/bottom-sheet.tsx";
 import { useTheme } from "../../kit/use-theme.tsx";
 import type { UiContext } from "../../toolkit/ui-context.ts";

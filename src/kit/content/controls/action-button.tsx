@@ -4,12 +4,14 @@ import type { LinearGradient } from "../../../base/gradient.ts";
 import { type BoxShadow, cssShadows } from "../../../theme/box-shadow.ts";
 import { GradientFill } from "../../../theme/theme-provider.tsx";
 import { Ink } from "../../ink.tsx";
-import type { NButtonSize } from "../../kit-enumerations.ts";
 import { type PressAction, useBusyPress } from "../../press.tsx";
 import { fillBehindTexts } from "../../text-fill.ts";
 import { useTheme } from "../../use-theme.tsx";
 import styles from "./action-button.module.css";
 import { CircularProgress } from "./circular-progress.tsx";
+
+/** `block` takes the whole width, `compact` only what its text needs. */
+export type NButtonSize = "block" | "compact";
 
 /**
  * The kit's button: outlined, unless it is `filled` or `textOnly`.

@@ -6,9 +6,10 @@ import { useUiContext } from "../../../toolkit/ui-context.tsx";
 import { armorPaletteOf } from "../../armor-palette.ts";
 import type { Glyph } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NDesktopButtonKind } from "../../kit-enumerations.ts";
 import { type PressAction, runAction } from "../../press.tsx";
 import styles from "./desktop-button.module.css";
+
+export type NDesktopButtonKind = "primary" | "secondary" | "text" | "danger" | "warning";
 
 /** The small button of dense panels, in the colours of the skin. */
 export function NDesktopButton(props: {

@@ -3,10 +3,11 @@ import { type Color, cssColor } from "../../../base/color.ts";
 import { reducedMotion } from "../../../theme/motion.ts";
 import { glyphs } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NScrollHintStyle } from "../../kit-enumerations.ts";
 import { useScroll } from "../../use-scroll.tsx";
 import styles from "./scroll-hints.module.css";
 import { pagedOffset, snappedOffset } from "./scroll-steps.ts";
+
+export type NScrollHintStyle = "chevron" | "line";
 
 /**
  * Scrolls its content and shows at the upper and lower edge whether there is more of it: as thin lines, or as

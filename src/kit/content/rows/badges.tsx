@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { GradientFill } from "../../../theme/theme-provider.tsx";
-import type { NTone } from "../../kit-enumerations.ts";
 import { fillBehindTexts } from "../../text-fill.ts";
+import type { NTone } from "../../tone.ts";
 import { useTheme } from "../../use-theme.tsx";
 import styles from "./badges.module.css";
 import tones from "./tones.module.css";

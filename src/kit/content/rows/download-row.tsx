@@ -2,15 +2,17 @@ import type { PictureSource } from "../../../toolkit/picture-cache.ts";
 import type { Glyph } from "../../glyphs.ts";
 import { glyphs } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NDownloadRowTone, NFileKind } from "../../kit-enumerations.ts";
 import type { PressAction } from "../../press.tsx";
 import { useTheme } from "../../use-theme.tsx";
 import { NToolbarButton } from "../controls/toolbar-button.tsx";
 import { NBadge } from "./badges.tsx";
 import styles from "./download-row.module.css";
+import type { NFileKind } from "./file-kinds.ts";
 import { NListRow } from "./file-thumbnail.tsx";
 import { NListTile } from "./list-tile.tsx";
 import { LinearProgress } from "./progress-bar.tsx";
+
+export type NDownloadRowTone = "normal" | "error" | "dimmed";
 
 /** One transfer or downloaded file. */
 export function NDownloadRow(props: {

@@ -2,8 +2,9 @@ import type { Color } from "../../../base/color.ts";
 import type { NHue } from "../../../brand/brand-palette.ts";
 import type { UiContext } from "../../../toolkit/ui-context.ts";
 import { glyphs } from "../../glyphs.ts";
-import type { NFileKind } from "../../kit-enumerations.ts";
 import { sheetThemeOf } from "../../overlays/sheet-theme.ts";
+
+export type NFileKind = "folder" | "image" | "video" | "audio" | "document" | "archive" | "other";
 
 /** The icon of each kind of file, as a code point of the icon font. */
 export const fileKindIcons: Readonly<Record<NFileKind, number>> = {

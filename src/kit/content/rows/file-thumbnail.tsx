@@ -6,11 +6,10 @@ import { Picture } from "../../../toolkit/pictures.tsx";
 import { useUiContext } from "../../../toolkit/ui-context.tsx";
 import { useSelected } from "../../../toolkit/use-value.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NFileKind } from "../../kit-enumerations.ts";
 import { useBox } from "../../use-box.tsx";
 import { useTheme } from "../../use-theme.tsx";
 import { BusyCover } from "../controls/busy-cover.tsx";
-import { fileKindColor, fileKindIcons, thumbDecodeWidth } from "./file-kinds.ts";
+import { fileKindColor, fileKindIcons, type NFileKind, thumbDecodeWidth } from "./file-kinds.ts";
 import styles from "./file-thumbnail.module.css";
 
 /** What stands in front of a file: its picture if it has one, else the icon of its kind. */

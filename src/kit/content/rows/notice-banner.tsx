@@ -1,6 +1,6 @@
 import type { Glyph } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NTone } from "../../kit-enumerations.ts";
+import type { NTone } from "../../tone.ts";
 import styles from "./notice-banner.module.css";
 import tones from "./tones.module.css";
 

@@ -4,11 +4,13 @@ import { GradientFill } from "../../../theme/theme-provider.tsx";
 import { type Glyph, glyphs } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
 import { Ink } from "../../ink.tsx";
-import type { NDayState } from "../../kit-enumerations.ts";
 import { type PressAction, usePress } from "../../press.tsx";
 import { fillBehindTexts } from "../../text-fill.ts";
 import { useTheme } from "../../use-theme.tsx";
 import styles from "./calendar-grid.module.css";
+
+/** A day of the check-in calendar. */
+export type NDayState = "done" | "today" | "upcoming";
 
 export interface NCalendarDay {
   readonly label: string;

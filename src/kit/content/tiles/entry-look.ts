@@ -2,7 +2,8 @@ import { type Color, mixColors, white } from "../../../base/color.ts";
 import { brandTinted, currentPalette } from "../../../brand/brand-palette.ts";
 import { cubicBezier } from "../../../toolkit/curves.ts";
 import type { MotionStyle } from "../../../toolkit/ui-context.ts";
-import type { NEntryArt } from "../../kit-enumerations.ts";
+
+export type NEntryArt = "sparkle" | "gift" | "download" | "history" | "star" | "plain";
 
 const seedColors: readonly Color[] = [
   0xffff5c93, 0xff8f6bff, 0xffff7a45, 0xffff4d6a, 0xffe8337a, 0xff5a6cff, 0xffff6a3d, 0xff13b28a,

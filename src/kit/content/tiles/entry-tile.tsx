@@ -10,8 +10,7 @@ import { useSelected } from "../../../toolkit/use-value.ts";
 import { NEntryGlossPainter } from "../../art/component-painters.tsx";
 import { type Glyph, glyphs } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
-import type { NEntryArt } from "../../kit-enumerations.ts";
-import { entryMotion } from "./entry-look.ts";
+import { entryMotion, type NEntryArt } from "./entry-look.ts";
 import styles from "./entry-tile.module.css";
 
 /** Where the pointer stands over a tile: from -0.5 to 0.5 each way, 0 in the middle. */

@@ -8,13 +8,13 @@ import { NDashedBorderPainter } from "../../art/component-painters.tsx";
 import { type Glyph, glyphs } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
 import { Ink } from "../../ink.tsx";
-import type { NEntryArt } from "../../kit-enumerations.ts";
 import { prefersFloatingSheets } from "../../overlays/sheet-theme.ts";
 import { type PressAction, runAction, usePress } from "../../press.tsx";
 import { useTheme } from "../../use-theme.tsx";
 import { NBadge } from "../rows/badges.tsx";
 import { NIconTile } from "../rows/icon-tile.tsx";
 import { NAnimatedLauncherTile } from "./animated-launcher-tile.tsx";
+import type { NEntryArt } from "./entry-look.ts";
 import styles from "./launcher-tile.module.css";
 
 export interface LauncherTileData {
