@@ -92,6 +92,8 @@ export function followPointers(surface: HTMLElement, send: (request: ViewRequest
 
   function up(event: PointerEvent): void {
     if (event.pointerType === "mouse") {
+      // With its buttons for back and forward the page moves by itself, and the app would go as far again.
+      event.preventDefault();
       sendMouse("up", event, lastClick.count);
       return;
     }
