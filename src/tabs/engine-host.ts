@@ -53,8 +53,8 @@ export class EngineHost {
   /** Tabs that pages have brought to the front. */
   readonly tabCalls = new BroadcastStream<BrowserTab>();
   readonly tabCrashes = new BroadcastStream<BrowserTab>();
-  /** Tabs whose pages have closed themselves. */
-  readonly tabClosures = new BroadcastStream<BrowserTab>();
+  /** Tabs whose pages have closed themselves, or were closed by the person with a key. */
+  readonly tabClosures = new BroadcastStream<{ tab: BrowserTab; byPerson: boolean }>();
   readonly fingerprintBatches = new BroadcastStream<string>();
   readonly downloadRequests = new BroadcastStream<{ request: DownloadRequest; tab: BrowserTab }>();
   readonly fullscreenChanges = new BroadcastStream<{ fullscreen: boolean; tab: BrowserTab }>();
@@ -264,7 +264,7 @@ export class EngineHost {
       onNewTabRequested: (id, url) => withTab(id, (opener) => this.newTabRequests.add({ opener, url })),
       onTabCalledUp: (id) => withTab(id, (tab) => this.tabCalls.add(tab)),
       onTabCrashed: (id) => withTab(id, (tab) => this.tabCrashes.add(tab)),
-      onTabClosed: (id) => withTab(id, (tab) => this.tabClosures.add(tab)),
+      onTabClosed: (id, byPerson) => withTab(id, (tab) => this.tabClosures.add({ tab, byPerson })),
       onFingerprintBatch: (batch) => this.fingerprintBatches.add(batch),
       onDownloadRequested: (id, request) => withTab(id, (tab) => this.downloadRequests.add({ request, tab })),
       onJsDialog: (id, dialog) => this.dispatchJsDialog(id, dialog),

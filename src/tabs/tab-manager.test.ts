@@ -151,16 +151,21 @@ test("a page that closes itself takes its tab along, and its opener comes back",
   const [a] = await openPages(tabs, "a", "b");
   const signIn = await tabs.newTab({ url: page("sign-in"), opener: a });
   await engine.show(signIn.id, { url: page("sign-in") });
-  await engine.events.onTabClosed(signIn.id);
+  await engine.events.onTabClosed(signIn.id, false);
   assert.equal(shown(), `[${page("a")}] ${page("b")}`);
   assert.equal(tabs.recentlyClosed.length, 0);
+  await engine.events.onTabClosed(a!.id, true);
+  assert.deepEqual(
+    tabs.recentlyClosed.map(({ url }) => url),
+    [page("a")],
+  );
 
   await engine.host.setTextZoom(125);
   engine.tabAnswers.setTextZoom = async () => {
-    await engine.events.onTabClosed(4n);
+    await engine.events.onTabClosed(4n, false);
   };
-  assert.equal((await tabs.newTab({ url: page("quick"), opener: a })).closed, true, "it is over before it is shown");
-  assert.equal(tabs.tabs.length, 2);
+  assert.equal((await tabs.newTab({ url: page("quick") })).closed, true, "it is over before it is shown");
+  assert.equal(tabs.tabs.length, 1);
 });
 
 test("an app that was started by a link keeps no empty tab", async (t) => {

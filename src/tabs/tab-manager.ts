@@ -115,7 +115,7 @@ export class TabManager extends ChangeNotifier {
     this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
     this.onDispose(this.#host.tabCalls.listen((tab) => logFailure(this.activate(tab), "called-up tab not shown: ")));
     this.onDispose(this.#host.tabCrashes.listen((tab) => this.#onTabCrashed(tab)));
-    this.onDispose(this.#host.tabClosures.listen((tab) => this.#onTabClosed(tab)));
+    this.onDispose(this.#host.tabClosures.listen((closure) => this.#onTabClosed(closure)));
     this.subscribe(() => this.scheduleSave());
   }
 
@@ -514,13 +514,14 @@ export class TabManager extends ChangeNotifier {
   }
 
   /** A page that has closed itself, such as a sign-in window, is done: its tab can't be opened again. */
-  #onTabClosed(tab: BrowserTab): void {
+  #onTabClosed({ tab, byPerson }: { tab: BrowserTab; byPerson: boolean }): void {
     const entry = this.#entryOf(tab);
     if (!entry) {
       this.#closedEarly.add(tab);
       return;
     }
-    if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
+    if (byPerson) this.#remember(entry);
+    else if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
     logFailure(this.#remove(entry), "tab not closed: ");
   }
 

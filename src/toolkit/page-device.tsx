@@ -37,7 +37,7 @@ function refuseDrops(): void {
 function refuseBrowserKeys(): void {
   addEventListener("keydown", (event) => {
     const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-    if (isCommand ? /^Key[DEFGHJKLNOPSTU]$/.test(event.code) : /^F[1367]$/.test(event.code)) event.preventDefault();
+    if (isCommand ? /^Key[DEFGHJKLNOPSTUW]$/.test(event.code) : /^F[1367]$/.test(event.code)) event.preventDefault();
   });
 }
 

@@ -218,8 +218,8 @@ export class EngineTab implements PageTab {
       this.showState(new NavigationState({ ...this.#state, loading: false, progress: 1 }));
       this.run.events.onTabCrashed(this.id);
     } else {
-      // The page has closed itself, and most tabs go with it: until then they show what they did.
-      this.run.events.onTabClosed(this.id);
+      // Most tabs go with their page: until then they show what they did.
+      this.run.events.onTabClosed(this.id, page.surface.isCloseAsked);
       this.run.pageChanged(this);
       this.showState(NavigationState.empty);
     }

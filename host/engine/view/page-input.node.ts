@@ -109,6 +109,7 @@ export class PageInput {
 
   key({ phase, key, code, keyCode, location, repeat, modifiers, text }: KeyInput): void {
     this.#surface.touchedAt = this.#surface.movedAt = performance.now();
+    if (phase === "down") this.#surface.isCloseAsked = isCloseKey(code, modifiers);
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
@@ -166,15 +167,20 @@ export class PageInput {
 }
 
 /**
- * Whether Chromium itself may act on a key that the page leaves alone: reload, go back, close the tab. With its other
- * keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
+ * Whether Chromium itself may act on a key that the page leaves alone: stop, reload, go back, close the tab. With its
+ * other keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
  */
 function isForChromium(code: string, modifiers: number): boolean {
   const { alt, control, shift } = modifierKeys;
+  if (modifiers === 0 && /^(Escape|Browser(Back|Forward|Refresh))$/.test(code)) return true;
+  if (modifiers === alt) return code === "ArrowLeft" || code === "ArrowRight";
+  if (isCloseKey(code, modifiers)) return true;
   const held = modifiers & ~shift;
-  if (held === alt) return code === "ArrowLeft" || code === "ArrowRight";
-  if (held === control) return code === "KeyR" || code === "F5" || (code === "KeyW" && modifiers === held);
-  return held === 0 && (code === "F5" || !/^F\d/.test(code));
+  return (code === "F5" && (held === 0 || held === control)) || (code === "KeyR" && held === control);
+}
+
+function isCloseKey(code: string, modifiers: number): boolean {
+  return code === "KeyW" && modifiers === modifierKeys.control;
 }
 
 /** The page has gone, or is busy with a dialog: there is nobody to tell. */

@@ -82,6 +82,8 @@ export class PageSurface {
   /** When the person has last done anything with the page, and when a film was last seen playing there. */
   movedAt = Number.NEGATIVE_INFINITY;
   #filmAt = Number.NEGATIVE_INFINITY;
+  /** The last key that was pressed on the page is the one that closes it. */
+  isCloseAsked = false;
   /**
    * The time of the press after which the page was last refused something, and a refusal that no view could show yet.
    */

@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import {
   decodeViewMessage,
   encodeViewMessage,
+  modifierKeys,
   readPicture,
   type ViewNews,
   type ViewRequest,
@@ -291,6 +292,53 @@ test("the mouse drags something from one place of a page to another", async (t) 
     (text) => text !== "",
   );
   assert.equal(dropped, "a parcel");
+});
+
+/** What Chromium's own windows take for commands, by the modifiers that are held. */
+const commands: [modifiers: number, codes: string][] = [
+  [0, "F1 F3 F6 F7 F10 F11 F12 BrowserHome BrowserSearch BrowserFavorites"],
+  [modifierKeys.shift, "Escape"],
+  [modifierKeys.alt, "KeyE KeyF KeyD Home F4"],
+  [modifierKeys.control, "KeyD KeyF KeyG KeyH KeyJ KeyN KeyO KeyP KeyS KeyT KeyU Digit1 Digit9 Tab PageDown F4"],
+  [modifierKeys.control | modifierKeys.shift, "KeyB KeyC KeyD KeyI KeyJ KeyM KeyN KeyO KeyT KeyW Delete Tab"],
+];
+const keyCodes: Record<string, number> = {
+  Tab: 9,
+  Escape: 27,
+  PageDown: 34,
+  Home: 36,
+  Delete: 46,
+  BrowserSearch: 170,
+  BrowserFavorites: 171,
+  BrowserHome: 172,
+};
+
+test("a page gets all keys, and those that it leaves alone close its own tab at most", async (t) => {
+  const { app, tab, send } = await openView(t, "/fitting");
+  const other = await app.openTab();
+  await other.load(`${pages.origin}/fitting`);
+  await tab.run("heard = []; onkeydown = ({ code }) => { heard.push(code) }; 0");
+  const press = (code: string, modifiers: number) => {
+    const name = code.replace(/^(Key|Digit)/, "");
+    const keyCode = keyCodes[code] ?? (/^F\d/.test(code) ? 111 + Number(code.slice(1)) : name.charCodeAt(0));
+    const key = { type: "key", key: name, code, keyCode, location: 0, repeat: false, modifiers, text: "" } as const;
+    send({ ...key, phase: "down" });
+    send({ ...key, phase: "up" });
+  };
+  const pressed = commands.flatMap(([modifiers, codes]) => codes.split(" ").map((code) => ({ code, modifiers })));
+  for (const { code, modifiers } of pressed) press(code, modifiers);
+  const heard = await until(
+    () => tab.run("heard"),
+    (codes) => (codes as string[]).length >= pressed.length,
+  );
+  assert.deepEqual(
+    heard,
+    pressed.map(({ code }) => code),
+  );
+  press("KeyW", modifierKeys.control);
+  assert.deepEqual(await app.next("onTabClosed"), [tab.id, true]);
+  assert.equal(await other.run("1"), 1);
+  assert.deepEqual([...app.seen("onNewTabRequested"), ...app.seen("onTabClosed")], []);
 });
 
 test("text reaches a field in a frame of another site, and corrects what was there", async (t) => {

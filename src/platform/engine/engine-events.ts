@@ -19,8 +19,11 @@ export interface EngineEvents {
   /** After a press, a page has brought the window of another tab to the front: the person wants to see that tab. */
   onTabCalledUp(tabId: bigint): void;
   onTabCrashed(tabId: bigint): void;
-  /** The page has closed itself, as windows for signing in do: its tab has nothing to show any more. */
-  onTabClosed(tabId: bigint): void;
+  /**
+   * The tab has nothing to show any more: the page has closed itself, as windows for signing in do, or the person has
+   * closed it with a key.
+   */
+  onTabClosed(tabId: bigint, byPerson: boolean): void;
   onFingerprintBatch(batch: string): void;
   /** The download waits until the app starts or cancels it. */
   onDownloadRequested(tabId: bigint, request: DownloadRequest): void;
@@ -41,7 +44,7 @@ export const engineEventMethods: EngineMethods<EngineEvents> = {
   onNewTabRequested: { args: [id, text], result: none },
   onTabCalledUp: { args: [id], result: none },
   onTabCrashed: { args: [id], result: none },
-  onTabClosed: { args: [id], result: none },
+  onTabClosed: { args: [id, bool], result: none },
   onFingerprintBatch: { args: [text], result: none },
   onDownloadRequested: { args: [id, recordType(DownloadRequest)], result: none },
   onJsDialog: { args: [id, recordType(JsDialog)], result: recordType(JsDialogResult) },
