@@ -14,6 +14,7 @@ import {
   tabEventMethods,
 } from "../../src/platform/engine/engine-events.ts";
 import { NavigationState } from "../../src/platform/engine/engine-messages.ts";
+import { type EngineStage, openEngineStage } from "../../src/platform/engine/engine-stage.ts";
 import { type EngineStorages, openEngineStorages } from "../../src/platform/engine/engine-storages.ts";
 import { type EngineVisits, openEngineVisits } from "../../src/platform/engine/engine-visits.ts";
 import { openTabHostApi, type TabHostApi } from "../../src/platform/engine/tab-host-api.ts";
@@ -98,6 +99,7 @@ export class TestApp {
   readonly api: EngineApi;
   readonly begun: BegunDownloads;
   readonly visits: EngineVisits;
+  readonly stage: EngineStage;
   readonly storages: EngineStorages;
   /** The socket for pictures: what the engine has sent through it, and a way to send the engine something. */
   readonly frames: { readonly socket: FrameSocket; readonly sent: Uint8Array[]; send(message: Uint8Array): void };
@@ -114,6 +116,7 @@ export class TestApp {
     this.api = openEngineApi(app);
     this.begun = openBegunDownloads(app);
     this.visits = openEngineVisits(app);
+    this.stage = openEngineStage(app);
     this.storages = openEngineStorages(app);
     const listeners = new Set<(message: Uint8Array) => void>();
     const sent: Uint8Array[] = [];

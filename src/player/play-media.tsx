@@ -24,7 +24,7 @@ const PATIENCE_MS = 8_000;
 
 type SourceFields = Omit<ConstructorParameters<typeof PlaybackSource>[0], "uri">;
 
-/** Plays a source until the person goes back. Previews that play by themselves end first. */
+/** Plays a source until the person goes back. Previews that play by themselves end first, and web pages fall silent. */
 export async function openPlayer(
   context: UiContext,
   source: PlaybackSource,
@@ -32,7 +32,8 @@ export async function openPlayer(
 ): Promise<void> {
   preparePlayer();
   await PreviewSessions.shared.release();
-  if (context.mounted && !request.isOvertaken) await context.rootNavigator.push(playerPageRoute(source, episodes));
+  if (!context.mounted || request.isOvertaken) return;
+  await EngineHost.instance.coverPages(() => context.rootNavigator.push(playerPageRoute(source, episodes)));
 }
 
 interface PlayerOptions {

@@ -59,7 +59,6 @@ export async function playMedium(context: UiContext, medium: ChosenMedium): Prom
 /** Moves a medium from its page to the app's own player. Fails when that can't play it. */
 async function handOffPageMedia(context: UiContext, { item, quality, tab }: ChosenMedium): Promise<void> {
   if (tab.closed) throw new Error("no usable tab");
-  tab.api.evaluateJavascript(pausePlayers).catch(() => {});
   const { variant, isDefault } = quality;
   const headers = Object.entries(item.requestHeaders);
   // The player gets the playlist of all qualities: only that one leads to separate sound tracks and subtitles.
@@ -74,12 +73,3 @@ async function handOffPageMedia(context: UiContext, { item, quality, tab }: Chos
   });
   if (!wasShown) throw new Error("no playback address");
 }
-
-/** Pauses what a page plays itself, in its own frames as well. */
-const pausePlayers = `(() => {
-  const pause = (root) => {
-    for (const player of root.querySelectorAll("video, audio")) player.pause();
-    for (const frame of root.querySelectorAll("iframe")) if (frame.contentDocument) pause(frame.contentDocument);
-  };
-  try { pause(document); } catch {}
-})()`;

@@ -11,11 +11,13 @@ import {
   type SniffFrame,
   type WebPermission,
 } from "../platform/engine/engine-messages.ts";
+import { type EngineStage, openEngineStage } from "../platform/engine/engine-stage.ts";
 import { type EngineStorages, openEngineStorages } from "../platform/engine/engine-storages.ts";
 import type { RegionSpec } from "../platform/engine/regions.ts";
 import type { Messenger } from "../platform/messenger.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Brightness } from "../toolkit/device-facts.ts";
+import { logFailure } from "../toolkit/error-reporter.ts";
 import { BroadcastStream } from "../toolkit/event-stream.ts";
 import { BrowserTab } from "./browser-tab.ts";
 
@@ -81,6 +83,7 @@ export class EngineHost {
   /** Decides what sites may use. Without one, nothing is allowed. */
   permissionHandler: PermissionHandler | null = null;
 
+  readonly #stage: EngineStage;
   readonly #storages: EngineStorages;
   #storage = "";
   readonly #online = new ValueNotifier(true);
@@ -94,6 +97,7 @@ export class EngineHost {
   constructor(messenger: Messenger) {
     this.messenger = messenger;
     this.api = openEngineApi(messenger);
+    this.#stage = openEngineStage(messenger);
     this.#storages = openEngineStorages(messenger);
     serveEngineGroup<EngineEvents>(messenger, "EngineEvents", engineEventMethods, this.#events());
   }
@@ -147,6 +151,17 @@ export class EngineHost {
   /** Null when the engine has no picture of the page. */
   captureThumbnail(tab: BrowserTab): Promise<Uint8Array | null> {
     return this.api.captureThumbnail(tab.id, THUMBNAIL_BOUND);
+  }
+
+  /** Hides all pages and pauses what they play, until `show` has settled: the app itself plays something meanwhile. */
+  async coverPages(show: () => Promise<unknown>): Promise<void> {
+    const cover = (isCovered: boolean) => logFailure(this.#stage.cover(isCovered), "pages not covered: ");
+    cover(true);
+    try {
+      await show();
+    } finally {
+      cover(false);
+    }
   }
 
   /** The colour that shows until a page has painted something, as 0xAARRGGBB. */

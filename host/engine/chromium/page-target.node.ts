@@ -130,6 +130,12 @@ export class PageTarget {
     await this.browser.session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
+  /** Pauses whatever the page plays, also in frames of other sites and without an element. Chromium hides the page. */
+  pausePlayers(): void {
+    // Chromium does so with pages that it lets stand still. This one may go on at once.
+    for (const state of ["frozen", "active"] as const) this.session.post("Page.setWebLifecycleState", { state });
+  }
+
   /** Ends the page without asking it. */
   async close(): Promise<void> {
     // A page that waits for a server answers nobody, and would seem to hang.

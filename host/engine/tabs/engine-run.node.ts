@@ -8,6 +8,7 @@ import {
   tabSuffix,
 } from "../../../src/platform/engine/engine-channels.ts";
 import { type EngineEvents, engineEventMethods } from "../../../src/platform/engine/engine-events.ts";
+import { ENGINE_STAGE, type EngineStage } from "../../../src/platform/engine/engine-stage.ts";
 import { ENGINE_STORAGES, type EngineStorages } from "../../../src/platform/engine/engine-storages.ts";
 import { ENGINE_VISITS, type EngineVisits } from "../../../src/platform/engine/engine-visits.ts";
 import { tabHostApiMethods } from "../../../src/platform/engine/tab-host-api.ts";
@@ -43,6 +44,8 @@ export class EngineRun {
   #nextShown = Promise.withResolvers<void>();
   readonly #visiblePage = new VisiblePage();
   #isAppVisible = true;
+  /** The app plays something in place of the pages. */
+  #isCovered = false;
   /** The colours in which the app shows its ordinary tabs and its incognito ones. */
   readonly #colors = { ordinary: 0xffffffff, incognito: 0xffffffff };
   readonly #endNetworkNews: () => void;
@@ -57,6 +60,7 @@ export class EngineRun {
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
     serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
     serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
+    serveService<EngineStage>(messenger, ENGINE_STAGE, { cover: async (isCovered) => this.#cover(isCovered) });
     serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
       use: async (storage, region) => {
         engine.storages.place(storage, region ?? null);
@@ -305,6 +309,13 @@ export class EngineRun {
   }
 
   #updateVisible(): void {
-    void this.#visiblePage.show(this.#isAppVisible ? (this.#shownPage?.target ?? null) : null);
+    const isVisible = this.#isAppVisible && !this.#isCovered;
+    void this.#visiblePage.show(isVisible ? (this.#shownPage?.target ?? null) : null);
+  }
+
+  #cover(isCovered: boolean): void {
+    this.#isCovered = isCovered;
+    this.#updateVisible();
+    if (isCovered) for (const { tab } of this.#tabs.values()) tab.page?.target.pausePlayers();
   }
 }
