@@ -55,6 +55,8 @@ for (const skinId of ["gold", "liquid", "mica"]) {
       for (const below of wall)
         assert.ok(contrastRatio(accentText, below) >= 4.4, `${brightness} on ${cssColor(below)}`);
       const cards = wall.map((below) => compositeOver(tokens.cardColor, below));
+      const onCard = contrastRatio(colors.containerHighest, compositeOver(tokens.cardColor, colors.surface));
+      assert.ok(onCard >= 1.2, `${brightness}: the track of a progress bar can't be seen`);
       for (const below of [...wall, ...cards, tokens.sheetColor, colors.containerHighest]) {
         for (const text of [colors.onSurface, colors.onSurfaceVariant]) {
           assert.ok(contrastRatio(text, below) >= 4.5, `${brightness} ${cssColor(text)} on ${cssColor(below)}`);

@@ -13,11 +13,13 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
   const { isDark } = skin;
   const panel = skin.derivedColor;
   const raised = (share: number) => mixColors(panel, skin.text, share);
+  // Tracks and pills lie on cards, and a card of glass can be lighter than a raised panel.
+  const highest = mixColors(compositeOver(skin.glass, skin.wallBaseColor), skin.text, 0.1);
   const wall = wallStages(skin);
   // Most texts stand on a page's tint over the wall, on a card over that or on a panel.
   const pages = wall.map((below) => compositeOver(skin.barSurface, below));
   const withCards = (stage: readonly Color[]) => [...stage, ...stage.map((below) => compositeOver(skin.glass, below))];
-  const surfaces = [...withCards(pages), panel, raised(0.1)];
+  const surfaces = [...withCards(pages), panel, highest];
   const readable = (color: Color, backgrounds = surfaces) =>
     backgrounds.reduce((result, below) => ensureContrast(result, below, isDark), compositeOver(color, panel));
   // Some buttons are only a text, right on the wall.
@@ -34,7 +36,7 @@ export function wearSkin(theme: AppTheme, skin: NSkinTokens): AppTheme {
     containerLow: raised(0.015),
     container: raised(0.035),
     containerHigh: raised(0.06),
-    containerHighest: raised(0.1),
+    containerHighest: highest,
     outline: skin.inputBorder,
     outlineVariant: skin.sideBorder,
     primary: skin.accent,
