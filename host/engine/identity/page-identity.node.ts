@@ -50,7 +50,8 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
    * The origin of the document that is there, and the address that is being loaded: its requests must tell the same
    * device that the next document will read.
    */
-  let origin = opener?.origin ?? "";
+  const firstOrigin = opener?.origin ?? "";
+  let origin = firstOrigin;
   let destination = origin;
   let look = identity.look(incognito);
   /** A page that waits for its first address has run no scripts of its own. */
@@ -100,7 +101,9 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
   target.session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== target.id) return;
     // An empty document belongs to the one that has opened it.
-    if (siteOf(frame.securityOrigin) !== "" || frame.url !== "about:blank") origin = frame.securityOrigin;
+    const isEmpty = siteOf(frame.securityOrigin) === "" && frame.url === "about:blank";
+    if (!isEmpty) origin = frame.securityOrigin;
+    else if (opener) origin = firstOrigin;
     if (frame.url !== "about:blank") isUntouched = false;
     showAt(origin);
     renewForProcess(target.session);

@@ -14,6 +14,12 @@ const site = await servePages({
       <iframe src="//127.0.0.1:${headers.host!.split(":")[1]}/frame"></iframe>`);
   },
   "/frame": `<script>setTimeout(() => parent.postMessage(0, "*"), 100)</script>`,
+  "/nothing": (_, response) => void response.writeHead(204).end(),
+  "/leaver": `<body style="height: 500px" onclick="leave()"><script>
+    seen = new Set();
+    setInterval(() => seen.add([new Date(0).getHours(), new Intl.DateTimeFormat().resolvedOptions().locale].join()), 1);
+    setInterval(() => fetch("/told?" + [...seen].join(";")), 20);
+  </script>`,
   "/call": `<title>Call</title><script>
     async function addresses() {
       await navigator.mediaDevices.getUserMedia({ video: true });
@@ -82,6 +88,33 @@ test("a site that may see the real device has its zone, while another tab holds 
   assert.equal(await tab.run("new Date(0).getHours()"), new Date(0).getHours());
   await app.api.setAllowedSites([], false);
 });
+
+const departures: [how: string, leave: string][] = [
+  ["beginning to leave for a site that may see it", `location = "${site.origin}/nothing"`],
+  [
+    "emptying a window in which such a site was",
+    `const shown = open("${site.origin}/");
+      setTimeout(() => { shown.location = "about:blank" }, 300);
+      setTimeout(() => seen.clear(), 600);`,
+  ],
+];
+for (const [how, leave] of departures) {
+  test(`a page doesn't come to the real device by ${how}`, async () => {
+    await app.api.setAllowedSites(["127.0.0.1"], false);
+    // Other tabs of its site would hold the zone for it.
+    const tab = await openShownTab(`${site.otherOrigin.replace("localhost", "alone.localhost")}/leaver`);
+    await tab.run(`leave = () => { ${leave} }`);
+    const wasAsked = site.requests.length;
+    app.tap(100, 100);
+    const asked = () => site.requests.slice(wasAsked);
+    const told = () => asked().filter((request) => request.startsWith("/told"));
+    while (told().length < 60) await new Promise((resolve) => setTimeout(resolve, 20));
+    assert.ok(asked().some((request) => /^\/(nothing)?$/.test(request)));
+    assert.equal(told().at(-1), "/told?9,ja-JP");
+    await app.api.closeTab(tab.id);
+    await app.api.setAllowedSites([], false);
+  });
+}
 
 test("who may use the camera learns no address of the local network from a fixed identity", async () => {
   const find = async () => (await openShownTab(`${site.otherOrigin}/call`)).outcome("addresses()");
