@@ -1,2 +1,2 @@
-/** The version that people and servers are told; `package.json` has the same one. */
+/** The version that people and servers are told: that of `package.json`. */
 export const APP_VERSION = "0.6.3";
