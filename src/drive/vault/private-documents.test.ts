@@ -11,7 +11,7 @@ import { PrivateDocuments } from "./private-documents.ts";
 
 test("a private document is gone when its space is locked, or when the app starts after a kill", async (t) => {
   const { files, directories } = openTestPlatform(t);
-  const open = () => new PrivateDocuments(files, directories.support);
+  const open = (directory = directories.support) => new PrivateDocuments(files, directory);
   const download = async (name: string, state: Partial<DownloadTaskView>) => {
     const filePath = path.join(directories.support, name);
     await writeFile(filePath, "secret");
@@ -28,7 +28,8 @@ test("a private document is gone when its space is locked, or when the app start
     taskViews: tasks,
     removeTask: (id: string) => files.remove(tasks.find((task) => task.id === id)!.filePath),
   }) as unknown as DownloadManager;
-  const there = () => tasks.filter(({ filePath }) => existsSync(filePath)).map(({ id }) => id);
+  const there = (directory = directories.support) =>
+    tasks.filter(({ id }) => existsSync(path.join(directory, id))).map(({ id }) => id);
 
   const documents = open();
   await documents.add(manager, "a.pdf");
@@ -40,6 +41,9 @@ test("a private document is gone when its space is locked, or when the app start
   tasks[3] = { ...tasks[3]!, state: "failed" };
   manager.notify();
   await documents.add(manager, "c.pdf");
-  await open().ready;
-  assert.deepEqual(there(), ["c.pdf", "d.pdf"]);
+  // Before that start somebody has moved all that the app keeps.
+  const moved = `${directories.support} now`;
+  await files.rename(directories.support, moved);
+  await open(moved).ready;
+  assert.deepEqual(there(moved), ["c.pdf", "d.pdf"]);
 });

@@ -10,6 +10,7 @@ import { logFailure } from "../../toolkit/error-reporter.ts";
  */
 export class PrivateDocuments {
   readonly #files: Files;
+  readonly #directory: string;
   readonly #list: string;
   /** Settles when nothing of the last run is left. */
   readonly ready: Promise<void>;
@@ -18,6 +19,7 @@ export class PrivateDocuments {
 
   constructor(files: Files, directory: string) {
     this.#files = files;
+    this.#directory = directory;
     this.#list = fileInDir(directory, "private-documents");
     this.ready = this.#deleteLeftovers();
     logFailure(this.ready, "private documents of the last run: ");
@@ -58,7 +60,9 @@ export class PrivateDocuments {
 
   #write(): Promise<void> {
     this.#written = Promise.all([this.#written, this.ready.catch(() => {})]).then(async () => {
-      const paths = [...this.#open.values()].flatMap(({ path }) => path ?? []);
+      // People may move all that the app keeps, so only the place in it is written down.
+      const inApp = `${this.#directory}/`;
+      const paths = [...this.#open.values()].flatMap(({ path }) => path?.replace(inApp, "") ?? []);
       await (paths.length > 0
         ? this.#files.writeAtomic(this.#list, JSON.stringify(paths))
         : this.#files.remove(this.#list));
@@ -71,7 +75,9 @@ export class PrivateDocuments {
   async #deleteLeftovers(): Promise<void> {
     const text = await this.#files.readText(this.#list);
     if (text === null) return;
-    for (const path of JSON.parse(text) as string[]) await this.#files.remove(path);
+    for (const path of JSON.parse(text) as string[]) {
+      await this.#files.remove(path.startsWith("/") ? path : fileInDir(this.#directory, path));
+    }
     await this.#files.remove(this.#list);
   }
 }
