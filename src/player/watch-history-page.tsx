@@ -71,9 +71,7 @@ const history: WatchList = {
 const watching: WatchList = {
   name: "watching",
   entries: (store) => store.recent({ limit: MAX_WATCHING }),
-  clear: (store, entries) => {
-    for (const { showId } of entries) store.removeShow(showId!);
-  },
+  clear: (store, entries) => store.forgetShows(new Set(entries.map(({ showId }) => showId!))),
   title: (texts) => texts.pick("继续观看", "繼續觀看", "Continue watching"),
   emptyTitle: (texts) => texts.pick("还没有在看的内容", "還沒有在看的內容", "Nothing in progress yet"),
   emptyText: (texts) =>

@@ -127,9 +127,13 @@ test("an app that is closed keeps what was watched just then, and nothing that w
   assert.deepEqual(stored(), ["c"]);
   store.rememberItem(new FeedItem({ id: "c", title: "C", kind: "movie", adult: true }));
   assert.deepEqual(store.history(), []);
+  // It is no title of the feed, and whoever has it knows the place as well.
+  store.record(show("drive"), 60 * MINUTE, MINUTE);
+  const cleared: (string | null)[] = [];
+  store.clearElsewhere.install((films) => cleared.push(...films.map(({ showId }) => showId)));
   store.clearHistory();
   await new Promise(setImmediate);
-  assert.deepEqual(stored(), []);
+  assert.deepEqual([stored(), cleared], [[], ["drive"]]);
 });
 
 test("with the history goes where one was in the films of pages", async () => {

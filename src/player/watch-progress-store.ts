@@ -181,7 +181,12 @@ export class WatchProgressStore extends ChangeNotifier {
 
   /** Forgets all that was watched, also what no list shows because it is for adults. */
   clearHistory(): void {
-    const watched = [...this.#progress.values()].filter(({ showId }) => showId);
+    this.forgetShows(new Set([...this.#progress.values()].map(({ showId }) => showId ?? "")));
+  }
+
+  /** Unlike what `removeShow` takes away, these can't be brought back. */
+  forgetShows(showIds: ReadonlySet<string>): void {
+    const watched = [...this.#progress.values()].filter(({ showId }) => showId && showIds.has(showId));
     if (watched.length === 0) return;
     this.clearElsewhere.current?.(watched.filter(({ showId }) => !this.#items.has(showId!)));
     for (const { key, showId } of watched) {
