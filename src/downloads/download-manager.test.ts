@@ -197,22 +197,27 @@ test("a broken download says whether it can go on where it was: only when the se
   }
 });
 
-test("parts of two versions of a file are never put together", async (t) => {
-  const downloads = await TestDownloads.open(t);
-  const newer = Buffer.from("abcdefghij");
-  downloads.answers.splice(
-    0,
-    1,
-    (request, response) => sendFile(request, response, { breakAt: 4 }),
-    // It doesn't look at the condition of the request.
-    (_, response) => response.writeHead(206, { etag: '"2"', "content-range": "bytes 4-9/10" }).end(newer.subarray(4)),
-    (_, response) => response.writeHead(200, { etag: '"2"' }).end(newer),
-  );
-  const manager = await downloads.start(t);
-  const view = await reached(manager, await manager.enqueue(downloads.spec()), "completed");
-  assert.equal(view.restarted, true);
-  assert.equal(await downloads.read("film.mp4"), "abcdefghij");
-});
+for (const [what, version] of [
+  ["tells of another version", { etag: '"2"' }],
+  ["names no version but another length", {}],
+] as const) {
+  test(`parts of two versions of a file are never put together: the server ${what}`, async (t) => {
+    const downloads = await TestDownloads.open(t);
+    const newer = Buffer.from("abcdefghijk");
+    downloads.answers.splice(
+      0,
+      1,
+      (request, response) => sendFile(request, response, { breakAt: 4 }),
+      // It doesn't look at the condition of the request.
+      (_, response) => response.writeHead(206, { ...version, "content-range": "bytes 4-10/11" }).end(newer.subarray(4)),
+      (_, response) => response.writeHead(200, { etag: '"2"' }).end(newer),
+    );
+    const manager = await downloads.start(t);
+    const view = await reached(manager, await manager.enqueue(downloads.spec()), "completed");
+    assert.equal(view.restarted, true);
+    assert.equal(await downloads.read("film.mp4"), "abcdefghijk");
+  });
+}
 
 test("a server that goes on sending after the file's end is left, and the file begins anew", async (t) => {
   const downloads = await TestDownloads.open(t);
@@ -259,10 +264,12 @@ test("so many run at once as the person wants, in their order, and fewer stop no
   assert.deepEqual(await downloads.names(), names);
 });
 
+/** It has sent four bytes, and then nothing more comes. */
+const hang: Answer = (_, response) =>
+  response.writeHead(200, { etag: '"1"', "content-length": 10 }).write(content.subarray(0, 4));
+
 test("a paused download goes on from there, a cancelled one leaves nothing, a removed one its file if wanted", async (t) => {
   const downloads = await TestDownloads.open(t);
-  const hang: Answer = (_, response) =>
-    response.writeHead(200, { etag: '"1"', "content-length": 10 }).write(content.subarray(0, 4));
   downloads.answers.unshift(hang);
   const manager = await downloads.start(t);
   const id = await manager.enqueue(downloads.spec());
@@ -286,6 +293,27 @@ test("a paused download goes on from there, a cancelled one leaves nothing, a re
   await manager.removeTask(next, { deleteFile: true });
   assert.deepEqual(await downloads.names(), ["downloads.json", "film.mp4"]);
   assert.deepEqual([manager.taskViews, await downloads.records()], [[], []]);
+});
+
+test("finished and half loaded files are still there when somebody has moved all that the app keeps", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  const { files, folder } = downloads.platform;
+  const [before, now] = [`${folder}/before/downloads/state`, `${folder}/now/downloads/state`];
+  const first = await downloads.start(t, { directory: before });
+  await reached(first, await first.enqueue(downloads.spec()), "completed");
+  downloads.answers.unshift(hang);
+  const half = await first.enqueue(downloads.spec({ fileName: "half.mp4" }));
+  while (!first.taskViews[1]?.received) await sleep(5);
+  await first.shutdown();
+
+  await files.rename(`${folder}/before`, `${folder}/now`);
+  const manager = await downloads.start(t, { directory: now });
+  await reached(manager, half, "completed");
+  assert.deepEqual(
+    manager.taskViews.map(({ state, filePath }) => [state, filePath]),
+    ["film.mp4", "half.mp4"].map((name) => ["completed", `${now}/${name}`]),
+  );
+  assert.equal(downloads.asked.at(-1), "bytes=4-");
 });
 
 test("what waits for Wi-Fi waits over a restart too, and comes with it or when the person says so", async (t) => {

@@ -77,6 +77,7 @@ const lastStops: [what: string, minutesAgo: number | null, minute: number][] = [
   ["a device that has never shown it", null, 10],
   ["one that has shown more of it before", 60, 10],
   ["one that has shown less of it since then", 1, 5],
+  ["one whose clock was ahead when it showed it", -60, 10],
 ];
 for (const [what, minutesAgo, minute] of lastStops) {
   test(`a film goes on where it was stopped last: ${what}`, async () => {
@@ -106,6 +107,20 @@ test("who heard too late where another device has stopped doesn't put an earlier
   watchHere("late", 11, 0);
   await endFollowing();
   assert.deepEqual(saved, [11 * MINUTE]);
+});
+
+test("a film that is started over stays at its new place", async () => {
+  const saved: number[] = [];
+  const api = { savePosition: async (_: string, position: number) => void saved.push(position) } as unknown as DriveApi;
+  watchHere("over", 10, 30);
+  // The server has heard of that a moment later.
+  const resumes = new VideoResumes({ fetchResumeList: async () => [stoppedElsewhere("over", 29.99)] });
+  await resumes.refresh();
+  resumes.prepare(filmOf("over"));
+  const endFollowing = followPosition(api, filmOf("over"), resumes);
+  watchHere("over", 2, 0);
+  await endFollowing();
+  assert.deepEqual([saved, minuteOf("over")], [[2 * MINUTE], 2]);
 });
 
 test("whoever has seconds left is told of a minute", () => {
