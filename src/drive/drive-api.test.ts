@@ -65,6 +65,15 @@ test("a call sends what it is given and nothing for what it isn't", async (t) =>
   assert.equal(received.length, 0);
 });
 
+test("what another device has deleted already counts as deleted, and nothing else that is refused", async (t) => {
+  let code = "not_found";
+  const { api } = await openApi(t, () => refusal(404, code));
+  const deletions = [() => api.trashFile("f"), () => api.deleteFromTrash("f"), () => api.revokeShare("s")];
+  for (const deleting of deletions) await deleting();
+  code = "vault_locked";
+  for (const deleting of deletions) await assert.rejects(deleting, { errorCode: code });
+});
+
 test("one bad field spoils a reply", async (t) => {
   let reply: unknown;
   const { api } = await openApi(t, () => ({ body: reply }));

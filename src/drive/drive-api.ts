@@ -1,4 +1,4 @@
-import { ApiException, SESSION_CHANGED } from "../backend/api-exception.ts";
+import { ApiException, hasErrorCode, SESSION_CHANGED } from "../backend/api-exception.ts";
 import type { BackendClient } from "../backend/backend-client.ts";
 import { encodeUriComponent } from "../formats/uri.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
@@ -318,7 +318,7 @@ export class DriveApi {
   }
 
   async trashFile(fileId: string): Promise<void> {
-    await this.post(`${ROOT}/files/${segment(fileId)}/trash`);
+    await unlessGone(this.post(`${ROOT}/files/${segment(fileId)}/trash`));
   }
 
   async createFolder(name: string, parentId: string | null): Promise<DriveFile> {
@@ -342,7 +342,7 @@ export class DriveApi {
   }
 
   async deleteFromTrash(id: string): Promise<void> {
-    await this.delete(`${ROOT}/trash/${segment(id)}`);
+    await unlessGone(this.delete(`${ROOT}/trash/${segment(id)}`));
   }
 
   async emptyTrash(inVault = false): Promise<void> {
@@ -446,7 +446,7 @@ export class DriveApi {
   }
 
   async revokeShare(id: string): Promise<void> {
-    await this.delete(`${ROOT}/shares/${segment(id)}`);
+    await unlessGone(this.delete(`${ROOT}/shares/${segment(id)}`));
   }
 
   async lookupShareCode(code: string): Promise<{ readonly name: string; readonly size: number }> {
@@ -510,6 +510,15 @@ export class DriveApi {
 export interface DriveVaultUnlock {
   /** Opens the space on this device without the password. Only the device's own vault may keep it. */
   readonly deviceKey: string | null;
+}
+
+/** For deletions: what another device has deleted already is gone as well. */
+async function unlessGone(deleting: Promise<unknown>): Promise<void> {
+  try {
+    await deleting;
+  } catch (error) {
+    if (!hasErrorCode(error, "not_found")) throw error;
+  }
 }
 
 /** Whether the drive can't be used until somebody signs in. */

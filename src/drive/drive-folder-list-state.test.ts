@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
 import { openTestDevice } from "../account/test-device.node.ts";
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { DriveApi } from "./drive-api.ts";
 import type { DriveFile } from "./drive-file.ts";
@@ -82,6 +83,17 @@ test("a folder that was found by searching doesn't take anybody back who has gon
   state.openFolder(chosen!);
   await arriving;
   assert.equal(state.currentFolderId, chosen!.id);
+});
+
+test("a folder that another device has deleted doesn't go on showing its entries", async (t) => {
+  const { api, state, until, entries } = await openPage(t, ["gone"]);
+  const [gone] = entries();
+  await api.createFolder("inside", gone!.id);
+  state.openFolder(gone!);
+  await until(() => state.listing.knownExtent === 1);
+  await api.trashFile(gone!.id);
+  void state.refresh();
+  await until(() => hasErrorCode(state.listing.files.firstError, "not_found"));
 });
 
 test("up to 500 entries are a matter of single requests", async (t) => {

@@ -236,6 +236,8 @@ export class DriveFolderListState extends ChangeNotifier {
     const { api } = this.#drive;
     const folder = { parent: this.currentFolderId, sort: this.#sort, order: this.#order };
     const listing = new DriveFolderListing(api, folder, (error) => {
+      // Another device has deleted the folder: its old entries would stay for ever.
+      if (hasErrorCode(error, "not_found") && listing.files.hasData) this.#rebuildListing();
       // The server has ended the private space's session, so the space is locked here, too.
       if (hasErrorCode(error, "vault_locked")) void api.lockVault();
       if (!isDriveAuthError(error)) return;
@@ -285,7 +287,10 @@ export class DriveFolderListState extends ChangeNotifier {
     const { completed, finishedCount } = this.#drive.queue;
     if (completed.count !== this.#completed) {
       this.#completed = completed.count;
-      if (completed.last?.resultFolderId !== this.currentFolderId) void this.#reloadStatus();
+      const { resultFolderId, targetFolderId } = completed.last!;
+      // A file that has arrived elsewhere tells that its folder has gone.
+      const isMeant = [resultFolderId, targetFolderId].includes(this.currentFolderId);
+      if (!isMeant) void this.#reloadStatus();
       else if (this.#listing.files.firstVisible.value === 0) void this.refresh();
       else {
         this.#newFiles++;

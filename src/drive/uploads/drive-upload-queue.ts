@@ -38,10 +38,12 @@ const LONGEST_PAUSE_MS = 60_000;
 export class DriveUploadItem {
   readonly id: number;
   readonly source: UploadSource;
-  /** Null for the drive's top level. */
-  targetFolderId: string | null;
-  /** Whether it goes into the private space: once that is locked, nobody shall read its name. */
-  readonly isPrivate: boolean;
+  /** Where somebody wants it; null for the drive's top level. */
+  readonly targetFolderId: string | null;
+  /** Where it goes: another device may have deleted its folder. */
+  folderId: string | null;
+  /** Whether it goes into the private space, or is there by now: once that is locked, nobody shall read its name. */
+  isPrivate: boolean;
   /** When it was added, in milliseconds since 1970. */
   readonly added: number;
   state: DriveTransferState = "queued";
@@ -56,7 +58,9 @@ export class DriveUploadItem {
   partCount: number | null = null;
   /** Whether all bytes have been sent, and only the server's confirmation is missing. */
   allBytesSent = false;
-  /** Where the file has arrived; null at the drive's top level. */
+  /** The file that it has become. */
+  resultFileId: string | null = null;
+  /** Where that has arrived; null at the drive's top level. */
   resultFolderId: string | null = null;
   run = new AbortController();
   /** Settles when the server has deleted what it kept of the last try. */
@@ -66,6 +70,7 @@ export class DriveUploadItem {
     this.id = fields.id;
     this.source = fields.source;
     this.targetFolderId = fields.targetFolderId;
+    this.folderId = fields.targetFolderId;
     this.isPrivate = fields.isPrivate;
     this.added = fields.added;
   }
@@ -204,6 +209,12 @@ export class DriveUploadQueue extends ServerTransfers {
     this.notify();
   }
 
+  /** For files that have been moved to the private space. */
+  hideNames(fileIds: ReadonlySet<string>): void {
+    for (const item of this.#uploads) if (fileIds.has(item.resultFileId ?? "")) item.isPrivate = true;
+    this.notify();
+  }
+
   /**
    * Ends everything, here and on the server, and answers the names of the files that hadn't arrived. Those of private
    * ones stay untold.
@@ -246,6 +257,7 @@ export class DriveUploadQueue extends ServerTransfers {
         await (item.source.size < MULTIPART_BYTES ? this.#uploadWhole(item) : this.#uploadMultipart(item));
       const file = await unlessStopped(signal, () => this.api.completeUpload(item.uploadId!));
       item.uploadId = null;
+      item.resultFileId = file.id;
       item.resultFolderId = file.parentId;
       item.state = "done";
       item.error = null;
@@ -256,7 +268,9 @@ export class DriveUploadQueue extends ServerTransfers {
       if (signal.aborted) this.#endAsCancelled(item);
       else {
         item.error = error;
-        const isFolderGone = item.uploadId === null && item.targetFolderId !== null && hasErrorCode(error, "not_found");
+        const isFolderGone = item.uploadId === null && hasErrorCode(error, "not_found");
+        const topLevel = item.isPrivate ? this.api.vaultRootId : null;
+        const isLocked = item.isPrivate && topLevel === null;
         if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
         if (isNetworkError(error)) {
           item.state = "queued";
@@ -265,10 +279,11 @@ export class DriveUploadQueue extends ServerTransfers {
         } else if (isGoingOn && hasErrorCode(error, ...SESSION_ENDED)) {
           // The server has given up what it had of it, perhaps days ago: it begins anew.
           item.state = "queued";
-        } else if (isFolderGone && !item.isPrivate) {
+        } else if (isFolderGone && !isLocked && item.folderId !== topLevel) {
           // Another device has deleted it: as on the server, the file then belongs to the top level.
-          item.targetFolderId = null;
+          item.folderId = topLevel;
           item.state = "queued";
+          item.error = null;
         } else {
           item.state = "failed";
           this.#failed = { count: this.#failed.count + 1, last: item };
@@ -363,9 +378,9 @@ async function unlessStopped<T>(signal: AbortSignal, ask: () => Promise<T>): Pro
   return await ask();
 }
 
-function announcementOf({ source, targetFolderId }: DriveUploadItem) {
+function announcementOf({ source, folderId }: DriveUploadItem) {
   const { name, size, contentType } = source;
-  return { name, size, contentType: contentType ?? mimeTypeForFileName(name), parentId: targetFolderId };
+  return { name, size, contentType: contentType ?? mimeTypeForFileName(name), parentId: folderId };
 }
 
 function isNetworkError(error: unknown): boolean {

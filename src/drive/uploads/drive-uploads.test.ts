@@ -88,6 +88,19 @@ test("a large file goes on with the part that failed, and is there once whatever
   await t.waitFor(async () => assert.deepEqual(await copies(), []), { timeout: 10_000 });
 });
 
+test("a file whose folder another device has deleted arrives at the top level, a private one at that of its space", async (t) => {
+  const { drive, pick } = await openDrive(t);
+  const { api, queue } = drive;
+  for (const isPrivate of [false, true]) {
+    if (isPrivate) await api.setUpVault("sesame", false);
+    const { id } = await api.createFolder("gone", api.vaultRootId);
+    await api.trashFile(id);
+    queue.addUploads([await pick("late.txt", 5)], id, isPrivate);
+    const { state, resultFolderId } = (await settled(queue)).at(-1)!;
+    assert.deepEqual([state, resultFolderId], ["done", api.vaultRootId]);
+  }
+});
+
 test("two files are sent at a time, and whoever is cancelled leaves nothing behind", async (t) => {
   const { cloud, drive, pick, files, copies } = await openDrive(t);
   const { queue } = drive;
