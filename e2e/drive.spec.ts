@@ -121,10 +121,16 @@ test("files are put in order, thrown away, brought back and passed on", async ({
 
 test("nothing of the private space is left once its door has closed", async ({ app, cloud, host }) => {
   await host.recordShell("authenticate", { result: true });
-  await register(cloud, "mira");
+  const token = await register(cloud, "mira");
   await openDrive(app);
   await signIn(app, "mira");
   await upload(app, "diary.bin");
+  const ask = async (line: string, body?: unknown) => {
+    const [method, where] = line.split(" ") as [string, string];
+    return (await cloud.call(method, `/api/v1/drive/${where}`, { token, body })).json;
+  };
+  const [diary] = (await ask("GET files/recent")).items;
+  await ask(`POST files/${diary.id}/move`, { parent_id: (await ask("POST folders", { name: "Diaries" })).id });
   await button(app, "Private space").tap();
   await app.getByLabel("Set a password").fill("sesame");
   await app.getByLabel("Enter it again").fill("sesame");
@@ -156,11 +162,13 @@ test("nothing of the private space is left once its door has closed", async ({ a
   await row(app, "diary.bin").tap();
   await expect(app.getByText("Downloaded diary.bin")).toBeVisible();
   await button(app, "Files").tap();
-  await moreOf(app, "diary.bin").tap();
+  await moreOf(app, "Diaries").tap();
   await button(app, "Move to private space").tap();
   await button(app, "Unlock with fingerprint or face").tap();
   await expect(app.getByText("Delete the downloaded file, too?")).toBeVisible();
   await button(app, "Delete").tap();
+  await button(app, "Transfers").tap();
+  await expect(app.getByText("Private file")).toHaveCount(2);
   await button(app, "Back").tap();
   await button(app, "Menu").tap();
   await button(app, "Downloads").last().tap();

@@ -100,10 +100,12 @@ export class DownloadManager extends ChangeNotifier {
     return this.#list;
   }
 
-  /** The newest task that was enqueued with this hint. */
-  latestWith(hint: keyof DownloadHints, value: string): DownloadTaskView | null {
-    const task = [...this.#tasks.values()].findLast(({ hints }) => hints[hint] === value);
-    return (task && this.#views.get(task.id)) ?? null;
+  /** The tasks that were enqueued with such a hint, each with what it says; the newest is the last one. */
+  tasksWith(hint: keyof DownloadHints): readonly (readonly [value: string, view: DownloadTaskView])[] {
+    return [...this.#tasks.values()].flatMap(({ id, hints: { [hint]: value } }) => {
+      const view = this.#views.get(id);
+      return view && typeof value === "string" ? [[value, view] as const] : [];
+    });
   }
 
   /** Settles when a task has come to an end, whichever that is; null when it was removed. */

@@ -5,17 +5,18 @@ import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.t
 import { promptForText } from "../kit/overlays/prompts.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import type { PressAction } from "../kit/press.tsx";
-import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import type { DriveApi } from "./drive-api.ts";
 import { nameProblem } from "./drive-error-texts.ts";
 import type { DriveFile } from "./drive-file.ts";
 import { pickMoveTarget } from "./drive-move-picker.tsx";
+import type { DriveParts } from "./drive-parts.ts";
 import { orToast, pushDriveScreen } from "./drive-screen.tsx";
-import { downloadMedium, mediumOf, type OpeningParts, offerToDeleteDownload } from "./open-drive-file.tsx";
+import { downloadMedium, mediumOf } from "./open-drive-file.tsx";
 import { showShareSheet } from "./share-sheets.tsx";
 import { sheetSubjectOf } from "./sheet-subject.tsx";
+import { hideTraces } from "./vault/hide-traces.tsx";
 import { DriveVaultPage } from "./vault/vault-page.tsx";
 
 export interface DriveFileHandlers {
@@ -32,7 +33,7 @@ export interface DriveFileHandlers {
 /** Offers what can be done with a file or folder. */
 export async function buildDriveFileActionSheet(
   context: UiContext,
-  drive: OpeningParts,
+  drive: DriveParts,
   file: DriveFile,
   handlers: DriveFileHandlers,
   { isPrivate = false }: { isPrivate?: boolean } = {},
@@ -79,7 +80,7 @@ export async function buildDriveFileActionSheet(
 /** The sheet for lists that only have to be read anew afterwards: `onDone` runs whenever something has changed. */
 export function showDriveFileActions(
   context: UiContext,
-  drive: OpeningParts,
+  drive: DriveParts,
   file: DriveFile,
   onDone: () => unknown,
 ): Promise<void> {
@@ -97,7 +98,7 @@ export function showDriveFileActions(
       const target = await pickMoveTarget(context, { api, excludedIds: new Set([file.id]), vaultRootId: null });
       if (target) await run(() => api.moveFile(file.id, target.folderId), texts.pick("已移动", "Moved"));
     },
-    moveToPrivateSpace: () => moveToPrivateSpace(context, api, file, onDone),
+    moveToPrivateSpace: () => moveToPrivateSpace(context, drive, file, onDone),
     remove: () => run(() => api.trashFile(file.id), movedToTrash(context)),
   });
 }
@@ -130,17 +131,16 @@ export async function renameFile(
 
 export async function moveToPrivateSpace(
   context: UiContext,
-  api: DriveApi,
+  drive: DriveParts,
   file: DriveFile,
   onDone: () => unknown,
 ): Promise<void> {
-  if (!(await moveThroughDoor(context, api, file))) return;
-  // Whoever opens the watch history would find its name there.
-  WatchProgressStore.instance.removeShow(file.id);
-  if (!context.mounted) return;
-  showToast(context, driveLocalizationsOf(context).pick("已移入私密空间", "Moved to private space"));
-  await onDone();
-  await offerToDeleteDownload(context, file);
+  if (!(await moveThroughDoor(context, drive.api, file))) return;
+  if (context.mounted) {
+    showToast(context, driveLocalizationsOf(context).pick("已移入私密空间", "Moved to private space"));
+    await onDone();
+  }
+  await hideTraces(context, drive, file);
 }
 
 /** Opens the private space only for as long as the move takes. */

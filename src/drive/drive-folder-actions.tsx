@@ -1,4 +1,3 @@
-import { hasErrorCode } from "../backend/api-exception.ts";
 import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { glyphs } from "../kit/glyphs.ts";
 import { type NMenuEntry, showActionSheet } from "../kit/overlays/action-sheet.tsx";
@@ -78,7 +77,7 @@ export class FolderActions {
         remove: () => this.#remove([file.id]),
         moveToPrivateSpace: this.#isPrivate
           ? null
-          : () => moveToPrivateSpace(this.#context, api, file, () => this.#state.refresh()),
+          : () => moveToPrivateSpace(this.#context, this.#drive, file, () => this.#state.refresh()),
         select: () => this.#state.toggle(file),
       },
       { isPrivate: this.#isPrivate },
@@ -200,15 +199,7 @@ export class FolderActions {
 
   #remove(ids: readonly string[]): Promise<void> {
     const texts = this.#texts;
-    const remove = async (id: string) => {
-      try {
-        await this.#drive.api.trashFile(id);
-      } catch (error) {
-        // Another device was faster.
-        if (!hasErrorCode(error, "not_found")) throw error;
-      }
-    };
-    return this.#applyEach(ids, remove, {
+    return this.#applyEach(ids, (id) => this.#drive.api.trashFile(id), {
       success: movedToTrash(this.#context),
       failure: (count, reason) => texts.itemsNotDeleted(count, reason),
     });

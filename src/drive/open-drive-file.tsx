@@ -1,12 +1,10 @@
 import { closePage } from "../account/account-route.tsx";
-import { driveLocalizationsOf } from "../base/localizations.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
 import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
 import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
-import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
@@ -26,7 +24,7 @@ import { followPosition } from "./follow-position.ts";
 import { showOrTell, showWhenThere, tellOfFile } from "./show-download.tsx";
 import { VideoResumes } from "./videos/video-resumes.ts";
 
-export type OpeningParts = Pick<DriveParts, "api" | "shell">;
+type OpeningParts = Pick<DriveParts, "api" | "shell">;
 
 /** Opens a file. A folder closes the page that shows it, and is that page's result. */
 export async function openDriveEntry(
@@ -47,7 +45,7 @@ export async function openWatchedFile(
   name: string,
 ): Promise<void> {
   const contentType = mimeTypeForFileName(name) ?? "video/mp4";
-  const unknown = { isFolder: false, parentId: null, size: 0, addedAt: 0, starred: false, thumbUrl: null };
+  const unknown = { isFolder: false, parentId: null, size: -1, addedAt: 0, starred: false, thumbUrl: null };
   await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
 }
 
@@ -87,10 +85,16 @@ export async function openDriveFile(
 
 /** Downloads a film or song, which is only played when it is opened. One that is there already is shown. */
 export async function downloadMedium(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (await openDownloaded(context, drive, file)) return;
-  const wifiOnly = await waitsForWifi(context, drive, file);
-  if (wifiOnly === undefined) return;
-  await download(context, drive, file, await addressOf(drive.api, file), wifiOnly);
+  if (fileOpenings.renew(file.id)) return;
+  const opening = { context, request: null };
+  fileOpenings.begin(file.id, opening);
+  try {
+    if (!(await openDownloaded(context, drive, file))) {
+      await download(context, drive, file, await addressOf(drive.api, file));
+    }
+  } finally {
+    fileOpenings.end(file.id, opening);
+  }
 }
 
 /** Undefined when it isn't wanted any more. */
@@ -99,7 +103,8 @@ async function waitsForWifi(
   { shell: { settings } }: OpeningParts,
   { name, size }: DriveFile,
 ): Promise<boolean | undefined> {
-  if (!settings || !(await needsMeteredConfirmation({ engine: EngineHost.instance, settings }, size))) return false;
+  if (!settings || size === 0 || !(await needsMeteredConfirmation({ engine: EngineHost.instance, settings }, size)))
+    return false;
   if (!context.mounted) return undefined;
   const choose: PromptScreen["choose"] = (...question) => showChoiceSheet(context, ...question);
   return askToWaitForWifi({ context, choose }, name, size);
@@ -136,20 +141,19 @@ async function play(
 }
 
 /** Answers with the id of the download; null when the app's list of downloads doesn't have it. */
-async function download(
-  context: UiContext,
-  drive: OpeningParts,
-  file: DriveFile,
-  url: string,
-  wifiOnly = false,
-): Promise<string | null> {
+async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<string | null> {
+  const { vault } = drive.api;
+  const session = vault.value;
+  const wifiOnly = await waitsForWifi(context, drive, file);
+  // What was private may be locked by now.
+  if (wifiOnly === undefined || vault.value !== session) return null;
   const { name, size, contentType } = file;
-  const isPrivate = drive.api.vaultToken !== null;
+  const isPrivate = session !== null;
   const mimeType = contentType || mimeTypeForFileName(name);
   const id = await enqueueDownload(name, partitionOf(drive), url, {
     size: size > 0 ? size : null,
     wifiOnly,
-    hints: { driveFile: versionOf(file, partitionOf(drive)), ...(mimeType && { mimeType }) },
+    hints: { driveFile: versionOf(drive, file), ...(mimeType && { mimeType }) },
   });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
@@ -165,26 +169,8 @@ async function download(
 }
 
 /** Names a file in its present state: once it has changed in the drive, an earlier download of it isn't shown. */
-function versionOf({ id, size, addedAt }: DriveFile, partition: "incognito" | ""): string {
-  return [partition, id, size, addedAt].join(" ");
-}
-
-/** Asks whether a file that has just become private shall stay in the list of downloads, where everybody sees it. */
-export async function offerToDeleteDownload(context: UiContext, file: DriveFile): Promise<void> {
-  const manager = await downloadManager();
-  const task = manager?.latestWith("driveFile", versionOf(file, ""));
-  if (!task || !context.mounted) return;
-  const texts = driveLocalizationsOf(context);
-  const question = texts.pick(
-    `“${file.name}”下载过，在“下载”里谁都能打开。删除后，私密空间里的文件仍会保留。`,
-    `“${file.name}” is also in Downloads, where anybody can open it. The file in the private space stays.`,
-  );
-  const isSure = await showConfirmDialog(context, question, {
-    title: texts.pick("同时删除下载的文件？", "Delete the downloaded file, too?"),
-    confirmLabel: texts.pick("删除", "Delete"),
-    cancelLabel: texts.pick("保留", "Keep"),
-  });
-  if (isSure) await manager!.removeTask(task.id, { deleteFile: true });
+function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
+  return [partitionOf(drive), id, size, addedAt].join(" ");
 }
 
 function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
@@ -195,11 +181,12 @@ function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
 async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
   const manager = await downloadManager();
   await manager?.verifyCompletedFiles();
-  const task = manager?.latestWith("driveFile", versionOf(file, partitionOf(drive)));
+  const version = versionOf(drive, file);
+  const [, task] = manager?.tasksWith("driveFile").findLast(([value]) => value === version) ?? [];
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
   if (task.state === "completed") await showOrTell(context, task);
   else {
-    tellOfFile(context, file.name, "started");
+    tellOfFile(context, file.name, task.waitsFor === "wifi" ? "waiting" : "started");
     await manager.resume(task.id);
     void showWhenThere(context, task.id, file.name);
   }
