@@ -222,7 +222,7 @@ function Overview(props: DashboardProps & { openFolder: FolderOpener }) {
               usedText={driveSizeLabel(quota.usedBytes)}
               limitText={texts.pick(
                 `/ ${driveSizeLabel(quota.limitBytes)} 免费空间`,
-                `/ ${driveSizeLabel(quota.limitBytes)} free`,
+                `of ${driveSizeLabel(quota.limitBytes)}`,
               )}
               breakdown={usageParts(texts, quota, usage)}
               warning={fullnessWarning(texts, quota)}
