@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { after, before, test } from "node:test";
+import { selfSignedCertificate } from "../../src/platform/certificate.node.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
 
 const site = await servePages({
@@ -106,6 +110,17 @@ test("a failed load keeps its address and tells Chromium's number", async () => 
     if (code !== -301) assert.equal(tab.state.url, url, what);
   }
   assert.notEqual(await tab.run("document.title"), "ran");
+});
+
+test("nothing is left of Chromium's own warning, which would be seen under the next address", async (t) => {
+  const server = createServer(selfSignedCertificate(["127.0.0.1"])).listen(0, "127.0.0.1");
+  t.after(() => server.close());
+  await once(server, "listening");
+  const tab = await app.openTab();
+  await tab.load(`https://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  assert.equal(tab.events.at(-1)![2], -202);
+  while ((await tab.run("document.readyState")) !== "complete");
+  assert.equal(await tab.run("document.documentElement.childNodes.length"), 0);
 });
 
 test("a failed load leads back to the page before from its first moment", async () => {

@@ -11,6 +11,9 @@ const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
 
+/** The next document may be there by the time this runs. */
+const EMPTY_WARNING = "if (location.protocol === 'chrome-error:') document.documentElement.replaceChildren()";
+
 interface Failure {
   readonly url: string;
   readonly code: number;
@@ -89,13 +92,13 @@ export class PageNavigation {
     });
     session.on("Page.lifecycleEvent", async ({ frameId, loaderId, name }) => {
       if (frameId !== mainFrame || name !== "DOMContentLoaded") return;
-      // Chromium's own document would be seen while the next one is awaited, and lets people go on to unsafe sites.
-      if (this.#failure) session.post("Runtime.evaluate", { expression: "document.documentElement.replaceChildren()" });
       if (this.#awaited?.loader === loaderId) {
         // The first document of a page isn't always announced.
         const tree = await session.send("Page.getFrameTree").catch(() => null);
         if (tree) this.#arrived(tree.frameTree.frame);
       }
+      // Chromium's own document would be seen while the next one is awaited, and lets people go on to unsafe sites.
+      if (this.#failure) session.post("Runtime.evaluate", { expression: EMPTY_WARNING });
       if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
       void this.look();
     });
