@@ -3,6 +3,7 @@ import { constants } from "node:os";
 import { createSecureContext, getCACertificates, type SecureContext } from "node:tls";
 import { buildConnector } from "undici";
 import { type CloudAddress, type CloudPlace, findCloud } from "./cloud-place.node.ts";
+import { endWithNetwork } from "./dead-connections.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 import { ReadBlocks } from "./read-blocks.node.ts";
 
@@ -110,6 +111,7 @@ function connect(
     if (error) return callback(connectionError(error), null);
     socket = connected;
     hearLastWords(connected);
+    endWithNetwork(connected);
     callback(null, connected);
   });
 }

@@ -1,8 +1,8 @@
 import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
-import { networkInterfaces } from "node:os";
 import { Agent, type Dispatcher, Pool } from "undici";
 import { parseUri, type Uri } from "../formats/uri.ts";
+import { endDeadConnections } from "./dead-connections.node.ts";
 import type { HttpClient, HttpRequest } from "./http.ts";
 import { type ConnectorOptions, HttpConnector } from "./http-connector.node.ts";
 import { HttpExchange, type NodeHttpResponse } from "./http-exchange.node.ts";
@@ -19,44 +19,18 @@ export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
   readonly body?: HttpRequest["body"] | AsyncIterable<Uint8Array>;
 }
 
-/** For so long a connection may be used again. */
-const KEEP_ALIVE_MS = 60_000;
-
-/** HTTP/1.1 from this thread. */
+/** HTTP/1.1 from this thread. Connections are used again for up to a minute. */
 export class NodeHttpClient implements HttpClient {
   readonly #connector: HttpConnector;
-  readonly #agents = new Set<Agent>();
-  #newest: { readonly agent: Agent; readonly network: string; usedAt: number } | null = null;
+  readonly #agent: Agent;
 
   constructor(options: NodeHttpOptions = {}) {
     this.#connector = new HttpConnector(options);
-  }
-
-  /**
-   * Has all connections that are open. When the machine has changed its network or slept, those say nothing any more,
-   * not even that they have ended: new requests get new ones.
-   */
-  #agentOfNow(): Agent {
-    const network = JSON.stringify(networkInterfaces());
-    const now = Date.now();
-    const newest = this.#newest;
-    if (newest?.network === network && Math.abs(now - newest.usedAt) < KEEP_ALIVE_MS) {
-      newest.usedAt = now;
-      return newest.agent;
-    }
-    // What is under way in the one before may still come. Its idle connections end by themselves.
-    const agent = this.#openAgent();
-    this.#agents.add(agent);
-    this.#newest = { agent, network, usedAt: now };
-    return agent;
-  }
-
-  #openAgent(): Agent {
-    return new Agent({
+    this.#agent = new Agent({
       // Every request brings limits of its own.
       headersTimeout: 0,
       bodyTimeout: 0,
-      keepAliveTimeout: KEEP_ALIVE_MS,
+      keepAliveTimeout: 60_000,
       maxHeaderSize: 256 * 1024,
       factory: (origin, poolOptions) => {
         const { username: address } = new URL(origin);
@@ -72,8 +46,9 @@ export class NodeHttpClient implements HttpClient {
     if (!uri?.host || !/^https?$/.test(uri.scheme)) {
       throw new PlatformCallError("failed", `not an address for HTTP: ${request.url}`);
     }
+    endDeadConnections();
     const exchange = new HttpExchange(request, signal);
-    this.#agentOfNow().dispatch(
+    this.#agent.dispatch(
       {
         origin: originOf(uri, request.address),
         path: targetOf(uri),
@@ -103,7 +78,7 @@ export class NodeHttpClient implements HttpClient {
 
   /** Ends all requests and connections. */
   async close(): Promise<void> {
-    await Promise.all(Array.from(this.#agents, (agent) => agent.destroy()));
+    await this.#agent.destroy();
   }
 }
 

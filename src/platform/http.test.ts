@@ -1,10 +1,16 @@
 import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
 import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
+import { syncBuiltinESMExports } from "node:module";
 import { type AddressInfo, createServer as createRawServer, type Server, type Socket } from "node:net";
+import os, { tmpdir } from "node:os";
+import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate, setTimeout } from "node:timers/promises";
+import { promisify } from "node:util";
 import type { Dispatcher } from "undici";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
 import type { HttpRequest } from "./http.ts";
@@ -147,6 +153,59 @@ test("names, pinned addresses and certificates lead to the right server", async 
     code: "insecure",
   });
 });
+
+test("authorities that a person has added to the system are trusted", async (t) => {
+  const authority = new TestAuthority();
+  const folder = mkdtempSync(path.join(tmpdir(), "nimbrel-"));
+  t.after(() => rmSync(folder, { recursive: true }));
+  writeFileSync(path.join(folder, "added.pem"), authority.certificate);
+  const place = await listen(
+    t,
+    createSecureServer(authority.issue("127.0.0.1"), (_, response) => response.end("ok")),
+  );
+  // The system's authorities are read only once in a process.
+  const client = new URL("./http.node.ts", import.meta.url);
+  const script = `import { NodeHttpClient } from "${client}";
+    const client = new NodeHttpClient();
+    console.log(await (await client.send({ method: "GET", url: "https://${place}/" })).text());
+    await client.close();`;
+  const env = { ...process.env, SSL_CERT_FILE: path.join(folder, "added.pem") };
+  const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], { env });
+  assert.equal(stdout, "ok\n");
+});
+
+const breaks: [what: string, happen: (t: TestContext) => void][] = [
+  ["has slept", (t) => t.mock.method(Date, "now", () => performance.timeOrigin + performance.now() + 300_000)],
+  [
+    "has left the network",
+    (t) => {
+      const { networkInterfaces } = os;
+      t.after(() => {
+        os.networkInterfaces = networkInterfaces;
+        syncBuiltinESMExports();
+      });
+      os.networkInterfaces = () => ({});
+      syncBuiltinESMExports();
+    },
+  ],
+];
+for (const [what, happen] of breaks) {
+  test(`connections aren't used any more when the machine ${what}`, async (t) => {
+    // Each connection answers once and then falls silent.
+    const place = await listenRaw(t, "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok");
+    const client = openClient(t);
+    const get = async () => (await client.send({ method: "GET", url: `http://${place}/` })).text();
+    const wait = () => setTimeout(10);
+    assert.equal(await get(), "ok");
+    await wait();
+    const isOver = assert.rejects(get(), { code: "failed" });
+    assert.equal(await get(), "ok");
+    await wait();
+    happen(t);
+    assert.equal(await get(), "ok");
+    await isOver;
+  });
+}
 
 test("every limit ends its request alone, and so does an abort", async (t) => {
   const silent = await listenRaw(t, "");

@@ -19,7 +19,6 @@ import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { giveBack } from "../../../src/platform/read-blocks.node.ts";
 import { type Clock, systemClock, type Timer } from "../../../src/toolkit/clock.ts";
-import { currentAddresses, onNetworkChange } from "../../app-shell/network-watch.node.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
@@ -97,7 +96,6 @@ export class MediaGateway implements GatewayCalls {
   readonly #grants = new Map<string, Grant>();
   #server: Promise<{ server: Server; origin: string }> | null = null;
   #reportsRanges = false;
-  #endWatch = () => {};
 
   constructor(http: NodeHttpClient, help: GatewayHelp, clock: Clock = systemClock) {
     this.#http = http;
@@ -149,7 +147,6 @@ export class MediaGateway implements GatewayCalls {
   async stop(): Promise<void> {
     const listening = await this.#server;
     this.#grants.clear();
-    this.#endWatch();
     listening?.server.closeAllConnections();
     listening?.server.close();
   }
@@ -161,14 +158,6 @@ export class MediaGateway implements GatewayCalls {
     await new Promise<void>((resolve, reject) => {
       server.once("error", reject);
       server.listen(0, "127.0.0.1", resolve);
-    });
-    let addresses = currentAddresses().split(" ");
-    this.#endWatch = onNetworkChange(() => {
-      const before = addresses;
-      addresses = currentAddresses().split(" ");
-      if (before.every((address) => addresses.includes(address))) return;
-      // Servers can't answer to an address that is gone, and players would wait for them. They ask again for the rest.
-      for (const { requests } of this.#grants.values()) for (const request of requests) request.abort();
     });
     return { server, origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
   }

@@ -181,6 +181,15 @@ test("a player soon hears of a server that says nothing, and waits for one that 
   assert.equal(await ask(44), "played");
 });
 
+test("a player hears at once when the machine has slept and nothing more of the film will come", async (t) => {
+  held = Promise.withResolvers();
+  const answer = fetch((await open(`${local}/held`))!, { headers: { "user-agent": "libmpv" } });
+  (await held.promise).write("half a film");
+  const film = (await answer).text();
+  t.mock.method(Date, "now", () => performance.timeOrigin + performance.now() + 300_000);
+  await assert.rejects(film);
+});
+
 /** How a download that names `target` hears that there is no answer; null when there is one. */
 async function failureFor(address: string, target: string): Promise<string | null> {
   const response = await fetch(address, { headers: Object.fromEntries(headersForTarget(target)) });
