@@ -8,6 +8,12 @@ import { lockFolder } from "./folder-lock.node.ts";
 import { type ControlRequest, startHost } from "./host.node.ts";
 import { readHostSettings } from "./host-settings.node.ts";
 
+/**
+ * Node's threads for files and look-ups of names, which get up to half of them. Of the usual four, two names that the
+ * network loses would hold up all others.
+ */
+process.env.UV_THREADPOOL_SIZE ??= "64";
+
 /** A host that is still ending after this time hangs, and is ended by force. */
 const STOP_LIMIT_MS = 20_000;
 

@@ -1,5 +1,4 @@
 import { open } from "node:fs/promises";
-import { isLocalNetworkHost } from "../../src/formats/local-hosts.ts";
 import { endingForMimeType, mimeTypeForFileName } from "../../src/formats/mime-types.ts";
 import { parseUri, resolveUri } from "../../src/formats/uri.ts";
 import { lastPathSegment, parseOrigin } from "../../src/formats/web-addresses.ts";
@@ -7,6 +6,7 @@ import { NodeHttpClient } from "../../src/platform/http.node.ts";
 import { headerOf } from "../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../src/platform/http-exchange.node.ts";
 import { headersForRest, readRestAnswer, validatorOf } from "../../src/platform/http-ranges.ts";
+import { hasCode } from "../../src/platform/platform-call-error.ts";
 import { systemClock } from "../../src/toolkit/clock.ts";
 import { reportError } from "../../src/toolkit/error-reporter.ts";
 import { CloudError } from "../cloud-error.ts";
@@ -216,11 +216,13 @@ export class CloudDownloads {
     ] as const;
     let url = start;
     for (let hop = 0; hop <= REDIRECTS; hop++) {
-      const address = await this.#checkedAddress(url);
-      const request = { method: "GET", url, headers, headTimeoutMs: HEAD_LIMIT_MS, idleTimeoutMs: SILENCE_LIMIT_MS };
-      const response = await this.#http.send(address ? { ...request, address } : request, signal).catch(() => {
-        throw new Refused("unreachable");
-      });
+      const limits = { headTimeoutMs: HEAD_LIMIT_MS, idleTimeoutMs: SILENCE_LIMIT_MS };
+      const way = this.#isFree(url) ? {} : { network: "public" as const };
+      const response = await this.#http
+        .send({ method: "GET", url, headers, ...limits, ...way }, signal)
+        .catch((error) => {
+          throw new Refused(hasCode(error, "refused") ? "blocked" : "unreachable");
+        });
       const location = [301, 302, 303, 307, 308].includes(response.status)
         ? headerOf(response.headers, "location")
         : null;
@@ -231,18 +233,10 @@ export class CloudDownloads {
     throw new Refused("unreachable");
   }
 
-  /** Refuses hosts of the local network. Answers the address to connect to: a second look-up might give another one. */
-  async #checkedAddress(url: string): Promise<string | null> {
-    const host = parseUri(url)?.host.toLowerCase() ?? "";
+  /** Whether an address may also lead to this machine and its network. */
+  #isFree(url: string): boolean {
     if (parseOrigin(url) === null) throw new Refused("blocked");
-    if (host === this.#ownMedia || this.#drive.limits.cloudDownloadsFromHere) return null;
-    if (isLocalNetworkHost(host) || this.#http.isCloud(host)) throw new Refused("blocked");
-    const addresses = await this.#http.lookUp(host).catch(() => {
-      throw new Refused("unreachable");
-    });
-    if (addresses.some(isLocalNetworkHost)) throw new Refused("blocked");
-    // Some machines have no way to the newer addresses.
-    return addresses.find((address) => !address.includes(":")) ?? addresses[0] ?? null;
+    return parseUri(url)?.host.toLowerCase() === this.#ownMedia || this.#drive.limits.cloudDownloadsFromHere > 0;
   }
 
   async #write(

@@ -1,4 +1,3 @@
-import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { parseUri, resolveUri } from "../formats/uri.ts";
 import { parseOrigin } from "../formats/web-addresses.ts";
 import { type HttpClient, type HttpResponse, readToEnd, redirectOf } from "../platform/http.ts";
@@ -18,9 +17,9 @@ export class NetFetcher {
     const maxRedirects = publicOnly ? 3 : 5;
     let url = request.url;
     for (let hop = 0; ; hop++) {
-      const response = publicOnly
-        ? await this.#openPublic(url, signal)
-        : await this.#http.send({ method: "GET", url, headers: [["User-Agent", "Nimbrel"]] }, signal);
+      if (publicOnly && parseOrigin(url) === null) throw failed(`private address: ${parseUri(url)?.host ?? ""}`);
+      const way = publicOnly ? { network: "public" as const } : { headers: [["User-Agent", "Nimbrel"]] as const };
+      const response = await this.#http.send({ method: "GET", url, ...way }, signal);
       const location = redirectOf(response);
       if (location === null) return { status: response.status, body: await readBody(response, byteLimit ?? null) };
       response.close();
@@ -29,27 +28,6 @@ export class NetFetcher {
       if (next === null) throw failed(`a redirect to no address: ${location}`);
       url = next.text;
     }
-  }
-
-  /**
-   * Connects only to an address that was checked. A second look-up might answer another one: that is how a
-   * name on the internet gets at devices behind the router.
-   */
-  async #openPublic(url: string, signal: AbortSignal): Promise<HttpResponse> {
-    const host = parseUri(url)?.host ?? "";
-    const refused = failed(`private address: ${host}`);
-    if (parseOrigin(url) === null || isLocalNetworkHost(host)) throw refused;
-    const addresses = await this.#http.lookUp(host);
-    if (addresses.length === 0 || addresses.some(isLocalNetworkHost)) throw refused;
-    for (const [index, address] of addresses.entries()) {
-      try {
-        return await this.#http.send({ method: "GET", url, address }, signal);
-      } catch (error) {
-        const isLast = index === addresses.length - 1;
-        if (isLast || !hasCode(error, "unreachable")) throw error;
-      }
-    }
-    throw refused;
   }
 }
 

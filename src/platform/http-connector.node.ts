@@ -1,9 +1,15 @@
+import type { LookupAddress } from "node:dns";
 import { isIP, type Socket } from "node:net";
 import { constants } from "node:os";
 import { createSecureContext, getCACertificates, type SecureContext } from "node:tls";
 import { buildConnector } from "undici";
-import { type CloudAddress, type CloudPlace, findCloud } from "./cloud-place.node.ts";
+import { isLocalNetworkHost } from "../formats/local-hosts.ts";
+import { errorText } from "../toolkit/error-reporter.ts";
+import { unlessAborted } from "../toolkit/unless-aborted.ts";
+import { type CloudPlace, findCloud } from "./cloud-place.node.ts";
 import { endWithNetwork } from "./dead-connections.node.ts";
+import type { HttpNetwork } from "./http.ts";
+import { lookUp } from "./look-up.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 import { ReadBlocks } from "./read-blocks.node.ts";
 
@@ -18,6 +24,8 @@ interface Place {
   readonly hostname: string;
   readonly port: string;
 }
+
+type Target = buildConnector.Options;
 
 export interface ConnectorOptions {
   readonly names?: HttpNames;
@@ -40,33 +48,63 @@ export class HttpConnector {
     this.#cloud = cloud;
   }
 
-  /** Connects to `address` whatever the target's name is; without one, to where the name leads. */
-  to(address: string | null): buildConnector.connector {
+  /** Connects to hosts in that network, or in any. `wanted` answers what is aborted when nobody waits any longer. */
+  to(network: HttpNetwork | null, wanted: () => AbortSignal): buildConnector.connector {
     return (target, callback) => {
-      const port = target.port || defaultPort(target);
-      if (this.isCloud(target.hostname)) {
-        if (port !== "443") return callback(new PlatformCallError("unreachable", "the cloud speaks HTTPS only"), null);
-        findCloud(this.#cloud!).then(
-          (cloud) => connect(target, { hostname: "127.0.0.1", port: String(cloud.port) }, trustOnly(cloud), callback),
-          (error: Error) => callback(error, null),
-        );
-        return;
-      }
-      const place = this.#follow({ hostname: address ?? target.hostname, port });
-      connect(target, place, target.protocol === "https:" ? this.#trust() : null, callback);
+      this.#connect(target, network, wanted()).then(
+        (socket) => callback(null, socket),
+        (error: Error) => callback(error, null),
+      );
     };
   }
 
-  /** The address that the table has for a host; null when the name service must be asked. */
-  addressOf(host: string): string | null {
-    if (this.isCloud(host)) return "127.0.0.1";
-    const known = this.#names.get(host);
-    return known === undefined ? null : splitPlace(known).hostname;
+  /** Every address of a host. */
+  async lookUp(host: string, signal: AbortSignal, port = ""): Promise<LookupAddress[]> {
+    const known = isIP(host) ? null : this.#next({ hostname: host, port });
+    const name = this.isCloud(host) ? "127.0.0.1" : (known?.hostname ?? host);
+    if (isIP(name)) return [{ address: name, family: isIP(name) }];
+    try {
+      // As in browsers, all names below "localhost" are this machine; most name services don't know them.
+      return await lookUp(/\.localhost\.?$/i.test(name) ? "localhost" : name, signal);
+    } catch (error) {
+      throw new PlatformCallError("unreachable", errorText(error));
+    }
   }
 
   /** Whether the cloud plays the server of that name. */
   isCloud(host: string): boolean {
     return this.#cloud?.names.includes(host.toLowerCase()) === true && !this.#names.has(host);
+  }
+
+  async #connect(target: Target, network: HttpNetwork | null, signal: AbortSignal): Promise<Socket> {
+    const { hostname, protocol } = target;
+    const port = target.port || (protocol === "https:" ? "443" : "80");
+    const refusal = new PlatformCallError(
+      "refused",
+      `${network === "public" ? "private" : "public"} address: ${hostname}`,
+    );
+    if (network === "public" && isLocalNetworkHost(hostname)) throw refusal;
+    // The connection is bound to these addresses, since another look-up could answer others: that is how a name on the
+    // internet gets at devices behind the router.
+    const addresses = await this.lookUp(hostname, signal, port);
+    const isLocal = ({ address }: LookupAddress) => isLocalNetworkHost(address);
+    const isElsewhere = network === "public" ? addresses.some(isLocal) : !addresses.every(isLocal);
+    if (network !== null && isElsewhere) throw refusal;
+
+    if (this.isCloud(hostname)) {
+      if (port !== "443") throw new PlatformCallError("unreachable", "the cloud speaks HTTPS only");
+      const cloud = await findCloud(this.#cloud!);
+      const place = { hostname: "127.0.0.1", port: String(cloud.port) };
+      // For the cloud's names only the cloud's own certificate counts.
+      return connect(
+        { ...target, ...place },
+        { secureContext: createSecureContext({ ca: [cloud.certificate] }) },
+        signal,
+      );
+    }
+    const way = { ...target, ...this.#follow({ hostname, port }) };
+    const options: buildConnector.BuildOptions = { lookup: (_host, _options, done) => done(null, inTurn(addresses)) };
+    return connect(way, protocol === "https:" ? { ...options, secureContext: this.#trust() } : options, signal);
   }
 
   #trust(): SecureContext {
@@ -82,38 +120,53 @@ export class HttpConnector {
   #follow(start: Place): Place {
     let place = start;
     // More steps are never needed, and names that lead in a circle end here.
-    for (let step = 0; step < 4; step++) {
-      const next = this.#names.get(`${place.hostname}:${place.port}`) ?? this.#names.get(place.hostname);
-      if (next === undefined) break;
-      place = { port: place.port, ...splitPlace(next) };
-    }
-    // As in browsers, all names below "localhost" are this machine; most name services don't know them.
-    return /\.localhost\.?$/i.test(place.hostname) ? { ...place, hostname: "localhost" } : place;
+    for (let step = 0; step < 4; step++) place = this.#next(place) ?? place;
+    return place;
   }
+
+  #next({ hostname, port }: Place): Place | null {
+    const next = this.#names.get(`${hostname}:${port}`) ?? this.#names.get(hostname);
+    return next === undefined ? null : { port, ...splitPlace(next) };
+  }
+}
+
+/**
+ * The addresses to try, one after the other. All but the last have half a second, which is too short in slow networks.
+ * So old ones come last: in many networks the newer ones lead nowhere.
+ */
+function inTurn(addresses: LookupAddress[]): LookupAddress[] {
+  const old = addresses.filter(({ family }) => family === 4);
+  return old.length === 0 ? addresses : [...addresses.filter(({ family }) => family === 6).slice(0, 1), ...old];
 }
 
 const LIMIT_MS = 60_000;
 
-function connect(
-  target: buildConnector.Options,
-  place: Place,
-  secureContext: SecureContext | null,
-  callback: buildConnector.Callback,
-): void {
+async function connect(target: Target, options: buildConnector.BuildOptions, signal: AbortSignal): Promise<Socket> {
+  const { promise, resolve, reject } = Promise.withResolvers<Socket>();
+  const opening = new AbortController();
   const blocks = new ReadBlocks();
   let socket: Socket | null = null;
   const open = buildConnector({
     timeout: LIMIT_MS,
+    autoSelectFamily: true,
+    maxCachedSessions: 0,
+    signal: opening.signal,
     onread: { buffer: () => blocks.room(), callback: (size) => socket!.push(blocks.take(size)) },
-    ...(secureContext && { secureContext, maxCachedSessions: 0 }),
+    ...options,
   });
-  open({ ...target, ...place }, (...[error, connected]) => {
-    if (error) return callback(connectionError(error), null);
+  open(target, (...[error, connected]) => {
+    if (error) return reject(connectionError(error));
     socket = connected;
     hearLastWords(connected);
     endWithNetwork(connected);
-    callback(null, connected);
+    resolve(connected);
   });
+  try {
+    return await unlessAborted(promise, signal);
+  } catch (error) {
+    opening.abort();
+    throw error;
+  }
 }
 
 /** How long a failed write waits: more than enough to read an answer that has arrived already. */
@@ -135,21 +188,13 @@ function hearLastWords(socket: Socket): void {
   socket._writev = (chunks, done) => writeMany.call(socket, chunks, afterwards(done));
 }
 
-/** For the cloud's names only the cloud's own certificate counts. */
-function trustOnly({ certificate }: CloudAddress): SecureContext {
-  return createSecureContext({ ca: [certificate] });
-}
-
-function defaultPort({ protocol }: { protocol: string }): string {
-  return protocol === "https:" ? "443" : "80";
-}
-
 function splitPlace(text: string): { hostname: string; port?: string } {
   const [, hostname, port] = /^(.+):(\d+)$/.exec(text) ?? [];
   return hostname === undefined || port === undefined || isIP(text) ? { hostname: text } : { hostname, port };
 }
 
 function connectionError(error: Error): PlatformCallError {
+  if (error instanceof PlatformCallError) return error;
   const { code = "" } = error as NodeJS.ErrnoException;
   // An error that comes neither from the system nor from the name service is one of certificates or encryption.
   const isNetworkError = (code in constants.errno && code !== "EPROTO") || /^(ENOTFOUND$|EAI_|UND_ERR_)/.test(code);

@@ -1,9 +1,8 @@
-import { lookup } from "node:dns/promises";
 import { isIP } from "node:net";
 import { Agent, type Dispatcher, Pool } from "undici";
 import { parseUri, type Uri } from "../formats/uri.ts";
 import { endDeadConnections } from "./dead-connections.node.ts";
-import type { HttpClient, HttpRequest } from "./http.ts";
+import type { HttpClient, HttpNetwork, HttpRequest } from "./http.ts";
 import { type ConnectorOptions, HttpConnector } from "./http-connector.node.ts";
 import { HttpExchange, type NodeHttpResponse } from "./http-exchange.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
@@ -19,10 +18,20 @@ export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
   readonly body?: HttpRequest["body"] | AsyncIterable<Uint8Array>;
 }
 
+const LOOK_UP_LIMIT_MS = 30_000;
+
+/** Those who wait for an answer of the same servers. */
+interface Waiting {
+  requests: number;
+  /** Aborted when nobody waits any longer: then no more connections are needed. */
+  readonly end: AbortController;
+}
+
 /** HTTP/1.1 from this thread. Connections are used again for up to a minute. */
 export class NodeHttpClient implements HttpClient {
   readonly #connector: HttpConnector;
   readonly #agent: Agent;
+  readonly #waiting = new Map<string, Waiting>();
 
   constructor(options: NodeHttpOptions = {}) {
     this.#connector = new HttpConnector(options);
@@ -33,9 +42,9 @@ export class NodeHttpClient implements HttpClient {
       keepAliveTimeout: 60_000,
       maxHeaderSize: 256 * 1024,
       factory: (origin, poolOptions) => {
-        const { username: address } = new URL(origin);
-        const connect = this.#connector.to(decodeURIComponent(address) || null);
-        return new Pool(origin, { ...poolOptions, connect });
+        const network = new URL(origin).username as HttpNetwork | "";
+        const wanted = () => this.#waiting.get(String(origin))?.end.signal ?? AbortSignal.abort();
+        return new Pool(origin, { ...poolOptions, connect: this.#connector.to(network || null, wanted) });
       },
     });
   }
@@ -48,9 +57,11 @@ export class NodeHttpClient implements HttpClient {
     }
     endDeadConnections();
     const exchange = new HttpExchange(request, signal);
+    const origin = originOf(uri, request.network);
+    this.#noteWaiting(origin, exchange.response);
     this.#agent.dispatch(
       {
-        origin: originOf(uri, request.address),
+        origin,
         path: targetOf(uri),
         method: request.method as Dispatcher.HttpMethod,
         headers: (request.headers ?? []).flat(),
@@ -62,13 +73,8 @@ export class NodeHttpClient implements HttpClient {
   }
 
   async lookUp(host: string): Promise<string[]> {
-    const known = this.#connector.addressOf(host);
-    if (known !== null) return [known];
-    try {
-      return (await lookup(host, { all: true })).map(({ address }) => address);
-    } catch (error) {
-      throw new PlatformCallError("unreachable", (error as Error).message);
-    }
+    const addresses = await this.#connector.lookUp(host, AbortSignal.timeout(LOOK_UP_LIMIT_MS));
+    return addresses.map(({ address }) => address);
   }
 
   /** Whether a name belongs to the app's own servers, although they are on this machine. */
@@ -80,14 +86,25 @@ export class NodeHttpClient implements HttpClient {
   async close(): Promise<void> {
     await this.#agent.destroy();
   }
+
+  #noteWaiting(origin: string, answer: Promise<unknown>): void {
+    const waiting = this.#waiting.getOrInsertComputed(origin, () => ({ requests: 0, end: new AbortController() }));
+    waiting.requests++;
+    const leave = () => {
+      if (--waiting.requests > 0) return;
+      this.#waiting.delete(origin);
+      waiting.end.abort(new PlatformCallError("aborted"));
+    };
+    answer.then(leave, leave);
+  }
 }
 
 /**
- * Requests with the same origin share their connections. An address that the request demands stands in the place of the
+ * Requests with the same origin share their connections. The network that a request demands stands in the place of the
  * user name, so that it has connections of its own.
  */
-function originOf({ scheme, host, port }: Uri, address: string | undefined): string {
-  const user = address === undefined ? "" : `${encodeURIComponent(address)}@`;
+function originOf({ scheme, host, port }: Uri, network: HttpNetwork | undefined): string {
+  const user = network === undefined ? "" : `${network}@`;
   return `${scheme}://${user}${isIP(host) === 6 ? `[${host}]` : host}${port === null ? "" : `:${port}`}`;
 }
 

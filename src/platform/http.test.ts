@@ -13,7 +13,7 @@ import { setImmediate, setTimeout } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Dispatcher } from "undici";
 import { NodeHttpClient, type NodeHttpOptions } from "./http.node.ts";
-import type { HttpRequest } from "./http.ts";
+import type { HttpNetwork, HttpRequest } from "./http.ts";
 import { HttpExchange } from "./http-exchange.node.ts";
 import { TestAuthority } from "./test-authority.node.ts";
 
@@ -141,9 +141,11 @@ test("names, pinned addresses and certificates lead to the right server", async 
     "wrong.example": "93.184.216.34",
   };
   const client = openClient(t, { names, certificateAuthorities: [authority.certificate] });
-  const get = async (url: string, address?: string) => (await client.send({ method: "GET", url, address })).text();
+  const get = async (url: string, network?: HttpNetwork) =>
+    (await client.send({ method: "GET", url, ...(network && { network }) })).text();
   assert.equal(await get("https://API.example/"), "api.example for api.example");
-  assert.equal(await get("https://api.example:444/", "93.184.216.35"), "api.example for api.example:444");
+  assert.equal(await get("https://api.example/", "public"), "api.example for api.example");
+  await assert.rejects(get("https://api.example/", "local"), { code: "refused" });
   assert.deepEqual(await client.lookUp("api.example"), ["93.184.216.34"]);
   const { port } = new URL(`https://${names["93.184.216.35"]}`);
   assert.equal(await get(`https://my.other.localhost:${port}/`), `api.example for my.other.localhost:${port}`);

@@ -15,9 +15,12 @@ export interface HttpRequest {
   readonly bodyTimeoutMs?: number;
   /** How long the body may stand still. */
   readonly idleTimeoutMs?: number;
-  /** Connect only to this address of the host: it was looked up and checked before. */
-  readonly address?: string;
+  /** Where the host must be, whatever its name says; elsewhere the request fails with "refused". */
+  readonly network?: HttpNetwork;
 }
+
+/** The internet, or this machine with the network around it. */
+export type HttpNetwork = "public" | "local";
 
 export interface HttpResponse {
   readonly status: number;
@@ -38,7 +41,7 @@ export interface HttpResponse {
  * Sends single requests. Redirects aren't followed: like 304 and errors they are answers as any other.
  *
  * Failures are `PlatformCallError`s with the code "timeout", "aborted", "unreachable" (no address, no
- * connection), "insecure" (certificate), "tooLarge" or "failed".
+ * connection), "refused" (the host is in another network), "insecure" (certificate), "tooLarge" or "failed".
  */
 export interface HttpClient {
   send(request: HttpRequest, signal?: AbortSignal): Promise<HttpResponse>;

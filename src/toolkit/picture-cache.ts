@@ -1,6 +1,7 @@
 import { ChangeNotifier } from "./change-notifier.ts";
 import { debugPrint, errorText, reportError } from "./error-reporter.ts";
 import { JobLimit } from "./job-limit.ts";
+import { unlessAborted } from "./unless-aborted.ts";
 
 export interface PictureSize {
   readonly width: number;
@@ -131,6 +132,7 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     try {
       const bytes = await this.#readers.run(() => {
         entry.state = "reading";
+        // A source that ignores the signal must not go on taking a reader's place.
         return unlessAborted(entry.source.read(signal), signal);
       }, signal);
       entry.picture = await this.#decoders.run(() => {
@@ -169,12 +171,4 @@ export class PictureCache<P extends PictureSize & { close(): void }> extends Cha
     entry.dropped = true;
     if (entry.holders.size === 0) entry.picture?.close();
   }
-}
-
-/** Fails at once when `signal` is aborted: a source that ignores the signal must not go on taking a reader's place. */
-function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason));
-    work.then(resolve, reject);
-  });
 }

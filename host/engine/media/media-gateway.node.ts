@@ -25,17 +25,11 @@ import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
 import { keepVariant, replaceAddresses } from "./hls-addresses.ts";
 import { askUpstream } from "./upstream.node.ts";
 
-interface SourceHome {
-  readonly isLocal: boolean;
-  /** The source's address in this network, when the name of its host doesn't tell it. */
-  readonly address: string | null;
-}
-
 interface Grant {
   readonly source: MediaSource;
   readonly cookies: GatewayCookies;
   /** Whether the source lies in this network, once somebody has asked for it. */
-  home: Promise<SourceHome> | null;
+  isLocal: Promise<boolean> | null;
   /** The source's server has answered at least once, be it with a refusal. */
   hasAnswered: boolean;
   /** Some of the film has come since its server was silent the last time. */
@@ -122,7 +116,7 @@ export class MediaGateway implements GatewayCalls {
     this.#grants.set(token, {
       source,
       cookies,
-      home: null,
+      isLocal: null,
       hasAnswered: false,
       isComing: false,
       named: new NamedAddresses(source.url),
@@ -241,8 +235,8 @@ export class MediaGateway implements GatewayCalls {
         return typeof value === "string" ? [[name, value] as const] : [];
       }),
     ];
-    grant.home ??= this.#findHome(grant);
-    const home = await grant.home;
+    grant.isLocal ??= this.#findWhetherLocal(grant);
+    const isLocal = await grant.isLocal;
     const upstream = {
       url,
       method: request.method!,
@@ -250,8 +244,8 @@ export class MediaGateway implements GatewayCalls {
       origin: originOfUrl(source.url),
       cookiesFor: (asked: string, via: readonly string[]) => grant.cookies.headerFor(asked, from, via),
       // What a public page's playlist names must not reach into this network.
-      publicOnly: url !== source.url && !home.isLocal,
-      localAddress: url === source.url ? home.address : null,
+      publicOnly: url !== source.url && !isLocal,
+      isLocal: url === source.url && isLocal,
       ...(isDownload && { patienceMs: DOWNLOAD_PATIENCE_MS, maxRedirects: DOWNLOAD_REDIRECTS }),
     };
     const giveUpAt = performance.now() + (isDownload || !grant.hasAnswered ? 0 : MAX_WAIT_MS);
@@ -276,23 +270,18 @@ export class MediaGateway implements GatewayCalls {
     }
   }
 
-  /**
-   * Finds out whether the source lies in the person's own network: media servers at home often have names that don't
-   * look like it. Such a source is always asked at the address that is found here, since a hostile name could lead
-   * elsewhere at the next look-up.
-   */
-  async #findHome(grant: Grant): Promise<SourceHome> {
+  /** Whether the source lies in the person's own network: media servers at home often have names that hide it. */
+  async #findWhetherLocal(grant: Grant): Promise<boolean> {
     const { host } = parseUri(grant.source.url)!;
-    if (isLocalNetworkHost(host)) return { isLocal: true, address: null };
-    const lookUp = () =>
-      this.#http.lookUp(host).catch(() => {
-        // The next request may have more luck.
-        grant.home = null;
-        return [];
-      });
-    const addresses = this.#http.isCloud(host) ? [] : await lookUp();
-    const isLocal = addresses.length > 0 && addresses.every(isLocalNetworkHost);
-    return { isLocal, address: isLocal ? addresses[0]! : null };
+    if (isLocalNetworkHost(host)) return true;
+    if (this.#http.isCloud(host)) return false;
+    try {
+      return (await this.#http.lookUp(host)).every(isLocalNetworkHost);
+    } catch {
+      // The next request may have more luck.
+      grant.isLocal = null;
+      return false;
+    }
   }
 
   /** Has all that a manifest names lead through this gateway. */
@@ -438,7 +427,7 @@ function nameFor(url: string): string {
 
 function failureOf(error: unknown): GatewayFailure {
   if (!(error instanceof PlatformCallError)) return "failed";
-  if (error.code === "refused") return error.details as GatewayFailure;
+  if (error.code === "refused") return (error.details as GatewayFailure | null) ?? "private";
   const failures: readonly string[] = ["unreachable", "insecure", "timeout"] satisfies GatewayFailure[];
   return failures.includes(error.code) ? (error.code as GatewayFailure) : "failed";
 }

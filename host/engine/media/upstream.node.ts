@@ -24,8 +24,8 @@ export interface UpstreamRequest {
   readonly cookiesFor: CookiesFor;
   /** Addresses of this machine and its network are out of reach for what a public server names. */
   readonly publicOnly: boolean;
-  /** Where in this network the host of `url` is, when its name doesn't look like it. */
-  readonly localAddress?: string | null;
+  /** The host of `url` is in this network, also when its name doesn't look like it. */
+  readonly isLocal?: boolean;
   /** How long the head of an answer may take, and how long its body may stand still. */
   readonly patienceMs?: number;
   readonly maxRedirects?: number;
@@ -49,19 +49,20 @@ export async function askUpstream(
   for (;;) {
     const host = parseUri(url)?.host ?? "";
     isFromCloud &&= http.isCloud(host);
-    const localAddress = via.length === 0 ? request.localAddress : null;
-    const address = publicOnly && !isFromCloud ? await publicAddressOf(http, host) : localAddress;
+    const isNamedLocal = isLocalNetworkHost(host);
+    const isLocal = isNamedLocal || (via.length === 0 && request.isLocal === true);
+    const network = publicOnly && !isFromCloud ? "public" : isLocal && !isNamedLocal ? "local" : null;
     const cookies = await request.cookiesFor(url, via);
     const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
-    const response = await http.send({ method, url, headers, ...limits, ...(address && { address }) }, signal);
+    const response = await http.send({ method, url, headers, ...limits, ...(network && { network }) }, signal);
     const location = redirectOf(response);
     if (location === null) return { response, url };
     response.close();
     const target = resolveUri(url, location);
     if (via.length === maxRedirects) throw refusal("redirects", `too many redirects, the next one to ${location}`);
     if (!target || !/^https?$/.test(target.scheme)) throw refusal("notWeb", `can't follow the redirect to ${location}`);
-    publicOnly ||= !isLocalNetworkHost(host) && !localAddress;
+    publicOnly ||= !isLocal;
     via.push(url);
     url = target.text;
   }
@@ -70,15 +71,6 @@ export async function askUpstream(
 /** Whether a header holds a password or a key for one server, which the next one must not get. */
 function isSecret(header: string): boolean {
   return /^authorization$|server-side-encryption-customer|encryption-key/i.test(header);
-}
-
-/** One address of a public host, to which the connection is then bound: a second look-up could answer otherwise. */
-async function publicAddressOf(http: NodeHttpClient, host: string): Promise<string> {
-  const addresses = isLocalNetworkHost(host) ? [] : await http.lookUp(host);
-  if (addresses.length === 0 || addresses.some(isLocalNetworkHost)) {
-    throw refusal("private", `${host} is an address of this network`);
-  }
-  return addresses[0]!;
 }
 
 function refusal(why: GatewayFailure, message: string): PlatformCallError {
