@@ -16,6 +16,8 @@ export interface CertificateFields {
   readonly hosts?: readonly string[];
   /** Whether its owner may issue other certificates. */
   readonly isAuthority?: boolean;
+  /** Where the certificate of its issuer can be got. */
+  readonly issuerUrl?: string;
 }
 
 /** A certificate for these hosts that vouches for itself: trusting it means trusting these hosts and no others. */
@@ -35,13 +37,21 @@ export function pemOf(privateKey: KeyObject): string {
 }
 
 /** A certificate (PEM) that is valid until 2049. */
-export function signCertificate({ subject, publicKey, issuer, hosts = [], isAuthority }: CertificateFields): string {
+export function signCertificate({
+  subject,
+  publicKey,
+  issuer,
+  hosts = [],
+  isAuthority,
+  issuerUrl,
+}: CertificateFields): string {
   const names = hosts.map((host) =>
     isIPv4(host) ? element(0x87, Buffer.from(host.split(".").map(Number))) : element(0x82, Buffer.from(host)),
   );
   const extensions = [
     extension("551d13", isAuthority ? sequence(element(0x01, Buffer.from([0xff]))) : sequence()),
     ...(names.length > 0 ? [extension("551d11", sequence(...names))] : []),
+    ...(issuerUrl ? [extension("2b06010505070101", sequence(issuerAt(issuerUrl)))] : []),
   ];
   const algorithm = sequence(objectId("2a8648ce3d040302"));
   const content = sequence(
@@ -77,6 +87,10 @@ function objectId(hex: string): Buffer {
 
 function name(text: string): Buffer {
   return sequence(element(0x31, sequence(objectId("550403"), element(0x0c, Buffer.from(text)))));
+}
+
+function issuerAt(url: string): Buffer {
+  return sequence(objectId("2b06010505073002"), element(0x86, Buffer.from(url)));
 }
 
 function extension(id: string, value: Buffer): Buffer {

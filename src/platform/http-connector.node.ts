@@ -1,7 +1,7 @@
 import type { LookupAddress } from "node:dns";
 import { isIP, type Socket } from "node:net";
 import { constants } from "node:os";
-import { createSecureContext, getCACertificates, type SecureContext } from "node:tls";
+import { createSecureContext, getCACertificates, type SecureContext, type TLSSocket } from "node:tls";
 import { buildConnector } from "undici";
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
@@ -10,6 +10,7 @@ import { type CloudPlace, findCloud } from "./cloud-place.node.ts";
 import { endWithNetwork } from "./dead-connections.node.ts";
 import type { HttpNetwork } from "./http.ts";
 import { lookUp } from "./look-up.node.ts";
+import { completeChain } from "./missing-certificates.node.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
 import { ReadBlocks } from "./read-blocks.node.ts";
 
@@ -35,17 +36,29 @@ export interface ConnectorOptions {
   readonly cloud?: CloudPlace | null;
 }
 
+/** Hostile sites have endless names. */
+const MOST_COMPLETED = 100;
+
 /** Opens the connections of an HTTP client. */
 export class HttpConnector {
   readonly #names: ReadonlyMap<string, string>;
   readonly #certificateAuthorities: readonly string[];
   readonly #cloud: CloudPlace | null;
+  readonly #download: (url: string, signal: AbortSignal) => Promise<Uint8Array>;
+  /** What is trusted in place of all authorities at servers that forget to send a certificate. */
+  readonly #completed = new Map<string, SecureContext>();
+  #authorities: readonly string[] | null = null;
   #secureContext: SecureContext | null = null;
 
-  constructor({ names = {}, certificateAuthorities = [], cloud = null }: ConnectorOptions) {
+  /** `download` gets a small file of the internet. */
+  constructor(
+    { names = {}, certificateAuthorities = [], cloud = null }: ConnectorOptions,
+    download: (url: string, signal: AbortSignal) => Promise<Uint8Array>,
+  ) {
     this.#names = new Map(Object.entries(names));
     this.#certificateAuthorities = certificateAuthorities;
     this.#cloud = cloud;
+    this.#download = download;
   }
 
   /** Connects to hosts in that network, or in any. `wanted` answers what is aborted when nobody waits any longer. */
@@ -104,17 +117,35 @@ export class HttpConnector {
     }
     const way = { ...target, ...this.#follow({ hostname, port }) };
     const options: buildConnector.BuildOptions = { lookup: (_host, _options, done) => done(null, inTurn(addresses)) };
-    return connect(way, protocol === "https:" ? { ...options, secureContext: this.#trust() } : options, signal);
+    return protocol === "https:" ? this.#connectSecurely(way, options, signal) : connect(way, options, signal);
   }
 
-  #trust(): SecureContext {
+  async #connectSecurely(way: Target, options: buildConnector.BuildOptions, signal: AbortSignal): Promise<Socket> {
+    const server = `${way.host}:${way.port}`;
     // Companies and home servers have authorities of their own, which people add to their system's.
-    this.#secureContext ??= createSecureContext({
-      ca: Array.from(
-        new Set([...getCACertificates("default"), ...getCACertificates("system"), ...this.#certificateAuthorities]),
-      ),
-    });
-    return this.#secureContext;
+    this.#authorities ??= Array.from(
+      new Set([...getCACertificates("default"), ...getCACertificates("system"), ...this.#certificateAuthorities]),
+    );
+    this.#secureContext ??= createSecureContext({ ca: [...this.#authorities] });
+    const trust = this.#completed.get(server) ?? this.#secureContext;
+    try {
+      return await connect(way, { ...options, secureContext: trust }, signal);
+    } catch (error) {
+      this.#completed.delete(server);
+      if (!incompleteChain.includes((error as PlatformCallError).details)) throw error;
+      // Nothing is sent here but the greeting.
+      const socket = await connect(way, { ...options, rejectUnauthorized: false }, signal);
+      const own = (socket as TLSSocket).getPeerX509Certificate()!;
+      socket.destroy();
+      const download = (url: string) => this.#download(url, signal);
+      const ca = await completeChain(own, this.#authorities, download).catch(() => null);
+      if (ca === null) throw error;
+      const secureContext = createSecureContext({ ca });
+      const completed = await connect(way, { ...options, secureContext }, signal);
+      this.#completed.set(server, secureContext);
+      for (const [oldest] of this.#completed) if (this.#completed.size > MOST_COMPLETED) this.#completed.delete(oldest);
+      return completed;
+    }
   }
 
   #follow(start: Place): Place {
@@ -138,6 +169,9 @@ function inTurn(addresses: LookupAddress[]): LookupAddress[] {
   const old = addresses.filter(({ family }) => family === 4);
   return old.length === 0 ? addresses : [...addresses.filter(({ family }) => family === 6).slice(0, 1), ...old];
 }
+
+/** What OpenSSL says when it doesn't know who has issued a certificate. */
+const incompleteChain: readonly unknown[] = ["UNABLE_TO_VERIFY_LEAF_SIGNATURE", "UNABLE_TO_GET_ISSUER_CERT_LOCALLY"];
 
 const LIMIT_MS = 60_000;
 
@@ -198,5 +232,5 @@ function connectionError(error: Error): PlatformCallError {
   const { code = "" } = error as NodeJS.ErrnoException;
   // An error that comes neither from the system nor from the name service is one of certificates or encryption.
   const isNetworkError = (code in constants.errno && code !== "EPROTO") || /^(ENOTFOUND$|EAI_|UND_ERR_)/.test(code);
-  return new PlatformCallError(isNetworkError ? "unreachable" : "insecure", error.message || code);
+  return new PlatformCallError(isNetworkError ? "unreachable" : "insecure", error.message || code, code);
 }

@@ -19,6 +19,9 @@ export interface NodeHttpRequest extends Omit<HttpRequest, "body"> {
 }
 
 const LOOK_UP_LIMIT_MS = 30_000;
+/** A certificate that a server has forgotten to send: a few kilobytes, asked for while a request waits. */
+const CERTIFICATE_BYTES = 64 * 1024;
+const CERTIFICATE_LIMIT_MS = 5000;
 
 /** Those who wait for an answer of the same servers. */
 interface Waiting {
@@ -34,7 +37,7 @@ export class NodeHttpClient implements HttpClient {
   readonly #waiting = new Map<string, Waiting>();
 
   constructor(options: NodeHttpOptions = {}) {
-    this.#connector = new HttpConnector(options);
+    this.#connector = new HttpConnector(options, (url, signal) => this.#getCertificate(url, signal));
     this.#agent = new Agent({
       // Every request brings limits of its own.
       headersTimeout: 0,
@@ -96,6 +99,14 @@ export class NodeHttpClient implements HttpClient {
       waiting.end.abort(new PlatformCallError("aborted"));
     };
     answer.then(leave, leave);
+  }
+
+  async #getCertificate(url: string, signal: AbortSignal): Promise<Uint8Array> {
+    const limits = { headTimeoutMs: CERTIFICATE_LIMIT_MS, bodyTimeoutMs: CERTIFICATE_LIMIT_MS };
+    const response = await this.send({ method: "GET", url, network: "public", ...limits }, signal);
+    if (response.status === 200) return response.bytes(CERTIFICATE_BYTES);
+    response.close();
+    throw new PlatformCallError("failed", `no certificate: ${response.status}`);
   }
 }
 

@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
+import { X509Certificate } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { createServer, type RequestListener } from "node:http";
+import { createServer, type RequestListener, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { syncBuiltinESMExports } from "node:module";
 import { type AddressInfo, createServer as createRawServer, type Server, type Socket } from "node:net";
@@ -157,7 +158,7 @@ test("names, pinned addresses and certificates lead to the right server", async 
 });
 
 test("authorities that a person has added to the system are trusted", async (t) => {
-  const authority = new TestAuthority();
+  const authority = new TestAuthority("Company");
   const folder = mkdtempSync(path.join(tmpdir(), "nimbrel-"));
   t.after(() => rmSync(folder, { recursive: true }));
   writeFileSync(path.join(folder, "added.pem"), authority.certificate);
@@ -175,6 +176,52 @@ test("authorities that a person has added to the system are trusted", async (t) 
   const { stdout } = await promisify(execFile)(process.execPath, ["--input-type=module", "-e", script], { env });
   assert.equal(stdout, "ok\n");
 });
+
+interface Forgotten {
+  /** Who vouches for the issuer of the server's certificate; null for the issuer itself. */
+  readonly by?: TestAuthority | null;
+  /** Where the server says that the issuer's certificate is. */
+  readonly at?: string;
+  readonly answer?: (response: ServerResponse, certificate: string) => void;
+}
+
+const trusted = new TestAuthority("Trusted");
+const forgotten: [what: string, expected: string, how: Forgotten][] = [
+  ["is got from where the server's own says", "ok", {}],
+  ["may come in binary", "ok", { answer: (to, certificate) => to.end(new X509Certificate(certificate).raw) }],
+  ["is no help when nobody trusts its authority", "insecure", { by: new TestAuthority("Unknown") }],
+  ["can't be an authority by itself", "insecure", { by: null }],
+  ["is never asked of this machine", "insecure", { at: "127.0.0.1" }],
+  ["is never asked of this network by another name", "insecure", { at: "router.example" }],
+  ["isn't followed elsewhere", "insecure", { answer: (to, text) => to.writeHead(302, { location: "/" }).end(text) }],
+  ["may not be endless", "insecure", { answer: (to, certificate) => to.end(certificate + "\n".repeat(100_000)) }],
+];
+for (const [what, expected, how] of forgotten) {
+  test(`a certificate that a server forgets to send ${what}`, async (t) => {
+    const { by = trusted, at = "issuer.example", answer = (to, certificate) => to.end(certificate) } = how;
+    const issuer = new TestAuthority("Issuer", by ?? undefined);
+    issuer.url = `http://${at}/`;
+    let asked = 0;
+    const store = createServer((_, response) => {
+      asked++;
+      answer(response, issuer.certificate);
+    });
+    const names = {
+      "issuer.example": "93.184.216.34",
+      "router.example": "192.168.1.1",
+      "93.184.216.34": await listen(t, store),
+      "192.168.1.1": "93.184.216.34",
+      "127.0.0.1:80": "93.184.216.34",
+    };
+    const client = openClient(t, { names, certificateAuthorities: [trusted.certificate] });
+    const answerOnce: RequestListener = (_, response) => response.setHeader("connection", "close").end("ok");
+    const place = await listen(t, createSecureServer(issuer.issue("127.0.0.1"), answerOnce));
+    const get = async () => (await client.send({ method: "GET", url: `https://${place}/` })).text();
+    for (let turn = 0; turn < 2; turn++) assert.equal(await get().catch((error) => error.code), expected);
+    // What was found is kept for the server's next connections.
+    assert.equal(asked, how.at ? 0 : expected === "ok" ? 1 : 2);
+  });
+}
 
 const breaks: [what: string, happen: (t: TestContext) => void][] = [
   ["has slept", (t) => t.mock.method(Date, "now", () => performance.timeOrigin + performance.now() + 300_000)],
