@@ -7,6 +7,7 @@ import {
   encodeUriComponent,
   parseUri,
   queryParametersOf,
+  referenceResolver,
   resolveUri,
   type Uri,
   withParts,
@@ -87,12 +88,48 @@ test("references resolve like the examples of RFC 3986", () => {
     "g#s/../x": "http://a/b/c/g#s/../x",
     "http:g": "http:g",
   };
+  const base = "http://a/b/c/d;p?q";
+  const resolve = referenceResolver(base);
   for (const [reference, expected] of Object.entries(cases)) {
-    assert.equal(resolveUri("http://a/b/c/d;p?q", reference)?.text, expected, reference);
+    assert.equal(resolveUri(base, reference)?.text, expected, reference);
+    assert.equal(resolve(reference), expected, reference);
   }
   assert.equal(resolveUri("HTTPS://Host:443", "a/../b")?.text, "https://Host:443/b");
   const picture = "data:image/svg+xml,<g/><a/../>";
   assert.equal(resolveUri("http://a/", picture)?.text, picture);
+});
+
+test("the references of one document mean the same when they are resolved together", () => {
+  const bases = [
+    "HTTPS://Me@Host:1",
+    "http://a?x/y",
+    "http://a/b//c/../d/?x#f",
+    "file:///a/b",
+    "data:a/b",
+    "http://a b/",
+    "/a/b",
+  ];
+  const references = [
+    "",
+    "?",
+    "#f",
+    "?x/../y",
+    "b/",
+    "..",
+    "../..//x/",
+    "../../../../x?/..",
+    "./x:1",
+    "x:1",
+    "/../x/./",
+    "//",
+    "a\\..",
+    "%2e%2e/x",
+  ];
+  for (const base of bases) {
+    const resolve = referenceResolver(base);
+    for (const reference of references)
+      assert.equal(resolve(reference), resolveUri(base, reference)?.text ?? null, `${base} ${reference}`);
+  }
 });
 
 test("replaced parts stay within their place", () => {

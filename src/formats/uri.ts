@@ -92,21 +92,53 @@ function mergePaths(base: Uri, path: string): string {
   return base.path.slice(0, base.path.lastIndexOf("/") + 1) + path;
 }
 
+/**
+ * What each of a document's references means, as `resolveUri` says. Of many thousands, none takes longer because the
+ * document's own address is long.
+ */
+export function referenceResolver(base: string): (reference: string) => string | null {
+  const from = parseUri(base);
+  const resolveAlone = (reference: string) => from && (resolveUri(from, reference)?.text ?? null);
+  if (!from?.authority) return resolveAlone;
+  const folder = resolveUri(from, ".")!;
+  const document = resolveUri(from, "")!.text;
+  const page = document.split("?", 1)[0]!;
+  const beforePath = folder.text.length - folder.path.length;
+  /** Where the address of each folder ends, from the outermost to the document's own. */
+  const ends = Array.from(folder.path.matchAll(/\//g), ({ index }) => beforePath + index + 1);
+  return (reference) => {
+    // Most references are the name of a file beside the document.
+    if (/^[^:/?#.]/.test(reference) && !reference.includes(":") && !reference.includes("/."))
+      return folder.text + reference;
+    if (/^([^:/?#]*:|\/\/)/.test(reference)) return resolveAlone(reference);
+    const path = reference.split(/[?#]/, 1)[0]!;
+    if (path === "") return (reference.startsWith("?") ? page : document) + reference;
+    const isAbsolute = path.startsWith("/");
+    const { up, rest } = takeDotsOut(isAbsolute ? path.slice(1) : path);
+    const end = isAbsolute ? ends[0] : ends[Math.max(ends.length - 1 - up, 0)];
+    return folder.text.slice(0, end) + rest + reference.slice(path.length);
+  };
+}
+
 function removeDotSegments(path: string): string {
+  return path.startsWith("/") ? `/${takeDotsOut(path.slice(1)).rest}` : takeDotsOut(path).rest;
+}
+
+/** `up` tells how many folders the path leads above the one where it begins. */
+function takeDotsOut(path: string): { up: number; rest: string } {
+  if (!path.startsWith(".") && !path.includes("/.")) return { up: 0, rest: path };
   const kept: string[] = [];
+  let up = 0;
   const segments = path.split("/");
   for (const [index, segment] of segments.entries()) {
-    const isLast = index === segments.length - 1;
-    if (segment === "..") {
-      // The first segment of an absolute path is the empty text before its "/".
-      if (kept.length > (path.startsWith("/") ? 1 : 0)) kept.pop();
-    } else if (segment !== ".") {
+    if (segment !== "." && segment !== "..") {
       kept.push(segment);
       continue;
     }
-    if (isLast) kept.push("");
+    if (segment === ".." && kept.pop() === undefined) up++;
+    if (index === segments.length - 1) kept.push("");
   }
-  return kept.join("/");
+  return { up, rest: kept.join("/") };
 }
 
 /** The same address with some parts replaced. Characters that would end a part too early are escaped. */

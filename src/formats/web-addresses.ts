@@ -49,6 +49,6 @@ export function decodeUrlComponentSafe(text: string): string {
 
 /** The decoded last segment of the path: often a file's name. "" when there is none or an escape is broken. */
 export function lastPathSegment(uri: Uri | null): string {
-  const segments = (uri?.path ?? "").split("/").map(decodeUriText);
-  return segments.includes(null) ? "" : segments.at(-1)!;
+  const path = uri?.path ?? "";
+  return decodeUriText(path) === null ? "" : decodeUriText(path.slice(path.lastIndexOf("/") + 1))!;
 }

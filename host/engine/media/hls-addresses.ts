@@ -1,11 +1,12 @@
-import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
+import { parseUri, referenceResolver } from "../../../src/formats/uri.ts";
 
 /** Replaces every address in a playlist; the player then asks the gateway for all of them. */
 export function replaceAddresses(playlist: string, base: string, replace: (url: string) => string): string {
+  const resolve = referenceResolver(base);
   const replaced = (reference: string) => {
-    const target = resolveUri(base, reference.trim());
+    const target = resolve(reference.trim());
     // Keys may also lie in the playlist itself.
-    return target === null || !/^https?$/.test(target.scheme) ? reference : replace(target.text);
+    return target === null || !/^https?:/i.test(target) ? reference : replace(target);
   };
   return playlist
     .split("\n")
@@ -17,8 +18,12 @@ export function replaceAddresses(playlist: string, base: string, replace: (url: 
     .join("\n");
 }
 
+/** No stream has more qualities. To look for one among all that a playlist can hold would take long. */
+const MOST_VARIANTS = 1000;
+
 /** Leaves out all qualities of a stream but one; a playlist that doesn't have it stays whole. */
 export function keepVariant(playlist: string, base: string, wanted: string): string {
+  const resolve = referenceResolver(base);
   /** `url` is null for lines that belong to all qualities. */
   const parts: { readonly text: string; readonly url: string | null }[] = [];
   let variant: string[] | null = null;
@@ -27,10 +32,11 @@ export function keepVariant(playlist: string, base: string, wanted: string): str
     variant?.push(line);
     if (!variant) parts.push({ text: line, url: null });
     else if (line.trim() !== "" && !line.startsWith("#")) {
-      parts.push({ text: variant.join("\n"), url: resolveUri(base, line.trim())?.text ?? "" });
+      parts.push({ text: variant.join("\n"), url: resolve(line.trim()) ?? "" });
       variant = null;
     }
   }
+  if (parts.filter(({ url }) => url !== null).length > MOST_VARIANTS) return playlist;
   const place = placeOf(wanted);
   const isWanted = parts.some(({ url }) => url === wanted)
     ? (url: string) => url === wanted

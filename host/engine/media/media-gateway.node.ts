@@ -288,12 +288,20 @@ export class MediaGateway implements GatewayCalls {
   async #leadHere(token: string, grant: Grant, text: string, base: string, replace: Replacement): Promise<string> {
     const { origin } = await this.#server!;
     let length = 0;
+    let namedLength = 0;
+    /** All pieces of a film may lie in one file. */
+    let last = { url: "", address: "" };
     return replace(text, base, (url) => {
-      const address = `${origin}/${token}/${grant.named.placeOf(url)}/${url.endsWith("/") ? "" : nameFor(url)}`;
-      length += address.length;
+      if (url !== last.url) {
+        const address = `${origin}/${token}/${grant.named.placeOf(url)}/${url.endsWith("/") ? "" : nameFor(url)}`;
+        last = { url, address };
+        namedLength += url.length;
+      }
+      length += last.address.length;
       // No film has so many pieces, and everybody else would wait for them.
-      if (length > MAX_REPLACED_LENGTH) throw new PlatformCallError("refused", "an endless manifest", "failed");
-      return address;
+      if (length > MAX_REPLACED_LENGTH || namedLength > MAX_NAMED_LENGTH)
+        throw new PlatformCallError("refused", "an endless manifest", "failed");
+      return last.address;
     });
   }
 }

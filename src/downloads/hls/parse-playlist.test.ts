@@ -102,6 +102,14 @@ test("hosts are written as name servers know them, and only web addresses count"
   }
 });
 
+test("a playlist in endless folders is read before anybody notices", () => {
+  const lines = Array.from({ length: 50_000 }, (_, index) => `#EXTINF:1,\n../${index}.ts`);
+  const folder = `https://cdn.example/${"a/".repeat(100_000)}`;
+  const { segments } = parsePlaylist(["#EXTM3U", ...lines].join("\n"), `${folder}b/index.m3u8`) as MediaPlaylist;
+  assert.equal(segments.length, 50_000);
+  assert.ok(segments.at(-1)!.uri === `${folder}49999.ts`);
+});
+
 test("variants are ranked by height, sound that plays everywhere, and bandwidth", () => {
   const playlist = parsePlaylist(
     `#EXTM3U

@@ -1,5 +1,5 @@
 import { parseIpv6 } from "../../formats/ip-addresses.ts";
-import { parseUri, resolveUri, type Uri, withParts } from "../../formats/uri.ts";
+import { parseUri, referenceResolver, resolveUri, type Uri, withParts } from "../../formats/uri.ts";
 
 /** Name servers know no longer ones, and a playlist can have many. */
 const MAX_LABEL_LENGTH = 63;
@@ -19,21 +19,17 @@ export function resolvePlaylistUri(reference: string, base: Uri | string): strin
   return uri.authority!.includes(encoded) ? text : withParts(uri, { host: encoded }).text;
 }
 
-/**
- * Resolves the references of one playlist. Most of its many thousand lines lie beside each other, on one server: those
- * need no closer look.
- */
+/** Resolves the references of one playlist, which can have many thousands. Most of them lie beside each other. */
 export function playlistUriResolver(base: string): (reference: string) => string | null {
   const baseUri = parseUri(base);
-  const folder = baseUri && resolvePlaylistUri(".", baseUri);
+  const ownText = baseUri && resolvePlaylistUri("", baseUri);
+  const resolveBeside = ownText === null ? () => null : referenceResolver(ownText);
   /** The last server that was named, with the slash behind it. */
   let server: string | null = null;
   return (reference) => {
     const text = reference.trim();
-    if (!text.includes("/.")) {
-      if (server !== null && text.startsWith(server)) return text;
-      if (folder !== null && /^[^/?#.]/.test(text) && !text.includes(":")) return folder + text;
-    }
+    if (server !== null && text.startsWith(server) && !text.includes("/.")) return text;
+    if (!/^([^:/?#]*:|\/\/)/.test(text)) return resolveBeside(text);
     const uri = baseUri && resolvePlaylistUri(text, baseUri);
     if (uri !== null && uri === text) server = /^[^/]*\/\/[^/?#]*\//.exec(uri)?.[0] ?? null;
     return uri;
