@@ -11,6 +11,8 @@ export interface Account {
   readonly displayName: string | null;
   /** The answer of `hashPassword`; null for an account without a password. */
   readonly password: string | null;
+  /** Whether it is another one than at the beginning. */
+  readonly isPasswordNew: 0 | 1;
 }
 
 const HOUR_MS = 60 * 60_000;
@@ -31,6 +33,7 @@ export class Accounts {
         id TEXT PRIMARY KEY, username TEXT UNIQUE COLLATE NOCASE, email TEXT UNIQUE, phone TEXT UNIQUE,
         display_name TEXT, password TEXT, birthday TEXT, attested_at INTEGER, attested_terms TEXT, attested_birthday TEXT
       ) STRICT;
+      CREATE TABLE IF NOT EXISTS new_passwords (account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE) STRICT;
       CREATE TABLE IF NOT EXISTS sign_ups (device TEXT NOT NULL, at INTEGER NOT NULL) STRICT;
     `);
   }
@@ -38,7 +41,9 @@ export class Accounts {
   /** The account of somebody who is signed in. Refuses them when it has just been deleted. */
   byId(id: string): Account {
     const account = this.#database.one<Account>`
-      SELECT id, username, email, phone, display_name AS displayName, password FROM accounts WHERE id = ${id}`;
+      SELECT id, username, email, phone, display_name AS displayName, password,
+        EXISTS (SELECT 1 FROM new_passwords WHERE account = accounts.id) AS isPasswordNew
+      FROM accounts WHERE id = ${id}`;
     if (!account) throw new CloudError("unauthorized");
     return account;
   }
@@ -72,7 +77,10 @@ export class Accounts {
   }
 
   setPassword(id: string, password: string): void {
-    this.#database.run`UPDATE accounts SET password = ${password} WHERE id = ${id}`;
+    this.#database.transaction(() => {
+      this.#database.run`UPDATE accounts SET password = ${password} WHERE id = ${id}`;
+      this.#database.run`INSERT OR IGNORE INTO new_passwords (account) VALUES (${id})`;
+    });
   }
 
   setDisplayName(id: string, name: string | null): void {
@@ -90,6 +98,7 @@ export class Accounts {
 }
 
 /** How the app sees an account. */
-export function profileOf({ id, username, email, phone, displayName, password }: Account): object {
-  return { id, username, email, phone, display_name: displayName, has_password: password !== null };
+export function profileOf({ id, username, email, phone, displayName, password, isPasswordNew }: Account): object {
+  const passwordFacts = { has_password: password !== null, password_changed: isPasswordNew === 1 };
+  return { id, username, email, phone, display_name: displayName, ...passwordFacts };
 }

@@ -110,15 +110,12 @@ test("a device comes back by password only where it is signed in, and guessing i
     });
   cloud.clockOffsetMs += 365 * 24 * 60 * 60_000;
   assert.equal((await comeBack({})).user.id, user.id);
-  assert.equal(await comeBack({ device: tablet }), "invalid_refresh_token");
-  const wrong = { password: "wrong horse" };
-  for (const device of [phone, tablet]) {
-    assert.equal(await comeBack({ ...wrong, device }), "invalid_credentials");
-    assert.equal(await comeBack({ target: "nobody", device }), "invalid_credentials");
+  // Nobody can tell these apart.
+  for (const attempt of [{ password: "wrong horse" }, { device: tablet }, { target: "nobody" }]) {
+    for (let i = 0; i < 5; i++) assert.equal(await comeBack(attempt), "invalid_credentials");
+    assert.equal(await comeBack(attempt), "login_locked");
   }
-  for (let i = 0; i < 3; i++) await comeBack(wrong);
-  const login = { channel: "username", target: "mira", password, device: phone };
-  assert.deepEqual([await comeBack({}), await api.post("login/password", login)], ["login_locked", "login_locked"]);
+  assert.equal(await comeBack({}), "login_locked");
 });
 
 const refusals: [code: string, provoke: (api: Api, cloud: TestCloud, token: string) => Promise<unknown>][] = [

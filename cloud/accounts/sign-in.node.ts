@@ -17,13 +17,6 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
     new_user: isNew,
     user: profileOf(account),
   });
-  const accountByPassword = async (fields: JsonFields) => {
-    const identity = readIdentity(fields);
-    const account = accounts.find(identity);
-    const who = account?.id ?? `${identity.kind} ${identity.value}`;
-    await passwords.check(who, account?.password ?? null, fields.text("password"));
-    return accounts.byId(account!.id);
-  };
 
   return {
     "GET /api/v1/account/login-methods": () => ({ methods: ["username", "email", "phone"], region_groups: [] }),
@@ -49,8 +42,12 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
 
     "POST /api/v1/account/login/password": async (request) => {
       const fields = await request.json();
+      const identity = readIdentity(fields);
       const device = readDevice(fields);
-      return signIn(await accountByPassword(fields), device, false);
+      const account = accounts.find(identity);
+      const who = account?.id ?? `${identity.kind} ${identity.value}`;
+      await passwords.check(who, account?.password ?? null, fields.text("password"));
+      return signIn(accounts.byId(account!.id), device, false);
     },
 
     "POST /api/v1/account/codes": async (request) => {
@@ -98,12 +95,18 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
     "POST /api/v1/account/token/refresh": async (request) => {
       const fields = await request.json();
       if (fields.has("password")) {
+        // The app keeps it and sends it unasked: that is no way back for a device that somebody has signed out. Nobody
+        // learns more here than at the sign-in, and what a device tries too often locks nobody but itself.
         const device = readDevice(fields);
-        const account = await accountByPassword(fields);
-        // The app keeps it and sends it unasked: that is no way back for a device that somebody has signed out.
-        if (!sessions.devices(account.id).some(({ id }) => id === device.id)) {
-          throw new CloudError("invalid_refresh_token");
-        }
+        const identity = readIdentity(fields);
+        const accountOnDevice = () => {
+          const account = accounts.find(identity);
+          return account && sessions.devices(account.id).some(({ id }) => id === device.id) ? account : null;
+        };
+        const who = `${device.id} ${identity.value}`;
+        await passwords.check(who, accountOnDevice()?.password ?? null, fields.text("password"));
+        const account = accountOnDevice();
+        if (!account) throw new CloudError("invalid_refresh_token");
         return signIn(account, device, false);
       }
       const { account, ...tokens } = sessions.refresh(fields.text("refresh_token"));

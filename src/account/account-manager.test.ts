@@ -253,6 +253,8 @@ test("no account is lost when the app ends in the middle of a switch, a sign-in 
     const ids = [restarted.tokens?.userId, ...restarted.savedAccounts.value.map(({ userId }) => userId)];
     assert.deepEqual(new Set(ids), new Set([idOf("anna"), idOf("ben")]));
     assert.equal(ids.length, 2);
+    // Without its name nobody could sign in to the account again.
+    assert.match(restarted.currentUser.value!.signInLabel, /anna|ben/);
   }
 });
 

@@ -337,10 +337,8 @@ export class AccountManager extends AccountSession {
       try {
         return parseTokenReply(await this.#postForAccount("token/refresh", fields, false));
       } catch (refusal) {
-        if (!hasErrorCode(refusal, "invalid_credentials")) throw refusal;
-        // The password was changed, perhaps on another device.
-        await this.forgetGeneratedPassword(userId);
-        throw error;
+        // The password was changed on another device, or somebody has signed this one out from afar.
+        throw hasErrorCode(refusal, "invalid_credentials") ? error : refusal;
       }
     }
   }

@@ -162,8 +162,12 @@ export class AccountSession implements BackendSession {
     const userId = this.#tokens?.userId;
     if (userId === undefined) return;
     try {
-      const user = parseAccountUser(expectObject(await this.client.get("/api/v1/account/me")));
-      if (this.#tokens?.userId === userId && user.id === userId) this.#publishUser(user);
+      const profile = expectObject(await this.client.get("/api/v1/account/me"));
+      const user = parseAccountUser(profile);
+      if (this.#tokens?.userId !== userId || user.id !== userId) return;
+      this.#publishUser(user);
+      // Whoever writes down the old password would lose the account. After a failure, the next profile says so again.
+      if (profile.password_changed === true) await this.store.removeGeneratedPassword(userId).catch(() => {});
     } catch (error) {
       // The profile known so far stays.
       if (!(error instanceof ApiException)) throw error;
@@ -298,11 +302,10 @@ export class AccountSession implements BackendSession {
   #publishUser(user: AccountUser): void {
     if (isSameUser(this.currentUser.value, user)) return;
     this.currentUser.value = user;
-    // A start without a network shows the stored user.
-    const written = this.inTurn(async () => {
-      if (this.#tokens?.userId === user.id) await this.store.writeUser(user);
+    // A start without a network shows the stored user, and a kept password is of no use without the name.
+    void this.inTurn(async () => {
+      if (this.#tokens?.userId === user.id) await this.#writeOrKeep(() => this.store.writeUser(user));
     });
-    logFailure(written, "current user not stored: ");
   }
 
   async #runRefresh(): Promise<boolean> {
@@ -344,19 +347,24 @@ export class AccountSession implements BackendSession {
   async #load(): Promise<void> {
     try {
       const tokens = await this.store.readTokens();
-      if (tokens) await this.#adopt(tokens);
       const accounts = await this.store.readSavedAccounts();
+      if (tokens) this.#adopt(tokens, await this.#readUser(tokens.userId, accounts));
       this.savedAccounts.value = accounts.filter((account) => this.#isOther(account));
     } catch {
       this.#storageUnreadable = true;
     }
   }
 
-  async #adopt(tokens: SessionTokens): Promise<void> {
-    const known = await this.store.readUser(tokens.userId);
+  #adopt(tokens: SessionTokens, user: AccountUser): void {
     this.#tokens = tokens;
-    this.currentUser.value = known ?? placeholderUser(tokens.userId);
+    this.currentUser.value = user;
     logFailure(this.refreshProfile(), "profile not read: ");
+  }
+
+  /** The app may have ended before it had stored the new current user: the account is among the saved ones then. */
+  async #readUser(id: bigint, accounts: readonly SavedAccount[]): Promise<AccountUser> {
+    const known = await this.store.readUser(id);
+    return known ?? accounts.find(({ userId }) => userId === id)?.user ?? placeholderUser(id);
   }
 
   #isOther({ userId }: SavedAccount): boolean {
@@ -373,12 +381,12 @@ export class AccountSession implements BackendSession {
       const stored = await this.store.readTokens();
       const storedAccounts = await this.store.readSavedAccounts();
       const session = stored && stored.userId > 0n ? stored : null;
-      if (adopt && session && !this.#tokens && this.#left.size === 0) {
+      const user = session && (await this.#readUser(session.userId, storedAccounts));
+      if (adopt && user && !this.#tokens && this.#left.size === 0) {
         this.#generation++;
-        await this.#adopt(session);
+        this.#adopt(session, user);
       }
       const accounts = [...this.savedAccounts.value];
-      const user = session && ((await this.store.readUser(session.userId)) ?? placeholderUser(session.userId));
       for (const account of user ? [...storedAccounts, savedAccountOf(session, user)] : storedAccounts) {
         const isKnown = this.#left.has(account.userId) || accounts.some(({ userId }) => userId === account.userId);
         if (!isKnown && this.#isOther(account)) accounts.push(account);

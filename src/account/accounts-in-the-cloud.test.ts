@@ -65,6 +65,14 @@ test("an account made in one tap has one way back until it has an address", asyn
   await api.linkIdentity(codeFrom(cloud), { kind: "password", password }, address);
   await manager.refreshProfile();
   assert.equal(await manager.onlyWayBack(), null);
+
+  // Nor is anybody told a password that was changed, even if the server's answer to that got lost.
+  const { password: old } = await manager.quickRegister();
+  cloud.fail("/api/v1/account/password", { cut: "answer" }, 1);
+  await assert.rejects(api.changePassword("a long password", old), { code: -1 });
+  assert.equal((await manager.onlyWayBack())?.password, old);
+  await manager.refreshProfile();
+  assert.equal(await manager.onlyWayBack(), null);
 });
 
 test("accounts made in one tap come back after months, but not to a phone that was signed out from afar", async (t) => {
@@ -94,13 +102,6 @@ test("accounts made in one tap come back after months, but not to a phone that w
   assert.equal(await phone.onlyWayBack(waiting), null);
   await assert.rejects(phone.switchTo(waiting), { errorCode: "invalid_refresh_token" });
   assert.equal(await phone.storedGeneratedPassword(waiting.userId), ben.password);
-
-  // Once it has another password, nobody is told the old one any more.
-  const miraId = phone.tokens!.userId;
-  await tablet.manager.signInWithPassword(mira.username, mira.password);
-  await tablet.api.changePassword("a long password", mira.password);
-  assert.equal(await phone.refresh({ force: true }), false);
-  assert.deepEqual([phone.currentUser.value, await phone.storedGeneratedPassword(miraId)], [null, null]);
 });
 
 test("a refresh whose answer got lost costs nobody their session", async (t) => {

@@ -7,7 +7,6 @@ import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
 import { showConfirmDialog } from "../kit/overlays/dialogs.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
-import { logFailure } from "../toolkit/error-reporter.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import {
   AccountProfileApi,
@@ -41,23 +40,15 @@ export function LinkedAccountsPage() {
   const [api] = useState(() => new AccountProfileApi(manager.client));
   const load = useLoad(async () => {
     const userId = manager.tokens?.userId ?? 0n;
-    const [profile, generatedPassword] = await Promise.all([
-      api.fetchSecurityProfile(),
-      manager.storedGeneratedPassword(userId),
-    ]);
-    return { profile, generatedPassword };
+    // Other screens show the address, too, and a generated password that was changed is forgotten with this.
+    const [profile] = await Promise.all([api.fetchSecurityProfile(), manager.refreshProfile()]);
+    return { profile, generatedPassword: await manager.storedGeneratedPassword(userId) };
   });
-
-  function reload() {
-    load.reload();
-    // Other screens show the address, too.
-    logFailure(manager.refreshProfile(), "profile not read: ");
-  }
 
   function succeed(text: string) {
     if (!context.mounted) return;
     showToast(context, text, { tone: "success" });
-    reload();
+    load.reload();
   }
 
   async function changePassword(profile: AccountSecurityProfile) {
@@ -72,7 +63,9 @@ export function LinkedAccountsPage() {
         onChanged={() => manager.forgetGeneratedPassword(userId)}
       />
     );
-    if (!(await context.navigator.push<boolean>(accountPage(name, page, "requiresLogin")))) return;
+    const isDone = await context.navigator.push<boolean>(accountPage(name, page, "requiresLogin"));
+    // The server may have done it all the same.
+    if (!isDone) return context.mounted ? load.refresh() : undefined;
     succeed(
       hasPassword
         ? texts.pick("密码已修改", "密碼已修改", "Password changed")
@@ -125,7 +118,7 @@ export function LinkedAccountsPage() {
             "This sign-in method is no longer linked. Refreshed",
           ),
     );
-    reload();
+    load.reload();
   }
 
   async function chooseCodeTarget({ email, phone }: AccountSecurityProfile): Promise<string | null | undefined> {

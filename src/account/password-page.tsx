@@ -1,4 +1,5 @@
-import { hasErrorCode } from "../backend/api-exception.ts";
+import { useRef } from "react";
+import { hasErrorCode, isOutOfReach } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -31,6 +32,20 @@ function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
   const texts = pagesLocalizationsOf(context);
   const username = useAccountManager().currentUser.value?.signInLabel;
   const form = useAccountForm(() => ({ current: "", password: "", again: "" }));
+  /** The new password of a request that got no answer. */
+  const unanswered = useRef<string | null>(null);
+
+  async function change(password: string, current: string) {
+    const isRepeated = unanswered.current === password;
+    try {
+      await api.changePassword(password, current);
+    } catch (error) {
+      if (isOutOfReach(error)) unanswered.current = password;
+      if (!isRepeated || !hasErrorCode(error, "invalid_credentials")) throw error;
+      // It may be the current one by now.
+      await api.changePassword(password, password);
+    }
+  }
 
   async function save() {
     const { current, password } = form.fields;
@@ -46,7 +61,7 @@ function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
     if (!form.show({ ...errors, current: missing })) return;
     await form.run(
       async () => {
-        await api.changePassword(password.value, current.value);
+        await change(password.value, current.value);
         await onChanged();
         closePage(context, true);
       },

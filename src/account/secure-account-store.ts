@@ -99,7 +99,7 @@ export class SecureAccountStore {
   #updateGeneratedPasswords(change: (passwords: Map<string, string>) => unknown): Promise<void> {
     return this.#passwordUpdates.run(async () => {
       const passwords = await this.readGeneratedPasswords();
-      change(passwords);
+      if (!change(passwords)) return;
       if (passwords.size === 0) await this.#store.remove("generated_passwords_v1");
       else await this.#store.write("generated_passwords_v1", stringifyJson(passwords));
     });
