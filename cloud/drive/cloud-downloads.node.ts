@@ -82,8 +82,10 @@ export class CloudDownloads {
     const { database, limits, now } = this.#drive;
     return {
       "GET /api/v1/drive/offline": (request) => {
+        // What has become private since is named in no list.
         const rows = database.all<Download>`
           SELECT * FROM drive_downloads WHERE account = ${this.#drive.callerOf(request).account}
+            AND NOT EXISTS (SELECT 1 FROM drive_entries WHERE id = entry AND private = 1)
           ORDER BY created DESC, rowid DESC`;
         return { items: rows.map(downloadJson) };
       },

@@ -399,7 +399,7 @@ test("the cloud gets what it can, and says why it can't get the rest", async (t)
   t.after(() => server.close().closeAllConnections());
   const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const limits = { cloudDownloadsFromHere: 1, cloudDownloadRetryMs: 10, cloudDownloadBytes: 5_000_000 };
-  const { ask } = await (await openDrive(t, limits)).signIn("phone");
+  const { ask, state } = await (await openDrive(t, limits)).signIn("phone");
   const cases: [place: string, title: string | null, outcome: string][] = [
     ["/a%20film.bin", "My film", "My film.mp4 3000000"],
     ["/moved", null, "clip.webm 4"],
@@ -424,6 +424,10 @@ test("the cloud gets what it can, and says why it can't get the rest", async (t)
     const file = files.find((candidate) => candidate.id === id);
     assert.equal(file ? `${file.name} ${file.size}` : error, outcome, place);
   }
+  const { token, root_id } = await ask("POST vault/setup", { password: "sesame", remember: false });
+  state.vault = token;
+  await ask(`POST files/${items.at(-1)!.file_id}/move`, { parent_id: root_id });
+  assert.equal((await list()).length, items.length - 1, "nothing private is named");
   for (const url of ["ftp://x.example/a", "https://x.example/a.m3u8?x", "file:///etc/passwd", ""]) {
     assert.equal(await ask("POST offline", { url, title: null }), "offline_unsupported", url);
   }
