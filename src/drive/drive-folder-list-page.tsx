@@ -147,7 +147,10 @@ export function DriveFolderListPage(props: FolderListProps) {
                   `已用 ${driveSizeLabel(quota.usedBytes)}`,
                   `${driveSizeLabel(quota.usedBytes)} used`,
                 )}
-                limitText={driveSizeLabel(quota.limitBytes)}
+                limitText={texts.pick(
+                  `共 ${driveSizeLabel(quota.limitBytes)}`,
+                  `of ${driveSizeLabel(quota.limitBytes)}`,
+                )}
               />
             )}
             <UploadBanner queue={drive.queue} onTap={openTransfers} />
