@@ -17,6 +17,8 @@ import { PlaylistFormatError, parsePlaylist } from "./parse-playlist.ts";
 import { unitIdentity } from "./unit-identity.ts";
 
 const MAX_UNITS = 100_000;
+/** What all addresses of a film may take together. A long folder counts for each of its segments. */
+const MAX_ADDRESSES_LENGTH = 128 * 1024 * 1024;
 
 /** Gets a playlist, and the address that redirects have led to. */
 export type FetchManifest = (url: string) => Promise<{ readonly text: string; readonly url: string }>;
@@ -108,6 +110,7 @@ function planHlsUnits({ playlist, named }: Found<MediaPlaylist>, policy: UrlPoli
   const order: number[] = [];
   const inits = new Map<string, number>();
   const keys = new Map<SegmentKey, KeyPlace>();
+  let addressesLength = 0;
   for (const [index, segment] of playlist.segments.entries()) {
     const { key, byteRange, initSection, duration, discontinuity } = segment;
     const names = named.segments[index]!;
@@ -136,6 +139,9 @@ function planHlsUnits({ playlist, named }: Found<MediaPlaylist>, policy: UrlPoli
     order.push(units.length);
     units.push({ ...unitOf(segment.uri, names.uri, byteRange, false), duration, discontinuity });
     if (units.length > MAX_UNITS) throw unsupported(`下载单元数超过上限 ${MAX_UNITS}`);
+    const { url, keyUrl, fingerprint } = units.at(-1)!;
+    addressesLength += url.length + (keyUrl?.length ?? 0) + fingerprint.length;
+    if (addressesLength > MAX_ADDRESSES_LENGTH) throw unsupported("清单里的地址太长");
   }
   return { units, order };
 }

@@ -68,7 +68,7 @@ test("a segment without a start value is encrypted with its number", async () =>
 
 const sound = '#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID="a",URI="a.m3u8"\n#EXT-X-STREAM-INF:AUDIO="a"\nb.m3u8';
 const many = "#EXTINF:1,\na.ts\n".repeat(100_000);
-const refusals: [what: string, playlist: string, message: RegExp][] = [
+const refusals: [what: string, playlist: string, message: RegExp, url?: string][] = [
   ["a live stream", `#EXT-X-PLAYLIST-TYPE:VOD\n${segments}`, /直播流/],
   ["a stream without segments", end, /没有分片/],
   ["a stream that is too long", `${many}#EXTINF:1,\na.ts\n${end}`, /分片数超过上限/],
@@ -82,10 +82,11 @@ const refusals: [what: string, playlist: string, message: RegExp][] = [
   ["a segment on this machine", `#EXTINF:1,\nhttp://0x7f.1:631/\n${end}`, /本机或局域网/],
   ["a key in the local network", `#EXT-X-KEY:METHOD=AES-128,URI="http://[fd00::1]/k"\n${film}`, /本机或局域网/],
   ["a quality in the local network", "#EXT-X-STREAM-INF:BANDWIDTH=1\nhttp://router.local/a.m3u8", /本机或局域网/],
+  ["a long stream in endless folders", many + end, /地址太长/, site + "a/".repeat(100_000)],
 ];
-for (const [what, playlist, message] of refusals) {
+for (const [what, playlist, message, url = `${site}index.m3u8`] of refusals) {
   test(`${what} is refused`, async () => {
-    await assert.rejects(plan({ "index.m3u8": playlist }), { kind: "unsupported", retryable: false, message });
+    await assert.rejects(plan({ [url]: playlist }, { url }), { kind: "unsupported", retryable: false, message });
   });
 }
 
