@@ -210,6 +210,19 @@ test("a measured text is as large as the drawn one", async ({ page }) => {
   expect(whole!.measured.lines).toBe(1);
 });
 
+test("of all keys, the browser around the app gets only those that do something to a text", async ({ page }) => {
+  await page.evaluate(() => {
+    document.title = "";
+    addEventListener("keydown", ({ key, code, defaultPrevented }) => {
+      if (!defaultPrevented && !/^(Control|Shift|Alt)/.test(code)) document.title += key;
+    });
+  });
+  const foreign = "Control+w Control+r Control+9 Control+F4 Control+Shift+c Control+Shift+Delete Alt+f Alt+Home F12";
+  for (const key of foreign.split(" ")) await page.keyboard.press(key);
+  for (const key of ["x", "Control+a", "Control+Shift+V", "Shift+Home"]) await page.keyboard.press(key);
+  expect(await page.title()).toBe("xaVHome");
+});
+
 test("the device's facts follow the device, and timers run on their own thread", async ({ page }) => {
   const demo = await openDemo(page, "Device");
   const facts = async () => JSON.parse((await demo.getByTestId("facts").textContent())!);

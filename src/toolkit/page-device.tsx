@@ -18,6 +18,7 @@ export function installPageDevice(): void {
   followFacts();
   refuseDrops();
   refuseBrowserKeys();
+  refuseBrowserMenu();
 }
 
 /** The browser would go to a file or a link that is dropped on the app, and the app would end. */
@@ -26,19 +27,38 @@ function refuseDrops(): void {
     addEventListener(type, (event) => {
       const isText = event.dataTransfer?.types.includes("Files") === false;
       // Text may be dropped into fields.
-      if (event.defaultPrevented || (isText && event.target instanceof Element && event.target.matches(FIELDS))) return;
+      if (event.defaultPrevented || (isText && isField(event.target))) return;
       event.preventDefault();
       if (event.dataTransfer) event.dataTransfer.dropEffect = "none";
     });
   }
 }
 
-/** With these keys the browser around the app would open windows, pages and bars of its own. */
+/** These change a text or the size of everything, and the last one loads the app anew for those who work on it. */
+const OWN_COMMANDS = /^Ctrl\+([ACVXYZ0]|Shift\+[VZR])$/;
+const FOREIGN_KEYS = /F\d+$|Alt\+Home$|Ctrl\+Shift\+Delete$|Browser(Home|Search|Favorites|Refresh)$|Launch/;
+
+/** With most keys the browser around the app would open windows and bars of its own, close the app or start it anew. */
 function refuseBrowserKeys(): void {
   addEventListener("keydown", (event) => {
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-    if (isCommand ? /^Key[DEFGHJKLNOPSTUW]$/.test(event.code) : /^F[1367]$/.test(event.code)) event.preventDefault();
+    if (event.getModifierState("AltGraph")) return;
+    const held = [(event.ctrlKey || event.metaKey) && "Ctrl", event.altKey && "Alt", event.shiftKey && "Shift"];
+    // The browser goes by this code, too: it names the letter wherever a keyboard has it, and a Latin one on all.
+    const letter = /[A-Z0-9]/.exec(String.fromCharCode(event.keyCode))?.[0];
+    const name = [...held.filter(Boolean), letter ?? event.key].join("+");
+    if (letter ? /^(Ctrl|Alt)/.test(name) && !OWN_COMMANDS.test(name) : FOREIGN_KEYS.test(name)) event.preventDefault();
   });
+}
+
+/** The browser's own menu saves and searches what the app shows. Text fields need it to paste. */
+function refuseBrowserMenu(): void {
+  addEventListener("contextmenu", (event) => {
+    if (!isField(event.target)) event.preventDefault();
+  });
+}
+
+function isField(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(FIELDS) !== null;
 }
 
 function followErrors(): void {
