@@ -10,6 +10,10 @@ import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { PageDrag } from "./page-drag.node.ts";
 import type { PageSurface } from "./page-surface.node.ts";
 
+/** The codes of letters, which say what a key types, wherever it lies. */
+const R = 82;
+const W = 87;
+
 /** Hands what a person does to a page, in order and at once: Chromium itself leaves out what a slow page can't follow. */
 export class PageInput {
   readonly #surface: PageSurface;
@@ -107,9 +111,10 @@ export class PageInput {
     this.#session.send("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] }).catch(ignore);
   }
 
-  key({ phase, key, code, keyCode, location, repeat, modifiers, text }: KeyInput): void {
+  key(input: KeyInput): void {
+    const { phase, key, code, keyCode, location, repeat, modifiers, text } = input;
     this.#surface.touchedAt = this.#surface.movedAt = performance.now();
-    if (phase === "down") this.#surface.isCloseAsked = isCloseKey(code, modifiers);
+    if (phase === "down") this.#surface.isCloseAsked = keyCode === W && modifiers === modifierKeys.control;
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
@@ -120,7 +125,7 @@ export class PageInput {
         autoRepeat: repeat,
         isKeypad: location === 3,
         windowsVirtualKeyCode: keyCode,
-        ...(isForChromium(code, modifiers) && { nativeVirtualKeyCode: keyCode }),
+        ...(isForChromium(input) && { nativeVirtualKeyCode: keyCode }),
         ...(text && { text, unmodifiedText: text }),
       })
       .catch(ignore);
@@ -170,17 +175,13 @@ export class PageInput {
  * Whether Chromium itself may act on a key that the page leaves alone: stop, reload, go back, close the tab. With its
  * other keys it would open pages of its own or close all tabs, since it takes its hidden window for the browser.
  */
-function isForChromium(code: string, modifiers: number): boolean {
+function isForChromium({ code, keyCode, modifiers }: KeyInput): boolean {
   const { alt, control, shift } = modifierKeys;
   if (modifiers === 0 && /^(Escape|Browser(Back|Forward|Refresh))$/.test(code)) return true;
   if (modifiers === alt) return code === "ArrowLeft" || code === "ArrowRight";
-  if (isCloseKey(code, modifiers)) return true;
   const held = modifiers & ~shift;
-  return (code === "F5" && (held === 0 || held === control)) || (code === "KeyR" && held === control);
-}
-
-function isCloseKey(code: string, modifiers: number): boolean {
-  return code === "KeyW" && modifiers === modifierKeys.control;
+  if (code === "F5") return held === 0 || held === control;
+  return held === control && (keyCode === R || (keyCode === W && held === modifiers));
 }
 
 /** The page has gone, or is busy with a dialog: there is nobody to tell. */

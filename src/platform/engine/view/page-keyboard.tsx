@@ -16,6 +16,8 @@ export interface KeyboardWay {
 const TOUCH_COUNTS_MS = 1500;
 /** This key leaves the page even if the page keeps the Tab key for itself, as in other browsers. */
 const WAY_OUT = "F6";
+/** The key code of this letter, wherever the keyboard has it. */
+const V = 86;
 /** The key code of whatever an input method has taken for itself. */
 const TAKEN = 229;
 
@@ -131,7 +133,7 @@ export class PageKeyboard {
       return;
     }
     const key = keyOf(event, "down");
-    const isPaste = event.code === "KeyV" ? event.ctrlKey || event.metaKey : event.key === "Insert" && event.shiftKey;
+    const isPaste = event.keyCode === V ? event.ctrlKey || event.metaKey : event.key === "Insert" && event.shiftKey;
     this.#held.set(event.code, key);
     if (isPaste && !event.altKey) {
       this.#pasteKey = key;
@@ -192,7 +194,8 @@ export class PageKeyboard {
   #paste(event: ClipboardEvent): void {
     event.preventDefault();
     const key =
-      this.#pasteKey ?? keyOf(new KeyboardEvent("keydown", { key: "v", code: "KeyV", ctrlKey: true }), "down");
+      this.#pasteKey ??
+      keyOf(new KeyboardEvent("keydown", { key: "v", code: "KeyV", keyCode: V, ctrlKey: true }), "down");
     this.#pasteKey = null;
     this.#send(pastedForPage(event));
     this.#send(key);
