@@ -174,6 +174,17 @@ test("however many requests need a new token, one fetches it, and rests after a 
   assert.notEqual(await manager.accessToken(), old);
 });
 
+test("a refresh that brings the tokens of somebody else changes nothing", async (t) => {
+  const { backend, start, serve } = await openAccounts(t);
+  const { manager } = await start(new MemoryStore());
+  await manager.signInWithPassword("anna", "anna");
+  const { tokens } = manager;
+  const body = { target: "ben", password: "ben" };
+  backend.answer = (request) => serve({ ...request, line: "POST /api/v1/account/login/password", body });
+  assert.equal(await manager.refresh({ force: true }), false);
+  assert.equal(manager.tokens, tokens);
+});
+
 test("a refresh that ends after the sign-out doesn't bring the session back", async (t) => {
   const { backend, start, serve } = await openAccounts(t);
   const store = new MemoryStore();

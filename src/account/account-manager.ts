@@ -79,7 +79,7 @@ export class AccountManager extends AccountSession {
   readonly #deviceInfo: DeviceInfo;
   readonly #firstTouchSource: AccountManagerOptions["firstTouchSource"];
   readonly #clearAccountBookmarks: AccountManagerOptions["clearAccountBookmarks"];
-  #newDeviceId: string | null = null;
+  #deviceId: string | null = null;
   #quickRegistration: Promise<QuickAccount> | null = null;
   #nextSignInIsRegistration = false;
   #lastReportedUserId: bigint | null = null;
@@ -98,14 +98,13 @@ export class AccountManager extends AccountSession {
   async ensureSyncDeviceId(): Promise<string> {
     try {
       const stored = await this.store.readDeviceId();
-      if (stored) return stored;
-      this.#newDeviceId ??= randomHexId();
-      await this.store.writeDeviceId(this.#newDeviceId);
+      this.#deviceId = stored || (this.#deviceId ?? randomHexId());
+      if (!stored) await this.store.writeDeviceId(this.#deviceId);
     } catch {
-      // Until the store works again, the id lives in memory.
-      this.#newDeviceId ??= randomHexId();
+      // While the store fails, the id that is known counts: with another one this would be another device to the server.
+      this.#deviceId ??= randomHexId();
     }
-    return this.#newDeviceId;
+    return this.#deviceId;
   }
 
   get deviceInfo(): DeviceInfo {
@@ -335,7 +334,7 @@ export class AccountManager extends AccountSession {
       if (!password || !target) throw error;
       const fields = { refresh_token: tokens.refreshToken, channel: classifySignInTarget(target), target, password };
       try {
-        return parseTokenReply(await this.#postForAccount("token/refresh", fields, false));
+        return parseTokenReply(await this.#postForAccount("token/refresh", fields, false), tokens);
       } catch (refusal) {
         // The password was changed on another device, or somebody has signed this one out from afar.
         throw hasErrorCode(refusal, "invalid_credentials") ? error : refusal;

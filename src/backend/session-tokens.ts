@@ -49,8 +49,8 @@ function integerOf(value: unknown): bigint | null {
 }
 
 /**
- * The tokens in the reply to a sign-in or a refresh. A refresh may leave the user out: it is then that of
- * `previous`.
+ * The tokens in the reply to a sign-in or a refresh. A refresh brings new ones for the user of `previous`, and may leave
+ * the user out.
  */
 export function parseTokenReply(reply: JsonMembers, previous: SessionTokens | null = null): SessionTokens {
   const token = nonEmptyString(reply.access_token);
@@ -59,7 +59,9 @@ export function parseTokenReply(reply: JsonMembers, previous: SessionTokens | nu
   const refreshExpire = secondsOf(reply.refresh_expires_at);
   const id = membersOf(reply.user)?.id;
   const userId = typeof id === "string" ? accountNumericId(id) : (previous?.userId ?? 0n);
-  if (token === null || refreshToken === null || expire === null || refreshExpire === null || userId === 0n) {
+  // With the tokens of somebody else, one account's bookmarks would go to another.
+  const isExpected = userId !== 0n && (previous?.userId || userId) === userId;
+  if (token === null || refreshToken === null || expire === null || refreshExpire === null || !isExpected) {
     throw unexpectedReply("unexpected tokens");
   }
   return new SessionTokens({ userId, token, expire, refreshToken, refreshExpire });
