@@ -46,6 +46,8 @@ class TestDownloads {
   isMetered = false;
   isOnline = true;
   origin = "";
+  /** For addresses that have expired. */
+  newUrl: string | null = null;
   readonly options: DownloadManagerOptions;
 
   constructor(t: TestContext) {
@@ -67,6 +69,7 @@ class TestDownloads {
       network: {
         openSource: ({ url, storage }) => gateway.open({ url, headers: {}, userAgent: "", storage }),
         closeSource: (address) => gateway.revoke(address),
+        renewUrl: async () => this.newUrl,
         isMetered: async () => this.isMetered,
         isOnline: () => this.isOnline,
       },
@@ -182,6 +185,18 @@ for (const [what, answers, error, requests] of failures) {
     assert.equal(await downloads.read("film.mp4"), "0123456789");
   });
 }
+
+test("a file goes on under another address when its own has expired", async (t) => {
+  const downloads = await TestDownloads.open(t);
+  downloads.newUrl = `${downloads.origin}/new`;
+  const answer: Answer = (request, response) =>
+    request.url === "/new" ? sendFile(request, response) : response.writeHead(403).end();
+  downloads.answers.splice(0, 1, (request, response) => sendFile(request, response, { breakAt: 4 }), answer);
+  const manager = await downloads.start(t);
+  const { url } = await reached(manager, await manager.enqueue(downloads.spec()), "completed");
+  assert.deepEqual([url, downloads.asked], [downloads.newUrl, [undefined, "bytes=4-", "bytes=4-"]]);
+  assert.equal(await downloads.read("film.mp4"), "0123456789");
+});
 
 test("a broken download says whether it can go on where it was: only when the server names its version", async (t) => {
   const downloads = await TestDownloads.open(t);

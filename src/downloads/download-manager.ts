@@ -49,6 +49,8 @@ export interface DownloadNetwork {
   /** A local address that gives the task's source as its page would get it; null when there is no such source. */
   openSource(task: DownloadTask): Promise<string | null>;
   closeSource(address: string): Promise<unknown>;
+  /** Another address of the same file, for one that has expired; null when there is none. */
+  renewUrl(task: DownloadTask): Promise<string | null>;
   isMetered(): Promise<boolean>;
   isOnline(): boolean;
 }
@@ -421,6 +423,7 @@ export class DownloadManager extends ChangeNotifier {
 
   async #runTask(task: DownloadTask, signal: AbortSignal): Promise<void> {
     let failures = 0;
+    let isRenewed = false;
     while (!signal.aborted) {
       const before = task.received;
       try {
@@ -440,6 +443,16 @@ export class DownloadManager extends ChangeNotifier {
       } catch (error) {
         if (signal.aborted || error instanceof DownloadAborted) break;
         const failure = error instanceof DownloadFailure ? error : failureFromFileError(error);
+        if (failure.kind === "sourceExpired" && !isRenewed) {
+          isRenewed = true;
+          const url = await this.#options.network.renewUrl(task).catch(() => null);
+          if (signal.aborted) break;
+          if (url !== null) {
+            task.url = url;
+            await this.#changed(task);
+            continue;
+          }
+        }
         task.isMoving = false;
         task.speed = 0;
         failures = task.received > before ? 1 : failures + 1;

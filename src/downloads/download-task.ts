@@ -66,7 +66,6 @@ export class DownloadTask {
   readonly id: string;
   /** Its place in the queue. */
   readonly serial: number;
-  readonly url: string;
   readonly headers: Headers;
   /** Headers with keys to the source. They are never stored, so after a restart the task can't be loaded. */
   readonly keyHeaders: Headers | null;
@@ -79,6 +78,7 @@ export class DownloadTask {
   readonly sniffed: boolean;
   readonly createdAt: number | null;
 
+  url: string;
   hints: Readonly<Record<string, unknown>>;
   /** Where the file will lie or lies; its name may still change until it does. */
   filePath: string;

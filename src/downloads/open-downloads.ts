@@ -1,4 +1,5 @@
 import { fileInDir } from "../base/file-in-dir.ts";
+import { HookSlot } from "../base/hook-slot.ts";
 import { watchNetwork } from "../platform/app-shell.ts";
 import { openBegunDownloads } from "../platform/engine/begun-downloads.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -8,6 +9,12 @@ import { appLifecycle } from "../toolkit/app-lifecycle.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import { DownloadManager, type DownloadNetwork } from "./download-manager.ts";
+
+/**
+ * Gives a new address for a file of the drive, by the hint of its download. They end after a day, and somebody may
+ * wait longer for Wi-Fi.
+ */
+export const driveUrlRenewal = new HookSlot<(driveFile: string) => Promise<string | null>>();
 
 let opening: Promise<DownloadManager | null> = Promise.resolve(null);
 
@@ -63,6 +70,8 @@ function networkOf(engine: EngineHost): DownloadNetwork {
     openSource: ({ url, headers, keyHeaders, storage }) =>
       engine.createMediaUrlForPartition(storage, url, new Map(Object.entries({ ...headers, ...keyHeaders }))),
     closeSource: (address) => engine.api.revokeMediaUrl(address),
+    renewUrl: async ({ hints: { driveFile } }) =>
+      (typeof driveFile === "string" && (await driveUrlRenewal.current?.(driveFile))) || null,
     isMetered: () => engine.isMeteredNetwork(),
     isOnline: () => engine.onlineNotifier.value,
   };

@@ -15,6 +15,7 @@ import { systemClock, within } from "../toolkit/clock.ts";
 import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import type { DriveApi } from "./drive-api.ts";
+import { driveDownloadHint } from "./drive-download.ts";
 import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
 import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
@@ -153,7 +154,7 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   const id = await enqueueDownload(name, partitionOf(drive), url, {
     size: size > 0 ? size : null,
     wifiOnly,
-    hints: { driveFile: versionOf(drive, file), ...(mimeType && { mimeType }) },
+    hints: { driveFile: driveDownloadHint(file, partitionOf(drive)), ...(mimeType && { mimeType }) },
   });
   if (id && isPrivate) {
     await drive.shell.privateDocuments.add((await downloadManager())!, id);
@@ -168,11 +169,6 @@ async function download(context: UiContext, drive: OpeningParts, file: DriveFile
   return id;
 }
 
-/** Names a file in its present state: once it has changed in the drive, an earlier download of it isn't shown. */
-function versionOf(drive: OpeningParts, { id, size, addedAt }: DriveFile): string {
-  return [partitionOf(drive), id, size, addedAt].join(" ");
-}
-
 function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
   return api.vaultToken !== null || shell.page?.tabs.current?.incognito ? "incognito" : "";
 }
@@ -181,8 +177,8 @@ function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
 async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
   const manager = await downloadManager();
   await manager?.verifyCompletedFiles();
-  const version = versionOf(drive, file);
-  const [, task] = manager?.tasksWith("driveFile").findLast(([value]) => value === version) ?? [];
+  const hint = driveDownloadHint(file, partitionOf(drive));
+  const [, task] = manager?.tasksWith("driveFile").findLast(([value]) => value === hint) ?? [];
   if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
   if (task.state === "completed") await showOrTell(context, task);
   else {

@@ -1,11 +1,13 @@
 import type { AccountManager } from "../../account/account-manager.ts";
 import type { NetWorker } from "../../data/net-worker.ts";
+import { driveUrlRenewal } from "../../downloads/open-downloads.ts";
 import { vaultClear } from "../../platform/app-shell.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { EngineHost } from "../../tabs/engine-host.ts";
 import { type Clock, delay } from "../../toolkit/clock.ts";
 import { logFailure } from "../../toolkit/error-reporter.ts";
 import { DriveApi } from "../drive-api.ts";
+import { driveFileIdOf } from "../drive-download.ts";
 import { thumbnailReader } from "../drive-thumbnail.ts";
 import { ShellServices } from "../shell-services.ts";
 import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
@@ -69,6 +71,10 @@ export class DriveUploadManager {
     this.#interrupted = new InterruptedUploads(files, directories.support);
     this.#leftovers = this.shell.uploadCache.leftovers;
     logFailure(this.#goOn(), "uploads of the last run: ");
+    driveUrlRenewal.install(async (driveFile) => {
+      const { url, headers } = await this.api.downloadLink(driveFileIdOf(driveFile));
+      return Object.keys(headers).length === 0 ? url : null;
+    });
     thumbnailReader.install(async ({ key, address }, signal) => {
       if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
       for (let pauseMs = 1_000; ; pauseMs *= 2) {

@@ -6,6 +6,7 @@ import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";
 import { WatchProgressStore } from "../../player/watch-progress-store.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import type { DriveApi } from "../drive-api.ts";
+import { driveFileIdOf } from "../drive-download.ts";
 import type { DriveFile } from "../drive-file.ts";
 import type { DriveParts } from "../drive-parts.ts";
 
@@ -22,7 +23,7 @@ export async function hideTraces(
   const films = history.history().flatMap(({ showId }) => (showId && !history.itemOf(showId) ? showId : []));
   const uploads = queue.uploads.flatMap(({ resultFileId }) => resultFileId ?? []);
   const manager = await downloadManager();
-  const downloads = Map.groupBy(manager?.tasksWith("driveFile") ?? [], ([hint]) => hint.split(" ")[1]!);
+  const downloads = Map.groupBy(manager?.tasksWith("driveFile") ?? [], ([hint]) => driveFileIdOf(hint));
   const ids = new Set([...films, ...uploads, ...downloads.keys()]);
   const hidden = file.isFolder ? await lockedOf(api, ids) : new Set([file.id]);
 
