@@ -62,7 +62,7 @@ const pages: Readonly<Record<string, WebPage>> = {
         ["哪些数据登录后才同步", "What syncs once you sign in"],
         [
           "书签、打开的标签页和部分设置; 网盘里的文件, 以及影片看到了哪里; 出生日期和 18+ 确认; 登录了哪些设备。这些数据只属于你的账号, 注销账号时一并删除。",
-          "Bookmarks, open tabs and some settings; the files in your drive, and how far you have watched its films; your date of birth and 18+ confirmation; the devices on which you are signed in. All this belongs to your account alone, and goes with it.",
+          "Bookmarks, open tabs and some settings; the files in your drive, and how far you have watched its films; your date of birth and 18+ confirmation; the devices on which you are signed in. All this belongs to your account alone and is deleted with it.",
         ],
       ],
       [
