@@ -127,17 +127,60 @@ test("an address from another program opens in a tab of its own, over whatever t
   await expect(app.getByRole("button", { name: "Cancel" })).toBeHidden();
 });
 
+/** For each line of a page that has marked text: whether it's the active match. */
+async function marksIn(app: Page): Promise<boolean[]> {
+  const picture = (await app.screenshot()).toString("base64");
+  return app.evaluate(async (picture) => {
+    const image = await createImageBitmap(new Blob([Uint8Array.from(atob(picture), (byte) => byte.charCodeAt(0))]));
+    const { width, height } = image;
+    const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true })!;
+    context.drawImage(image, 0, 0);
+    const rows = Array.from({ length: height }, (_, y) => {
+      const { data } = context.getImageData(0, y, width, 1);
+      let [marked, active] = [0, 0];
+      for (let at = 0; at < data.length; at += 4) {
+        const [red, green, blue] = data.subarray(at, at + 3) as unknown as [number, number, number];
+        if (red > 220 && green > 220 && blue < 60) marked++;
+        if (red > 220 && green > 120 && green < 180 && blue < 100) active++;
+      }
+      return Math.max(marked, active) < 10 ? null : active > marked;
+    });
+    return rows.filter(
+      (row, y) => row !== null && rows.slice(y - 9, y).every((before) => before === null),
+    ) as boolean[];
+  }, picture);
+}
+
 test("a page is searched for a text while one types", async ({ app, site }) => {
-  await type(app, site.page("/text", "<p>A cloud, another Cloud and a third cloud</p>"));
+  const lines = [
+    "a cloud, as everybody writes it",
+    "another Cl<b>oú</b>d",
+    "clo&shy;u&zwnj;d",
+    "<ruby>clo<rt>1</rt>ud<rt>2</rt></ruby>",
+    '<span style="user-select: none">cloud</span>',
+    "<input value=cloud>",
+    "clo<img>ud, two words",
+    '<i style="content-visibility: hidden; display: block">cloud</i>',
+    "<dialog>cloud</dialog>",
+    "the last\n  cloud",
+  ];
+  const frame = site.page("/frame", "a cloud in a frame");
+  const text = lines.map((line) => `<p>${line}`).join("");
+  const head = `<meta name="viewport" content="width=device-width"><style>p { margin: 20px }</style>`;
+  await type(app, site.page("/text", `${head}${text}<p><iframe src="${frame}" height="50"></iframe>`));
   await expect(pageViewOf(app)).toBeVisible();
   await app.getByRole("button", { name: "Menu" }).tap();
   await app.getByRole("button", { name: "Find in page" }).tap();
   await app.keyboard.type("cloud");
-  await expect(app.getByText("1/3")).toBeVisible();
+  await expect(app.getByText("1/8")).toBeVisible();
+  const marks = (active: number) => Array.from({ length: 8 }, (_, index) => index === active);
+  await expect.poll(() => marksIn(app)).toEqual(marks(0));
   await app.getByRole("button", { name: "Previous" }).tap();
-  await expect(app.getByText("3/3")).toBeVisible();
+  await expect(app.getByText("8/8")).toBeVisible();
+  await expect.poll(() => marksIn(app)).toEqual(marks(7));
   await goBack(app);
   await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+  await expect.poll(() => marksIn(app)).toEqual([]);
 });
 
 test("an incognito tab leaves nothing behind", async ({ app, host, site }) => {

@@ -1,8 +1,10 @@
 /** What one document answers to a search. */
 export interface DocumentMatches {
   readonly count: number;
-  /** The match from which the search goes on: the last active one, or the first after its place; -1 without one. */
+  /** The match from which the search goes on: the active one, or the first after its place; -1 without one. */
   readonly next: number;
+  /** The text of the active match is still as it was: else Chromium has lost its place. */
+  readonly isAtActive: boolean;
   /** Which of its parent's windows this document's is; -1 for the page itself. */
   readonly place: number;
 }
@@ -13,6 +15,9 @@ export interface DocumentMatches {
  */
 export function startFindAgent() {
   const BORDER = "\0";
+  /** Stands for what nobody sees, so that each letter keeps its place in its node. */
+  const NOTHING = "\x01";
+  const WITHOUT_TEXT = /^(br|img|canvas|video|audio|object|i?frame|meter|progress)$/i;
   const LATIN = [..."abcdefghijklmnopqrstuvwxyz", "ae", "oe", "ss"];
 
   /** All visible text. `starts` says where each node that has some begins in it. */
@@ -21,7 +26,7 @@ export function startFindAgent() {
   /** Where each match begins. */
   let matches: number[] = [];
   /** Where the active match begins, in its node and in all text: the page may have changed by the next search. */
-  let active: { node: Text | Element; letter: number; start: number } | null = null;
+  let active: { node: Text | Element; data: string; letter: number; start: number } | null = null;
 
   const changes = new MutationObserver(() => {
     isOld = true;
@@ -30,23 +35,23 @@ export function startFindAgent() {
 
   const { compare } = new Intl.Collator("en", { usage: "search", sensitivity: "base" });
   const plainLetters = new Map<string, string>();
-  /** The letter for which Chromium takes this one, too. */
+  /** The letter for which Chromium takes this one, too. Vowel points, soft hyphens and the like are nothing to it. */
   function plainLetter(letter: string): string {
-    let found = plainLetters.get(letter);
-    if (found === undefined) {
-      const bare = letter.normalize("NFD").replace(/[\u0300-\u036f]/g, "");
-      found = [...LATIN, bare].find((other) => compare(letter, other) === 0) ?? letter;
-      plainLetters.set(letter, found);
-    }
+    const known = plainLetters.get(letter);
+    if (known !== undefined) return known;
+    const bare = letter.normalize("NFD").replace(/[\u0300-\u036f]/g, "");
+    const same = [...LATIN, bare].find((other) => compare(letter, other) === 0) ?? letter;
+    const found = compare(letter, "") === 0 ? NOTHING : same;
+    plainLetters.set(letter, found);
     return found;
   }
   const plain = (text: string) =>
     text
       .normalize("NFKC")
-      .replace(/[\u00ad\u200b]/g, "")
       .replace(/[‘’]/g, "'")
       .replace(/[“”]/g, '"')
-      .replace(/[\u00c0-\u052f\u1e00-\u1fff]/g, plainLetter);
+      .replace(/[\u30a1-\u30f6]/g, (katakana) => String.fromCharCode(katakana.charCodeAt(0) - 0x60))
+      .replace(/[\u00ad\u00c0-\u06ff\u1e00-\u1fff\u200b-\u200f\u2060-\u2064\ufeff]/g, plainLetter);
 
   function read() {
     if (content && !isOld) return content;
@@ -54,36 +59,66 @@ export function startFindAgent() {
     const starts: number[] = [];
     const pieces: string[] = [];
     let length = 0;
-    const add = (piece: string, node?: Text | Element) => {
-      if (node && /\S/.test(piece)) {
-        nodes.push(node);
-        starts.push(length);
-      }
+    /** Spaces at both ends of a line and behind other ones aren't seen, unless the style keeps them. */
+    let isAfterSpace = true;
+    /** What stands above or beside words, which go on beneath it. */
+    const annotations: Element[] = [];
+
+    const add = (shown: string, node: Text | Element) => {
+      const piece = plain(shown);
+      nodes.push(node);
+      starts.push(length);
       pieces.push(piece);
       length += piece.length;
     };
-    const visit = (node: Node) => {
-      if (node instanceof Text) {
-        add(plain(node.data), node);
-      } else if (node instanceof Element) {
-        if (/^(script|style|noscript|template|title|canvas|video|audio|object|i?frame)$/i.test(node.localName)) return;
-        const { display, visibility } = getComputedStyle(node);
-        if (display === "none" || (node as HTMLElement).inert) return;
-        const field = textOfField(node);
-        const isInline = /^(inline|contents|ruby.*)$/.test(display) && node.localName !== "br" && field === null;
-        if (!isInline) add(BORDER);
-        if (field === null) visitChildren(node.shadowRoot ?? node, visibility !== "visible");
-        else if (visibility === "visible") add(plain(field), node);
-        if (!isInline) add(BORDER);
+    const addText = (node: Text, spaces: string) => {
+      let shown = node.data;
+      if (spaces === "collapse" || spaces === "preserve-breaks") {
+        const collapsed = spaces === "collapse" ? /[ \t\n\r\f]+/g : /[ \t]+/g;
+        shown = shown.replace(collapsed, (all, at) =>
+          (at === 0 && isAfterSpace ? "" : " ").padStart(all.length, NOTHING),
+        );
+        if (!shown.replaceAll(NOTHING, "")) return;
+      }
+      add(shown, node);
+      isAfterSpace = shown.endsWith(" ");
+    };
+    const endLine = () => {
+      const last = pieces.at(-1);
+      if (last?.endsWith(" ")) pieces[pieces.length - 1] = last.slice(0, -1) + NOTHING;
+      pieces.push(BORDER);
+      length++;
+      isAfterSpace = true;
+      for (const annotation of annotations.splice(0)) {
+        visitChildren(annotation, getComputedStyle(annotation));
+        endLine();
       }
     };
-    const visitChildren = (parent: Node, isHidden: boolean) => {
-      const children = parent instanceof HTMLSlotElement ? parent.assignedNodes() : parent.childNodes;
-      for (const child of children.length > 0 ? children : parent.childNodes) {
-        // Something inside may be visible again.
-        if (!(isHidden && child instanceof Text)) visit(child);
+    const visit = (element: Element) => {
+      const style = getComputedStyle(element);
+      const { display } = style;
+      if (display === "none" || (element as HTMLElement).inert || element.localName === "title") return;
+      if (display === "ruby-text") return void annotations.push(element);
+      const field = textOfField(element);
+      const hasText = field === null && !WITHOUT_TEXT.test(element.localName);
+      const isInline = hasText && /^(inline|contents|ruby)$/.test(display);
+      if (!isInline) endLine();
+      if (hasText) visitChildren(element, style);
+      else if (field && style.visibility === "visible") add(field, element);
+      if (!isInline) endLine();
+    };
+    const visitChildren = (parent: Element, style: CSSStyleDeclaration) => {
+      // Chromium opens what a search may open.
+      if (style.contentVisibility === "hidden" && parent.getAttribute("hidden") !== "until-found") return;
+      const root = parent.shadowRoot ?? parent;
+      const assigned = root instanceof HTMLSlotElement ? root.assignedNodes() : [];
+      for (const child of assigned.length > 0 ? assigned : root.childNodes) {
+        if (child instanceof Element) visit(child);
+        // In something hidden, elements may be visible again.
+        else if (child instanceof Text && style.visibility === "visible") addText(child, style.whiteSpaceCollapse);
       }
     };
+
     if (document.body) visit(document.body);
     changes.observe(document, { childList: true, subtree: true, characterData: true });
     isOld = false;
@@ -98,6 +133,8 @@ export function startFindAgent() {
     const isText = !/^(password|checkbox|radio|range|color|file|image|hidden)$/.test(element.type);
     return isText ? element.value || element.placeholder : "";
   }
+
+  const dataOf = (node: Text | Element) => (node instanceof Text ? node.data : "");
 
   function boundsOf(node: Text | Element, letter: number): DOMRect {
     if (node instanceof Element) return node.getBoundingClientRect();
@@ -128,71 +165,88 @@ export function startFindAgent() {
   }
   const parentOf = (element: Element) => element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
 
-  function firstInView(nodes: readonly (Text | Element)[]): number {
-    // Texts are in reading order, which is nearly always the order from top to bottom.
+  /** The first of so many places that isn't above the view: they are nearly always in order from top to bottom. */
+  function firstInView(count: number, boundsOf: (index: number) => DOMRect): number {
     let low = 0;
-    let high = nodes.length;
+    let high = count;
     while (low < high) {
       const middle = (low + high) >> 1;
-      if (boundsOf(nodes[middle]!, Number.POSITIVE_INFINITY).bottom < 0) low = middle + 1;
+      let at = middle;
+      // What is closed has no place.
+      while (at < high && boundsOf(at).height === 0) at++;
+      if (at < high && boundsOf(at).bottom < 0) low = at + 1;
       else high = middle;
     }
     return low;
   }
 
-  /** A caret inside of an editor would give it the focus. */
-  function setCaret(node: Text | Element, letter: number): void {
-    const editor = (node instanceof Element ? node : node.parentElement)?.closest("[contenteditable]");
-    const caret = new Range();
-    if (editor) caret.setStartBefore(editor);
-    else caret.setStart(node, node instanceof Text ? Math.min(letter, node.length) : 0);
-    getSelection()?.removeAllRanges();
-    getSelection()?.addRange(caret);
+  /**
+   * Has Chromium begin at a place in all text, or at the nearest one before it that may have a caret: Chromium looks for
+   * that in the frame with the focus, and takes it away.
+   */
+  function beginAt(place: number): void {
+    const { nodes, starts } = content!;
+    const last = starts.findLastIndex((start) => start <= place);
+    let at = last;
+    while (at >= 0 && !mayHaveCaret(nodes[at]!)) at--;
+    const node = nodes[at];
+    window.focus();
+    getSelection()!.removeAllRanges();
+    active = null;
+    if (!(node instanceof Text)) return;
+    activate(at, at === last ? Math.min(place - starts[at]!, node.length) : node.length);
+    getSelection()!.collapse(node, active!.letter);
+  }
+  /** In an editor it would bring the focus there, and it jumps away from where nothing can be selected. */
+  function mayHaveCaret(node: Text | Element): boolean {
+    const element = elementOf(node) as HTMLElement;
+    if (node === element || element.isContentEditable || !element.checkVisibility()) return false;
+    return getComputedStyle(element).userSelect !== "none";
+  }
+  const elementOf = (node: Text | Element) => (node instanceof Element ? node : node.parentElement!);
+
+  function activate(at: number, letter: number): void {
+    const node = content!.nodes[at]!;
+    active = { node, data: dataOf(node), letter, start: content!.starts[at]! + letter };
   }
 
   return {
-    /**
-     * Has Chromium begin where the active match is or was, and else with what is in view: it starts at the caret, and
-     * without one in the frame with the focus.
-     */
+    /** A new search begins with what is in view, whatever it is for: so the caret tells the page nothing. */
     begin(): void {
       const { nodes, starts } = read();
-      const place = active?.start ?? starts[firstInView(nodes)] ?? 0;
-      const at = Math.max(
-        starts.findLastIndex((start) => start <= place),
-        0,
-      );
+      const at = firstInView(nodes.length, (index) => boundsOf(nodes[index]!, Number.POSITIVE_INFINITY));
       const node = nodes[at];
-      (document.activeElement as HTMLElement | null)?.blur();
-      active = node ? { node, letter: Math.max(place - starts[at]!, 0), start: place } : null;
-      if (active) setCaret(active.node, active.letter);
+      const letter = node instanceof Text ? firstInView(node.length, (letter) => boundsOf(node, letter)) : 0;
+      beginAt((starts[at] ?? 0) + letter);
     },
-    /** Whether the page still has the text of the active match: when it has drawn that anew, Chromium loses its place. */
-    hasActive: () => active?.node.isConnected === true,
+    /** Has Chromium begin anew with a match. The answer is the one that it will find. */
+    beginWith(index: number): number {
+      beginAt(matches[index]!);
+      return matches.findIndex((start) => start >= (active?.start ?? 0));
+    },
     search(query: string): DocumentMatches {
       const { text, nodes, starts } = read();
-      const words = plain(query).replace(/[.*+?^${}()|[\]\\/]/g, "\\$&");
-      const found = words ? text.matchAll(new RegExp(words.replace(/\s+/g, "\\s+"), "giu")) : [];
-      matches = Array.from(found, ({ index }) => index);
+      const letters = [...plain(query).replaceAll(NOTHING, "")];
+      const words = letters.map((letter) => letter.replace(/[.*+?^${}()|[\]\\/]/, "\\$&")).join(`${NOTHING}*`);
+      matches = words ? Array.from(text.matchAll(new RegExp(words, "giu")), ({ index }) => index) : [];
       const at = active ? nodes.indexOf(active.node) : -1;
-      const anchor = at < 0 ? 0 : starts[at]! + active!.letter;
+      const anchor = at < 0 ? (active?.start ?? 0) : starts[at]! + active!.letter;
       return {
         count: matches.length,
         next: matches.findIndex((start) => start >= anchor),
+        isAtActive: at >= 0 && dataOf(active!.node) === active!.data,
         place: window === top ? -1 : Array.from({ length: parent.length }, (_, index) => parent[index]).indexOf(window),
       };
     },
-    /** Chromium has made this match the active one, but doesn't always show it; -1 when the active one is elsewhere. */
+    /** Brings the active match into view, which Chromium doesn't always do; -1 when it is in another document. */
     show(index: number): void {
       active = null;
       const start = matches[index];
       if (start === undefined || !content) return;
       const at = content.starts.findLastIndex((other) => other <= start);
-      const node = content.nodes[at];
-      if (!node) return;
-      const letter = start - content.starts[at]!;
-      active = { node, letter, start };
-      reveal(node instanceof Element ? node : node.parentElement!, () => boundsOf(node, letter));
+      activate(at, start - content.starts[at]!);
+      const { node, letter } = active!;
+      reveal(elementOf(node), () => boundsOf(node, letter));
     },
     clear(): void {
       changes.disconnect();

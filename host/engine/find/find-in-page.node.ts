@@ -8,8 +8,15 @@ import { type DocumentMatches, startFindAgent } from "./find-agent.injected.ts";
 
 /** A frame may hang, such as an advertisement. What the others have found is shown after this time. */
 const PATIENCE_MS = 1000;
+/** The same while a frame still owes its last answer. */
+const SHORT_PATIENCE_MS = 100;
 
 type Found = ReadonlyMap<PageFrame, DocumentMatches>;
+
+interface Match {
+  readonly frame: PageFrame;
+  readonly index: number;
+}
 
 /** The matches of one document among all. */
 interface Stretch {
@@ -32,15 +39,18 @@ export class FindInPage {
   /** By the frames of their readers. */
   readonly #pdfs = new WeakMap<PageFrame, FindInPdf>();
   #query = "";
+  /** What was searched for last. */
+  #last = "";
   /** The active match, by its number in the document of its frame. */
-  #active: { readonly frame: PageFrame; readonly index: number } | null = null;
+  #active: Match | null = null;
   #run = 0;
   /** Searches and steps wait for each other: Chromium does one at a time. */
   #turn: Promise<void> = Promise.resolve();
-  /** What Chromium is still busy with. A frame that hangs holds it up, and until then it can only begin anew. */
-  #underWay: Promise<unknown> | null = null;
-  /** The person has gone on while Chromium was held up: its active match is another one. */
-  #isAhead = false;
+  /** How many answers of frames are still to come. */
+  #awaited = 0;
+  #patience = PATIENCE_MS;
+  /** What Chromium is still busy with. A frame that hangs holds it up for ever, unless it begins anew. */
+  #underWay: Promise<void> | null = null;
 
   constructor(target: PageTarget, frames: PageFrames, tab: Promise<PageTab>) {
     this.#target = target;
@@ -59,19 +69,14 @@ export class FindInPage {
   }
 
   async clear(): Promise<void> {
-    this.#query = "";
-    this.#stop();
+    this.#run++;
+    this.#query = this.#last = "";
+    this.#active = null;
+    this.#underWay = null;
+    this.#target.session.post("FindInPage.stop");
     await Promise.all(
       [...this.#frames.all].map((frame) => this.#pdfIn(frame)?.clear() ?? this.#frames.ask(frame, "find.clear()")),
     );
-  }
-
-  #stop(): void {
-    this.#run++;
-    this.#active = null;
-    this.#underWay = null;
-    this.#isAhead = false;
-    this.#target.session.post("FindInPage.stop");
   }
 
   /** Whether the page is a PDF document itself: then its reader marks what it is told. */
@@ -100,57 +105,78 @@ export class FindInPage {
   async #search(query: string, steps: number): Promise<void> {
     const frames = this.#frames;
     const { top } = frames;
-    const isAstray = !this.#underWay && (await this.#isAstray());
-    const active = isAstray ? null : this.#active?.frame;
-    // In a PDF document that is a part of a page Chromium begins each search anew.
-    const isLost = !active || frames.get(active.id) !== active || (steps === 0 && isPdfReader(active) && !this.#isPdf);
-    const last = isLost || (this.#underWay && steps === 0) ? null : active;
-    /** Chromium begins anew where the active match was, and only then goes on. */
-    const way = last || isAstray ? steps : 0;
-    if (!last) {
-      this.#stop();
-      if (top) await isInTime(frames.ask(top, "find.begin()"));
-    }
+    const active = this.#active;
+    this.#patience = this.#awaited > 0 ? SHORT_PATIENCE_MS : PATIENCE_MS;
+    const isNew = query !== this.#last || !active || frames.get(active.frame.id) !== active.frame;
+    if (isNew && top) await this.#isInTime(frames.ask(top, "find.begin()"));
     // Another letter was typed meanwhile, or the search has ended.
     if (query !== this.#query) return;
+    this.#last = query;
     const run = ++this.#run;
+
     const found = new Map<PageFrame, DocumentMatches>();
     const expression = `find.search(${JSON.stringify(query)})`;
     const count = async (frame: PageFrame) => {
+      this.#awaited++;
       const matches = await (this.#pdfIn(frame)?.search(query) ?? frames.ask(frame, expression));
+      this.#awaited--;
       if (matches) found.set(frame, matches as DocumentMatches);
     };
     const counts = new Map([...frames.all].map((frame) => [frame, count(frame)]));
     const counting = Promise.all(counts.values());
-    this.#isAhead = this.#underWay !== null;
-    const marking = this.#isPdf || this.#isAhead ? this.#underWay : this.#mark(query, way, !last);
-    const isDone = await isInTime(Promise.all([counting, marking]));
+    if (isNew) this.#mark("findFirst");
+    const isDone = await this.#isInTime(Promise.all([counting, isNew && this.#underWay]));
     // Nothing can be shown without the page itself. Frames may hang for ever.
     if (top) await counts.get(top);
     if (run !== this.#run) return;
-    await this.#follow(found, last ?? top, way);
+    const last = isNew && !this.#isPdf ? top : active?.frame;
+    const next = this.#choose(found, last ?? top, isNew ? 0 : steps);
+    const reached = isNew || !next ? next : await this.#go(next, found, steps);
+    if (run !== this.#run) return;
+    this.#active = reached;
+    await this.#show(found);
     await this.#tell(found, isDone);
     if (!isDone) void counting.then(() => (run === this.#run ? this.#tell(found, true) : undefined));
   }
 
-  /** Whether Chromium would go on from another match than the active one. */
-  async #isAstray(): Promise<boolean> {
-    const frame = this.#active?.frame;
-    if (this.#isAhead || !frame || isPdfReader(frame)) return this.#isAhead;
-    const asked = this.#frames.ask(frame, "find.hasActive()");
-    return (await within(systemClock, PATIENCE_MS, asked, () => null)) === false;
+  /** The match that is so many steps from the last one, which was in the frame `last`. */
+  #choose(found: Found, last: PageFrame | null, steps: number): Match | null {
+    const stretches = stretchesOf(found);
+    const count = countIn(stretches);
+    if (count === 0) return null;
+    const from = stretches.find(({ frame }) => frame === last);
+    const next = from ? found.get(from.frame)!.next : 0;
+    const start = from ? from.first + (next < 0 ? from.count : next) : 0;
+    const number = (start + steps + count) % count;
+    const { frame, first } = stretches.findLast(({ first, count }) => first <= number && count > 0)!;
+    return { frame, index: number - first };
   }
 
-  /** Has Chromium mark all matches, and go so many steps. */
-  #mark(query: string, steps: number, isNew: boolean): Promise<unknown> {
+  /** Has Chromium go from the active match to this one. The answer is where it has gone. */
+  async #go(match: Match, found: Found, steps: number): Promise<Match> {
+    const { frame, index } = match;
+    const last = this.#active!.frame;
+    if (isPdfReader(last) || isPdfReader(frame) || (!this.#underWay && steps !== 0 && found.get(last)?.isAtActive)) {
+      if (steps !== 0) await this.#isInTime(this.#mark(steps > 0 ? "findNext" : "findPrev"));
+      return match;
+    }
+    const begun = this.#frames.ask(frame, `find.beginWith(${index})`);
+    const reached = await within(systemClock, this.#patience, begun, () => null);
+    await this.#isInTime(this.#mark("findFirst"));
+    return { frame, index: Number(reached ?? index) };
+  }
+
+  /** Has Chromium mark all matches and go to the first one from the caret on, or to the next. */
+  #mark(command: "findFirst" | "findNext" | "findPrev"): Promise<void> {
+    const query = this.#query;
+    // The search may have ended meanwhile.
+    if (this.#isPdf || !query) return Promise.resolve();
     const { session } = this.#target;
-    const run = this.#run;
-    const mark = async () => {
-      if (isNew || steps === 0) await session.send("FindInPage.findFirst", { query });
-      if (steps !== 0 && run === this.#run)
-        await session.send(steps > 0 ? "FindInPage.findNext" : "FindInPage.findPrev");
-    };
-    const underWay = mark()
+    // Frames would go on from where they were in the last search.
+    if (command === "findFirst") session.post("FindInPage.stop");
+    const marking =
+      command === "findFirst" ? session.send("FindInPage.findFirst", { query }) : session.send(`FindInPage.${command}`);
+    const underWay = marking
       .catch(() => {})
       .then(() => {
         if (this.#underWay === underWay) this.#underWay = null;
@@ -159,20 +185,19 @@ export class FindInPage {
     return underWay;
   }
 
-  /** Notes which match is active after so many steps from the last one, which was in the frame `last`. */
-  async #follow(found: Found, last: PageFrame | null, steps: number): Promise<void> {
-    const stretches = stretchesOf(found);
-    const count = countIn(stretches);
-    const from = stretches.find(({ frame }) => frame === last);
-    const next = from ? from.first + Math.max(found.get(from.frame)!.next, 0) : 0;
-    const number = count === 0 ? -1 : (next + steps + count) % count;
-    const active = stretches.find(({ first, count }) => first <= number && number < first + count);
-    this.#active = active ? { frame: active.frame, index: number - active.first } : null;
-    const showing = stretches.map(({ frame }) => {
-      const index = frame === this.#active?.frame ? this.#active.index : -1;
+  /** Brings the active match into view. */
+  async #show(found: Found): Promise<void> {
+    const active = this.#active;
+    const showing = [...found.keys()].map((frame) => {
+      const index = frame === active?.frame ? active.index : -1;
       return this.#pdfIn(frame)?.show(index) ?? this.#frames.ask(frame, `find.show(${index})`);
     });
-    await isInTime(Promise.all([...showing, active && this.#reveal(active.frame)]));
+    await this.#isInTime(Promise.all([...showing, active && this.#reveal(active.frame)]));
+  }
+
+  #isInTime(work: Promise<unknown>): Promise<boolean> {
+    const done = work.then(() => true);
+    return within(systemClock, this.#patience, done, () => false);
   }
 
   /** Chromium leaves frames of other sites where they are, even out of view. */
@@ -195,15 +220,6 @@ export class FindInPage {
     const number = stretch ? stretch.first + this.#active!.index + 1 : 0;
     engineEvents.onFindResult(id, number, countIn(stretches), isDone);
   }
-}
-
-function isInTime(work: Promise<unknown>): Promise<boolean> {
-  return within(
-    systemClock,
-    PATIENCE_MS,
-    work.then(() => true),
-    () => false,
-  );
 }
 
 /** In the order in which Chromium goes through the documents. */

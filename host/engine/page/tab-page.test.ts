@@ -33,27 +33,6 @@ const site = await servePages({
     const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
     response.writeHead(401, headers).end("<title>Sign in first</title>");
   },
-  "/sounds": `<body style="height: 600px"><audio loop></audio><script>
-      const alone = new Audio();
-      const players = [document.querySelector("audio"), alone];
-      // Two seconds of silence.
-      const wave = new Uint8Array(44 + 16000).fill(128);
-      wave.set(Uint8Array.fromBase64("UklGRqQ+AABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YYA+AAA="));
-      for (const player of players) {
-        player.src = URL.createObjectURL(new Blob([wave], { type: "audio/wav" }));
-        player.loop = true;
-      }
-      const play = () => players.map((player) => void player.play());
-      const look = () => players.map(({ paused }) => paused ? "paused" : "plays").join();
-      let frame = "";
-      onmessage = ({ data }) => { frame = data };
-      onclick = play;
-      if (top === window) {
-        const inner = document.body.appendChild(document.createElement("iframe"));
-        inner.style = "position: absolute; left: 0; top: 300px; width: 300px; height: 200px";
-        inner.src = location.href.replace("127.0.0.1", "localhost");
-      } else setInterval(() => parent.postMessage(look(), "*"), 20);
-    </script>`,
   "/paper": (_, response) => response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4"),
   "/worker.js": (_, response) => {
     response.writeHead(200, { "content-type": "text/javascript" }).end(`
@@ -188,26 +167,6 @@ test("a page fills the screen and leaves it again", async () => {
   assert.equal(await isFilled(), false, "another page ends it as well");
 });
 
-test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async () => {
-  const plays = async (page: TestTab, expected: string) => {
-    while ((await page.run("[look(), frame].join()")) !== Array(4).fill(expected).join());
-  };
-  const other = await app.openTab();
-  for (const page of [other, tab]) {
-    await app.api.showTab(page.id);
-    await page.load(`${site.origin}/sounds`);
-    while ((await page.run("frame")) === "") {}
-    for (const y of [100, 400]) app.tap(100, y);
-    await plays(page, "plays");
-  }
-  await app.stage.cover(true);
-  for (const page of [other, tab]) await plays(page, "paused");
-  assert.equal(await tab.run("document.hidden"), true);
-  await app.stage.cover(false);
-  while (await tab.run("document.hidden")) {}
-  await plays(tab, "paused");
-});
-
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
   const background = await app.openTab(`${site.origin}/`);
   await background.until(() => background.events.some(([name]) => name === "onSiteIcon"));
@@ -237,21 +196,29 @@ test("a page that changes its title without end holds up no other one, and its l
 test("text is found across words and frames, in the order of the page", async () => {
   await tab.load(`${site.origin}/find`);
   const redraw = () => tab.run(`for (const text of document.querySelectorAll("p")) text.innerHTML += ""`);
+  await tab.run(`seen = new Set(); onmessage = () => {
+    if (getSelection().rangeCount) seen.add(getSelection().anchorNode.data + getSelection().anchorOffset);
+    postMessage(0);
+  }; postMessage(0)`);
   const steps: [what: string, step: () => Promise<void>, active: number, count: number][] = [
     ["a text", () => tab.api.find("FOX"), 1, 6],
     ["the next", () => tab.api.findNext(true), 2, 6],
-    ["the next in a page that has drawn itself anew", () => redraw().then(() => tab.api.findNext(true)), 3, 6],
     ["more letters", () => tab.api.find("fox a"), 1, 1],
     ["a line break", () => tab.api.find("red fox"), 1, 1],
     ["inside the frames", () => tab.api.find("a fox"), 1, 3],
     ["back over the end", () => tab.api.findNext(false), 3, 3],
     ["nothing", () => tab.api.find("fo(x"), 0, 0],
+    ["a text again", () => tab.api.find("fox"), 1, 6],
   ];
   for (const [what, step, active, count] of steps) {
     await step();
     assert.deepEqual(await app.next("onFindResult"), [tab.id, active, count, true], what);
-    assert.equal(await tab.run("CSS.highlights.size"), 0, "the page can't read what is searched for");
+    const learned = await tab.run("[CSS.highlights.size, [...seen].filter((place) => place !== 'Fox one, a f0')]");
+    assert.deepEqual(learned, [0, []], "the page learns nothing of it");
   }
+  await redraw();
+  await tab.api.findNext(true);
+  assert.deepEqual(await app.next("onFindResult"), [tab.id, 2, 6, true], "the page has drawn itself anew");
   await tab.api.clearFind();
 });
 

@@ -24,7 +24,7 @@ export class FindInPdf {
     const text = await this.#text;
     this.#matches = text?.find(query) ?? [];
     const next = this.#matches.findIndex(([start]) => start >= this.#anchor);
-    return { count: this.#matches.length, next, place: -1 };
+    return { count: this.#matches.length, next, isAtActive: true, place: -1 };
   }
 
   /** Goes to a match and marks it; -1 when the active one is elsewhere. */
