@@ -33,6 +33,27 @@ const site = await servePages({
     const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
     response.writeHead(401, headers).end("<title>Sign in first</title>");
   },
+  "/sounds": `<body style="height: 600px"><audio loop></audio><script>
+      const alone = new Audio();
+      const players = [document.querySelector("audio"), alone];
+      // Two seconds of silence.
+      const wave = new Uint8Array(44 + 16000).fill(128);
+      wave.set(Uint8Array.fromBase64("UklGRqQ+AABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YYA+AAA="));
+      for (const player of players) {
+        player.src = URL.createObjectURL(new Blob([wave], { type: "audio/wav" }));
+        player.loop = true;
+      }
+      const play = () => players.map((player) => void player.play());
+      const look = () => players.map(({ paused }) => paused ? "paused" : "plays").join();
+      let frame = "";
+      onmessage = ({ data }) => { frame = data };
+      onclick = play;
+      if (top === window) {
+        const inner = document.body.appendChild(document.createElement("iframe"));
+        inner.style = "position: absolute; left: 0; top: 300px; width: 300px; height: 200px";
+        inner.src = location.href.replace("127.0.0.1", "localhost");
+      } else setInterval(() => parent.postMessage(look(), "*"), 20);
+    </script>`,
   "/paper": (_, response) => response.writeHead(200, { "content-type": "application/pdf" }).end("%PDF-1.4"),
   "/worker.js": (_, response) => {
     response.writeHead(200, { "content-type": "text/javascript" }).end(`
@@ -165,6 +186,26 @@ test("a page fills the screen and leaves it again", async () => {
   assert.equal(await isFilled(), true);
   await tab.load(`${site.origin}/inner`);
   assert.equal(await isFilled(), false, "another page ends it as well");
+});
+
+test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async () => {
+  const plays = async (page: TestTab, expected: string) => {
+    while ((await page.run("[look(), frame].join()")) !== Array(4).fill(expected).join());
+  };
+  const other = await app.openTab();
+  for (const page of [other, tab]) {
+    await app.api.showTab(page.id);
+    await page.load(`${site.origin}/sounds`);
+    while ((await page.run("frame")) === "") {}
+    for (const y of [100, 400]) app.tap(100, y);
+    await plays(page, "plays");
+  }
+  await app.stage.cover(true);
+  for (const page of [other, tab]) await plays(page, "paused");
+  assert.equal(await tab.run("document.hidden"), true);
+  await app.stage.cover(false);
+  while (await tab.run("document.hidden")) {}
+  await plays(tab, "paused");
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
