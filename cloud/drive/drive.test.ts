@@ -465,6 +465,8 @@ test("a job does what it can and tells what it had to skip; shares end with thei
   assert.deepEqual(await other.ask(`GET shares/code/${code.toLowerCase()}`), { name: "b", size: 1 });
   assert.equal((await other.ask(`POST shares/code/${code}/save`, {})).action, "save");
   await ask(`POST files/${files[1].id}/trash`);
+  const deletion = await ask("POST jobs", { action: "trash", ids: [files[1].id, files[2].id] });
+  assert.deepEqual([deletion.processed, deletion.failed], [2, 0], "what is gone already counts as deleted");
   assert.equal(await other.ask(`GET shares/code/${code}`), "share_not_found");
   await ask("DELETE trash");
   assert.deepEqual((await ask("GET shares?limit=50")).items, []);

@@ -53,6 +53,9 @@ export class Jobs {
         if (!selected.every((id) => typeof id === "string")) throw new CloudError("bad_request");
         // The job keeps the rights that it began with, but its target may go meanwhile.
         return this.#start(caller.account, action, selected, (id) => {
+          const isGone = entries.findAnywhere(caller.account, id)?.trash !== null;
+          // Another device was faster.
+          if (action === "trash" && isGone) return;
           const entry = entries.find(caller, id);
           if (action === "trash") entries.trash(entry);
           else entries.move(entry, entries.folder(caller, targetId));
