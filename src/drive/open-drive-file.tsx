@@ -1,4 +1,5 @@
 import { closePage } from "../account/account-route.tsx";
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { enqueueDownload } from "../downloads/enqueue-download.ts";
 import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
@@ -9,6 +10,7 @@ import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
+import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { contextOfNow } from "../tabs/context-of-now.ts";
 import { EngineHost } from "../tabs/engine-host.ts";
 import { systemClock, within } from "../toolkit/clock.ts";
@@ -47,7 +49,16 @@ export async function openWatchedFile(
 ): Promise<void> {
   const contentType = mimeTypeForFileName(name) ?? "video/mp4";
   const unknown = { isFolder: false, parentId: null, size: -1, addedAt: 0, starred: false, thumbUrl: null };
-  await openDriveEntry(context, drive, new DriveFile({ ...unknown, id, name, contentType }));
+  const file = new DriveFile({ ...unknown, id, name, contentType });
+  await orToast(context, async () => {
+    try {
+      await openDriveFile(context, drive, file);
+    } catch (error) {
+      // Another device has moved it to the private space: its name doesn't belong here any more.
+      if (hasErrorCode(error, "vault_locked")) WatchProgressStore.instance.removeShow(id);
+      throw error;
+    }
+  });
 }
 
 /**
