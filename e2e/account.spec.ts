@@ -52,6 +52,10 @@ test("an account in one tap stays, and its password can be read until it is chan
   await app.getByLabel("Current password").fill(password);
   await app.getByLabel("New password", { exact: true }).fill("a long password");
   await app.getByLabel("Confirm new password").fill("a long password");
+  // It is changed, but the answer gets lost.
+  cloud.fail("/api/v1/account/password", { cut: "answer" }, 1);
+  await button(app, "Save").tap();
+  await expect(app.getByText("Network error")).toBeVisible();
   await button(app, "Save").tap();
   await expect(app.getByText("Password changed")).toBeVisible();
   await expect(button(app, "Show: Password")).toBeHidden();

@@ -51,6 +51,11 @@ export function LinkedAccountsPage() {
     load.reload();
   }
 
+  /** Whoever leaves after a failure may have reached the server all the same: only its answer got lost. */
+  async function lookAgain() {
+    if (context.mounted) await load.refresh();
+  }
+
   async function changePassword(profile: AccountSecurityProfile) {
     const { hasPassword } = profile;
     const userId = manager.tokens?.userId ?? 0n;
@@ -63,9 +68,7 @@ export function LinkedAccountsPage() {
         onChanged={() => manager.forgetGeneratedPassword(userId)}
       />
     );
-    const isDone = await context.navigator.push<boolean>(accountPage(name, page, "requiresLogin"));
-    // The server may have done it all the same.
-    if (!isDone) return context.mounted ? load.refresh() : undefined;
+    if (!(await context.navigator.push<boolean>(accountPage(name, page, "requiresLogin")))) return lookAgain();
     succeed(
       hasPassword
         ? texts.pick("密码已修改", "密碼已修改", "Password changed")
@@ -79,6 +82,7 @@ export function LinkedAccountsPage() {
     );
     const linked = await context.navigator.push<boolean>(accountPage(`account/bind_${kind}`, page, "requiresLogin"));
     if (linked) succeed(wordsFor(texts, kind).linked);
+    else await lookAgain();
   }
 
   async function manageIdentity(profile: AccountSecurityProfile, kind: IdentityKind) {
@@ -107,7 +111,7 @@ export function LinkedAccountsPage() {
     const page = <UnlinkIdentityPage api={api} kind={kind} target={target} codeTarget={codeTarget} />;
     const name = `account/unbind_${kind}`;
     const outcome = await context.navigator.push<UnbindOutcome>(accountPage(name, page, "requiresLogin"));
-    if (!outcome || !context.mounted) return;
+    if (!outcome || !context.mounted) return lookAgain();
     if (outcome === "done") return succeed(words.unlinked);
     fail(
       outcome === "lastIdentity"

@@ -1,5 +1,4 @@
-import { useRef } from "react";
-import { hasErrorCode, isOutOfReach } from "../backend/api-exception.ts";
+import { hasErrorCode } from "../backend/api-exception.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { NActionButton } from "../kit/content/controls/action-button.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -14,6 +13,7 @@ import { accountText } from "./account-texts.ts";
 import { NewPasswordFields, newPasswordErrors } from "./new-password-fields.tsx";
 import { ReauthField, reauthError } from "./reauth-field.tsx";
 import { reauthProofFrom } from "./reauth-proof.ts";
+import { useOnce } from "./use-once.tsx";
 
 interface PasswordPageProps {
   readonly api: AccountProfileApi;
@@ -32,20 +32,7 @@ function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
   const texts = pagesLocalizationsOf(context);
   const username = useAccountManager().currentUser.value?.signInLabel;
   const form = useAccountForm(() => ({ current: "", password: "", again: "" }));
-  /** The new password of a request that got no answer. */
-  const unanswered = useRef<string | null>(null);
-
-  async function change(password: string, current: string) {
-    const isRepeated = unanswered.current === password;
-    try {
-      await api.changePassword(password, current);
-    } catch (error) {
-      if (isOutOfReach(error)) unanswered.current = password;
-      if (!isRepeated || !hasErrorCode(error, "invalid_credentials")) throw error;
-      // It may be the current one by now.
-      await api.changePassword(password, password);
-    }
-  }
+  const once = useOnce();
 
   async function save() {
     const { current, password } = form.fields;
@@ -61,7 +48,11 @@ function ChangePasswordPage({ api, onChanged }: PasswordPageProps) {
     if (!form.show({ ...errors, current: missing })) return;
     await form.run(
       async () => {
-        await change(password.value, current.value);
+        await once(password.value, {
+          work: () => api.changePassword(password.value, current.value),
+          refusal: "invalid_credentials",
+          confirm: () => api.changePassword(password.value, password.value),
+        });
         await onChanged();
         closePage(context, true);
       },

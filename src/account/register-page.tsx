@@ -11,6 +11,7 @@ import { closePage, isPageOpen } from "./account-route.tsx";
 import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
 import { isValidUsername } from "./sign-in-targets.ts";
+import { useOnce } from "./use-once.tsx";
 
 /** Which field the server's refusal is about. */
 const fieldOf: Readonly<Record<string, "username" | "password">> = {
@@ -25,6 +26,7 @@ export function RegisterPage() {
   const texts = pagesLocalizationsOf(context);
   const manager = useAccountManager();
   const form = useAccountForm(() => ({ username: "", password: "" }));
+  const once = useOnce();
 
   async function submit() {
     const username = form.fields.username.value.trim();
@@ -37,7 +39,12 @@ export function RegisterPage() {
     const toasts = toastPresenterOf(context);
     await form.run(
       async () => {
-        await manager.register(username, password, () => isPageOpen(context));
+        const isWanted = () => isPageOpen(context);
+        await once(`${username} ${password}`, {
+          work: () => manager.register(username, password, isWanted),
+          refusal: "username_taken",
+          confirm: () => manager.signInWithPassword(username, password, isWanted),
+        });
         toasts.show(accountText(texts, "accountCreated"), { tone: "success" });
         closePage(context, true);
       },
