@@ -5,6 +5,8 @@ export function watchHead(tell: (text: string) => void) {
   const REPORT_MS = 300;
   /** A picture that is written in its address and needs a longer one is larger than any icon that the app takes. */
   const LONGEST_ADDRESS = 700_000;
+  /** No icon needs more to tell its type and its sizes. */
+  const LONGEST_FACTS = 1000;
   /** Chromium takes the titles of all pages in one place, where a page that never ends with them holds up all others. */
   const TITLE_MS = 5;
   const MOST_TITLES = 1000;
@@ -27,7 +29,7 @@ export function watchHead(tell: (text: string) => void) {
     const links = [...document.querySelectorAll<HTMLLinkElement>(selector)].slice(0, 20);
     const icons = links
       .map((link) => ({ url: link.href, type: link.type, sizes: link.sizes.value }))
-      .filter(({ url }) => url.length < LONGEST_ADDRESS);
+      .filter(({ url, type, sizes }) => url.length < LONGEST_ADDRESS && type.length + sizes.length < LONGEST_FACTS);
     const news = JSON.stringify(icons);
     if (last === document.title + news) return;
     last = document.title + news;

@@ -1,5 +1,8 @@
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 
+/** Chromium lets no page have more at once, but doesn't tell when one has gone. */
+const MOST_PLAYERS = 1000;
+
 /**
  * Tells when a page plays copy-protected media: with their address, or with null when the page has put them together
  * from what it had loaded before.
@@ -17,6 +20,7 @@ export class ProtectedMedia {
       for (const { value } of events) {
         const { event, url } = JSON.parse(value) as { event: string; url?: string };
         if (event === "kLoad" && url) this.#addresses.set(playerId, url);
+        if (this.#addresses.size > MOST_PLAYERS) this.#addresses.delete(this.#addresses.keys().next().value!);
       }
     });
     session.on("Media.playerPropertiesChanged", ({ playerId, properties }) => {

@@ -23,22 +23,34 @@ const otherTypes = /^(image|font)\/|css|javascript|json|wasm/i;
 /** Servers that don't know playlists send them as one of these. */
 const plainTypes = /^text\/(plain|html|xml)|\/xml/i;
 
-/** What a report needs of a request. The rest can hold whole films: pages put them into addresses. */
+/** What a report needs of a request. The rest can hold whole films: pages put them into addresses and headers. */
 interface SentRequest
   extends Pick<Protocol.Network.RequestWillBeSentEvent, "requestId" | "loaderId" | "frameId" | "type"> {
-  readonly request: Pick<Protocol.Network.Request, "url" | "method" | "headers">;
+  readonly url: string;
+  readonly method: string;
+  readonly headers: ReadonlyMap<string, string>;
   readonly initiator: string | null;
+}
+
+/** What a report needs of the answer. */
+interface Answer extends Pick<Protocol.Network.Response, "url" | "status" | "mimeType"> {
+  readonly fromServiceWorker: boolean;
+  readonly length: number;
+  readonly totalLength: number | null;
 }
 
 interface Request {
   readonly sent: SentRequest;
-  response: Protocol.Network.Response | null;
+  response: Answer | null;
 }
 
 /** How many media of a page are remembered: only when one is played does Chromium tell that it is protected. */
 const MOST_MEDIA = 500;
 /** The app takes no medium with a longer address. */
 const LONGEST_ADDRESS = 4096;
+const LONGEST_NAME = 255;
+/** So much of a request's headers is reported. Those that don't fit are left out. */
+const LONGEST_HEADERS = 8 * 1024;
 
 /** Tells the app which media a tab's page may have loaded, while it wants to know. */
 export class ResourceReports {
@@ -81,8 +93,8 @@ export class ResourceReports {
   #listen(page: TabPage, session: CdpSession): void {
     const { id, run } = this.#tab;
     const requests = new Map<string, Request>();
-    const headers = new Map<string, Protocol.Network.Headers>();
-    const media: { request: Request; headers: Protocol.Network.Headers | undefined }[] = [];
+    const headers = new Map<string, ReadonlyMap<string, string>>();
+    const media: { request: Request; headers: ReadonlyMap<string, string> | undefined }[] = [];
     const protectedDocuments = new Set<string>();
     const report = (request: Request, failed: boolean) => {
       if (request.response && isOther(request.sent, request.response)) return;
@@ -96,7 +108,7 @@ export class ResourceReports {
       new ProtectedMedia(session, (url) => {
         for (const { request, headers } of media) {
           if (url === null) protectedDocuments.add(request.sent.loaderId);
-          if (url === null || url === request.sent.request.url) this.#report(page, request, headers, false, true);
+          if (url === null || url === request.sent.url) this.#report(page, request, headers, false, true);
         }
       }),
     );
@@ -105,18 +117,18 @@ export class ResourceReports {
       if (this.#mask === 0) return;
       const previous = requests.get(sent.requestId);
       // Each step of a redirect is a request of its own.
-      if (previous && sent.redirectResponse) report({ ...previous, response: sent.redirectResponse }, false);
+      if (previous && sent.redirectResponse) report({ ...previous, response: answerOf(sent.redirectResponse) }, false);
       const request = sentRequestOf(sent);
       if (request) requests.set(sent.requestId, { sent: request, response: null });
       else requests.delete(sent.requestId);
     });
     session.on("Network.requestWillBeSentExtraInfo", (info) => {
-      if (this.#mask !== 0) headers.set(info.requestId, info.headers);
+      if (this.#mask !== 0) headers.set(info.requestId, shortHeaders(info.headers));
     });
     session.on("Network.responseReceived", ({ requestId, response }) => {
       const request = requests.get(requestId);
       if (!request) return;
-      request.response = response;
+      request.response = answerOf(response);
       report(request, false);
     });
     session.on("Network.loadingFinished", ({ requestId }) => {
@@ -143,30 +155,27 @@ export class ResourceReports {
         event: "navigated",
         navigationId: null,
       });
-      this.#queue.add(() => run.events.onSniffFrame(id, record));
+      this.#queue.add(() => run.events.onSniffFrame(id, record), frame.url.length);
     });
   }
 
   #report(
     page: TabPage,
     { sent, response }: Request,
-    extra: Protocol.Network.Headers | undefined,
+    extra: ReadonlyMap<string, string> | undefined,
     failed: boolean,
     isProtected: boolean,
   ): void {
     if ((this.#mask & REPORTS) === 0) return;
     const isTopFrame = sent.frameId === page.target.id;
-    const header = (name: string) => headerOf(response?.headers ?? {}, name);
-    const total = /\/(\d+)$/.exec(header("content-range") ?? "")?.[1];
-    const length = Number(header("content-length") ?? 0);
     const { id, run } = this.#tab;
     const record = new ResourceReport({
-      url: sent.request.url,
-      method: sent.request.method,
+      url: sent.url,
+      method: sent.method,
       statusCode: response?.status ?? 0,
       mimeType: response?.mimeType ?? null,
-      contentLength: length,
-      requestHeaders: new Map(Object.entries(extra ?? sent.request.headers)),
+      contentLength: response?.length ?? 0,
+      requestHeaders: extra ?? sent.headers,
       isMainFrame: isTopFrame && sent.type === "Document",
       failed,
       protectedMedia: isProtected && mediaTypes.test(response?.mimeType ?? ""),
@@ -177,7 +186,7 @@ export class ResourceReports {
       documentId: sent.loaderId,
       isTopFrame,
       fromServiceWorker: response?.fromServiceWorker ?? false,
-      totalLength: total ? Number(total) : response?.status === 200 && length > 0 ? length : null,
+      totalLength: response?.totalLength ?? null,
       navigationId: null,
     });
     this.#queue.add(() => run.events.onResourceReport(id, record));
@@ -199,7 +208,7 @@ export class ResourceReports {
       text: text.slice(0, MAX_BODY_LENGTH),
       truncated: text.length > MAX_BODY_LENGTH,
     });
-    this.#queue.add(() => run.events.onSniffBody(id, record));
+    this.#queue.add(() => run.events.onSniffBody(id, record), text.length);
   }
 }
 
@@ -207,17 +216,42 @@ export class ResourceReports {
 function sentRequestOf(event: Protocol.Network.RequestWillBeSentEvent): SentRequest | null {
   const { requestId, loaderId, frameId, type, documentURL, request } = event;
   const { url, method, headers } = request;
-  if (url.length > LONGEST_ADDRESS || !/^https?:/i.test(url)) return null;
-  return { requestId, loaderId, frameId, type, request: { url, method, headers }, initiator: originOf(documentURL) };
+  if (url.length > LONGEST_ADDRESS || method.length > LONGEST_NAME || !/^https?:/i.test(url)) return null;
+  const initiator = originOf(documentURL);
+  return { requestId, loaderId, frameId, type, url, method, headers: shortHeaders(headers), initiator };
+}
+
+function shortHeaders(headers: Protocol.Network.Headers): ReadonlyMap<string, string> {
+  let room = LONGEST_HEADERS;
+  const short = Object.entries(headers).filter(([name, value]) => {
+    const length = name.length + value.length;
+    if (length > room) return false;
+    room -= length;
+    return true;
+  });
+  return new Map(short);
+}
+
+function answerOf({ url, status, mimeType, headers, fromServiceWorker }: Protocol.Network.Response): Answer {
+  const total = /\/(\d+)$/.exec(headerOf(headers, "content-range") ?? "")?.[1];
+  const length = Number(headerOf(headers, "content-length") ?? 0);
+  return {
+    url,
+    status,
+    mimeType: mimeType.length > LONGEST_NAME ? "" : mimeType,
+    fromServiceWorker: fromServiceWorker ?? false,
+    length,
+    totalLength: total ? Number(total) : status === 200 && length > 0 ? length : null,
+  };
 }
 
 /** Whether an answer is neither a medium nor leads to one. */
-function isOther({ type }: SentRequest, { url, mimeType }: Protocol.Network.Response) {
+function isOther({ type }: SentRequest, { url, mimeType }: Answer) {
   return type !== "Document" && otherTypes.test(mimeType) && !isNamedPlaylist(url);
 }
 
 /** Whether an answer may be a playlist. Only those are passed on: pages load many megabytes of other texts. */
-function mayBePlaylist({ type }: SentRequest, { url, mimeType }: Protocol.Network.Response) {
+function mayBePlaylist({ type }: SentRequest, { url, mimeType }: Answer) {
   if (/mpegurl|dash\+xml/i.test(mimeType) || isNamedPlaylist(url)) return true;
   return plainTypes.test(mimeType) && (type === "XHR" || type === "Fetch");
 }
