@@ -5,7 +5,8 @@ import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { debugPrint, errorText, logFailure } from "../src/toolkit/error-reporter.ts";
-import { CdpConnection } from "./engine/chromium/cdp-connection.node.ts";
+import { CdpConnection, type CdpSession } from "./engine/chromium/cdp-connection.node.ts";
+import { CRASHES, changePreferences, forgetPages } from "./engine/chromium/chromium-settings.node.ts";
 
 /** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
 const CLOSED_AFTER_MS = 1_000;
@@ -56,15 +57,17 @@ export class AppWindow {
   }
 
   #start(address: string): void {
-    this.#forgetLastRun();
+    this.#prepareProfile();
+    const place = this.#lastPlace(address);
     const program = process.env.NIMBREL_CHROMIUM || "chromium";
     const flags = [
       `--app=${address}`,
-      ...this.#lastPlace(address),
+      // The first window is as large as a phone's screen.
+      ...(place?.bounds ?? ["--window-size=412,900"]),
       `--user-data-dir=${this.#profile}`,
       "--remote-debugging-pipe",
       // Chromium itself knows the system's language only with Debian's package chromium-l10n.
-      `--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale},en`,
+      `--accept-lang=${systemLanguage()},en`,
       "--enable-features=OverlayScrollbar",
       "--no-first-run",
       "--no-default-browser-check",
@@ -75,11 +78,16 @@ export class AppWindow {
       ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
     ];
     // Detached, since Ctrl+C is for the host alone: it lets the page save first.
-    const child = spawn(program, flags, { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true });
+    const child = spawn(program, flags, {
+      // Else the person's own Chromium would keep what was on the screen in a crash.
+      env: { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(this.#profile, CRASHES) },
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+      detached: true,
+    });
     const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
     const window: OpenWindow = { child, connection: new CdpConnection(input, output) };
     this.#window = window;
-    endWithPage(window.connection);
+    followPage(window.connection, place?.isMaximized ?? false);
     const forget = () => {
       if (this.#window === window) this.#window = null;
     };
@@ -95,46 +103,76 @@ export class AppWindow {
     });
   }
 
-  /** The last run had another address: what was kept of it only takes room, and may show what was deleted since. */
-  #forgetLastRun(): void {
+  /**
+   * The last run had another address: what was kept of it only takes room, and may show what was deleted since. Nor may
+   * the browser keep what is typed: it would open a private space for anybody, and cover the app with its questions.
+   */
+  #prepareProfile(): void {
     try {
-      for (const name of ["Cache", "Code Cache", "Sessions"])
+      for (const name of ["Cache", "Code Cache", "Login Data", "Web Data"])
         rmSync(path.join(this.#profile, "Default", name), { recursive: true, force: true });
+      forgetPages(this.#profile);
+      changePreferences(this.#preferences, {
+        autofill: { profile_enabled: false, credit_card_enabled: false },
+        credentials_enable_service: false,
+      });
     } catch (error) {
       // Its Chromium may still be writing. The next start tries again.
-      debugPrint(`the window's cache stays: ${errorText(error)}`);
+      debugPrint(`the window's profile stays as it is: ${errorText(error)}`);
     }
+  }
+
+  get #preferences(): string {
+    return path.join(this.#profile, "Default", "Preferences");
   }
 
   /**
    * Where the window was when it was closed. Chromium stores the place under the address, but splits that at its dots,
    * and then doesn't find the place again.
    */
-  #lastPlace(address: string): string[] {
+  #lastPlace(address: string): { readonly isMaximized: boolean; readonly bounds: readonly string[] | null } | null {
     const { hostname, pathname } = new URL(address);
     try {
-      const { browser } = JSON.parse(readFileSync(path.join(this.#profile, "Default", "Preferences"), "utf8"));
+      const { browser } = JSON.parse(readFileSync(this.#preferences, "utf8"));
       const names = `${hostname}_${pathname}`.split(".");
       const place = names.reduce((places, name) => places[name], browser.app_window_placement);
-      const { left, top, right, bottom } = place;
-      return [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
+      const { left, top, right, bottom, maximized } = place;
+      const bounds = [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
+      // Some desktops have Chromium take the whole screen for the size before.
+      const isKnown = !maximized || right - left < place.work_area_right - place.work_area_left;
+      return { isMaximized: maximized === true, bounds: isKnown ? bounds : null };
     } catch {
       // No window has been closed yet.
-      return ["--window-size=412,900"];
+      return null;
     }
   }
 }
 
-/** Chromium has windows of its own, such as that for passwords: without this they would keep it running, and the app. */
-function endWithPage({ browser }: CdpConnection): void {
+function systemLanguage(): string {
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  return locale === "und" ? "en-US" : locale;
+}
+
+/**
+ * Fills the screen with the window if it did so before: for the app Chromium has no flag. When its page is closed, all
+ * ends: Chromium has windows of its own, such as that for passwords, and they would keep it running, and the app.
+ */
+function followPage({ browser }: CdpConnection, isMaximized: boolean): void {
   let page: string | null = null;
-  browser.on("Target.targetCreated", ({ targetInfo }) => {
-    if (targetInfo.type === "page") page ??= targetInfo.targetId;
+  browser.on("Target.targetCreated", ({ targetInfo: { type, targetId } }) => {
+    if (type !== "page" || page) return;
+    page = targetId;
+    if (isMaximized) logFailure(maximize(browser, targetId), "The window keeps its size: ");
   });
   browser.on("Target.targetDestroyed", ({ targetId }) => {
     if (targetId === page) browser.send("Browser.close").catch(() => {});
   });
   browser.send("Target.setDiscoverTargets", { discover: true }).catch(() => {});
+}
+
+async function maximize(browser: CdpSession, targetId: string): Promise<void> {
+  const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+  await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "maximized" } });
 }
 
 /**

@@ -120,7 +120,8 @@ export function forgetPages(profile: string): void {
     rmSync(path.join(profile, name), { recursive: true, force: true });
 }
 
-function changePreferences(file: string, changes: Record<string, object | boolean>): void {
+/** No Chromium may run on the profile meanwhile. */
+export function changePreferences(file: string, changes: Record<string, object | boolean>): void {
   const preferences = readPreferences(file);
   for (const [name, value] of Object.entries(changes)) {
     preferences[name] = typeof value === "object" ? { ...(preferences[name] as object), ...value } : value;
