@@ -2,6 +2,7 @@ import { fileInDir } from "../base/file-in-dir.ts";
 import { HookSlot } from "../base/hook-slot.ts";
 import { watchNetwork } from "../platform/app-shell.ts";
 import { openBegunDownloads } from "../platform/engine/begun-downloads.ts";
+import { BEGUN_FROM } from "../platform/engine/gateway-protocol.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { SettingsStore } from "../settings/settings-store.ts";
 import type { EngineHost } from "../tabs/engine-host.ts";
@@ -67,8 +68,10 @@ async function open(
 
 function networkOf(engine: EngineHost): DownloadNetwork {
   return {
-    openSource: ({ url, headers, keyHeaders, storage }) =>
-      engine.createMediaUrlForPartition(storage, url, new Map(Object.entries({ ...headers, ...keyHeaders }))),
+    openSource: ({ url, headers, keyHeaders, storage, pageUrl }) => {
+      const named = { ...headers, ...keyHeaders, ...(pageUrl && { [BEGUN_FROM]: pageUrl }) };
+      return engine.createMediaUrlForPartition(storage, url, new Map(Object.entries(named)));
+    },
     closeSource: (address) => engine.api.revokeMediaUrl(address),
     renewUrl: async ({ hints: { driveFile } }) =>
       (typeof driveFile === "string" && (await driveUrlRenewal.current?.(driveFile))) || null,

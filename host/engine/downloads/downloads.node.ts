@@ -118,8 +118,13 @@ export class Downloads {
     }
     const { storage } = page.target;
     const { userAgent } = page.requests;
-    const download = newDownload({ url, storage, headers: headersOf(userAgent, refererFor(url, place.url)) });
-    const header = await this.#askHead(download, place.url);
+    const download = newDownload({
+      url,
+      storage,
+      page: place.url,
+      headers: headersOf(userAgent, refererFor(url, place.url)),
+    });
+    const header = await this.#askHead(download);
     const contentDisposition = header("content-disposition") ?? "";
     const mimeType = header("content-type") ?? "";
     const request = new DownloadRequest({
@@ -263,6 +268,7 @@ export class Downloads {
       id: chromium.id,
       url,
       storage: page.target.storage,
+      page: pageBehind(page),
       isRepeatable,
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
@@ -289,12 +295,9 @@ export class Downloads {
   }
 
   /** What the server says of a file without giving it. */
-  async #askHead(
-    { url, headers, storage }: UnfinishedDownload,
-    page: string,
-  ): Promise<(name: string) => string | null> {
-    const cookies = await this.#cookies(storage);
-    const cookiesFor: CookiesFor = (asked, via) => cookies(asked, [page, ...via]);
+  async #askHead(download: UnfinishedDownload): Promise<(name: string) => string | null> {
+    const { url, headers } = download;
+    const cookiesFor = await this.#cookies(download);
     const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
     try {
       const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
@@ -354,7 +357,7 @@ export class Downloads {
     signal: AbortSignal,
   ): Promise<boolean> {
     const { id, storage, isRepeatable, wifiOnly } = download;
-    const cookiesFor = await this.#cookies(storage);
+    const cookiesFor = await this.#cookies(download);
     if (chromium) {
       if (!chromium.hasEnded) onAccepted();
       signal.addEventListener("abort", () => void chromium.leave());
@@ -389,10 +392,10 @@ export class Downloads {
   }
 
   /** Those of incognito tabs are gone with the last tab, so they are taken now. */
-  async #cookies(storage: string): Promise<CookiesFor> {
+  async #cookies({ storage, page, url: first }: UnfinishedDownload): Promise<CookiesFor> {
     const read = () => this.#options.cookies(storage);
     const taken = storage === "incognito" ? await read() : null;
-    return async (url, via) => cookieHeader(taken ?? (await read()), url, null, via);
+    return async (url, via) => cookieHeader(taken ?? (await read()), url, null, [page ?? first, ...via]);
   }
 }
 
@@ -404,6 +407,7 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
     isRepeatable: true,
     wifiOnly: false,
     storage: "",
+    page: null,
     isKept: false,
     validator: null,
     ...known,
@@ -416,6 +420,12 @@ function isOnWeb(url: string): boolean {
 
 function headersOf(userAgent: string, referer: string): HttpHeaders {
   return Object.entries({ "user-agent": userAgent, referer }).filter(([, value]) => value !== "");
+}
+
+/** The page that has begun a download, though it may have opened an empty window for that. */
+function pageBehind({ frames, opener }: TabPage): string | null {
+  const addresses = [frames, opener?.frames].map((documents) => documents?.top?.url ?? "");
+  return addresses.find(isOnWeb) ?? null;
 }
 
 /** A window that was opened for a download closes itself: the download then belongs to the page that opened it. */

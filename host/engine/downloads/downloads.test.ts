@@ -308,6 +308,26 @@ for (const [what, answer] of Object.entries({ restOfOther, tooLong })) {
   });
 }
 
+test("the rest of what another site's page has begun is asked for with the same cookies", async () => {
+  breakOff = null;
+  let cookies: string | undefined;
+  secondAnswer = (response) => {
+    cookies = response.req.headers.cookie;
+    response.writeHead(206, { "content-range": "bytes 4-9/10", etag: '"1"' }).end("456789");
+  };
+  await tab.run("document.cookie = 'lax=1; SameSite=Lax'; document.cookie = 'strict=1; SameSite=Strict'");
+  await tab.load(`${site.otherOrigin}/`);
+  await tab.run(`location = "${site.origin}/half"; 0`);
+  const [, request] = await app.next("onDownloadRequested");
+  await app.api.startDownload(request, false);
+  sent = 4;
+  await arrived(1);
+  breakOff!();
+  assert.equal(await finished(request.fileName), "0123456789");
+  assert.match(cookies!, /lax=1/);
+  assert.doesNotMatch(cookies!, /strict/);
+});
+
 test("what was begun, for the app or by the engine alone, waits over a restart until the app takes it", async () => {
   sent = 4;
   await tab.run("plain.search = 5; plain.click()");

@@ -6,6 +6,7 @@ import { isLocalNetworkHost } from "../../../src/formats/local-hosts.ts";
 import { parseUri, resolveUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment, originOfUrl } from "../../../src/formats/web-addresses.ts";
 import {
+  BEGUN_FROM,
   type GatewayFailure,
   headersForFailure,
   headersForReached,
@@ -223,6 +224,7 @@ export class MediaGateway implements GatewayCalls {
     if (!uri?.host || !/^https?$/.test(uri.scheme)) throw new PlatformCallError("refused", "no web address", "notWeb");
     const named = Object.entries(source.headers).filter(([name]) => !ownHeaders.includes(name.toLowerCase()));
     const referer = named.find(([name]) => /^referer$/i.test(name))?.[1] ?? "";
+    const begunFrom = source.headers[BEGUN_FROM] ?? url;
     const from = url !== source.url ? [source.url, referer] : source.page === undefined ? null : [source.page];
     const has = (name: string) => named.some(([key]) => key.toLowerCase() === name);
     const headers = [
@@ -242,7 +244,7 @@ export class MediaGateway implements GatewayCalls {
       method: request.method!,
       headers,
       origin: originOfUrl(source.url),
-      cookiesFor: (asked: string, via: readonly string[]) => grant.cookies.headerFor(asked, from, via),
+      cookiesFor: (asked: string, via: readonly string[]) => grant.cookies.headerFor(asked, from, [begunFrom, ...via]),
       // What a public page's playlist names must not reach into this network.
       publicOnly: url !== source.url && !isLocal,
       isLocal: url === source.url && isLocal,
@@ -425,6 +427,7 @@ const ownHeaders = [
   "transfer-encoding",
   "accept-encoding",
   WANTED_VARIANT,
+  BEGUN_FROM,
   ...passedUp,
 ];
 

@@ -5,6 +5,7 @@ import { after, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import { TestCloud } from "../../../cloud/test-cloud.node.ts";
 import {
+  BEGUN_FROM,
   gatewayFailureOf,
   headersForTarget,
   reachedUrlOf,
@@ -72,7 +73,9 @@ const cloud = await TestCloud.start();
 const http = new NodeHttpClient({ names, cloud: cloud.place });
 const ranges: unknown[] = [];
 const gateway = new MediaGateway(http, {
-  cookies: async () => [{ name: "id", value: "7", domain: "127.0.0.1", path: "/" } as Protocol.Network.Cookie],
+  cookies: async (sameSite) => [
+    { name: "id", value: "7", domain: "127.0.0.1", path: "/", sameSite } as Protocol.Network.Cookie,
+  ],
   rangeAsked: async (url, start) => void ranges.push([url, start]),
 });
 after(async () => {
@@ -108,6 +111,16 @@ test("a page gets no more of another site's cookies through the gateway than by 
   const headers = { referer: "https://page.example/" };
   const statuses = ["http://127.0.0.1/", "https://page.example/"].map(async (page) => {
     const address = await gateway.open({ url, headers, userAgent: "test", storage: "", page });
+    return (await fetch(address!)).status;
+  });
+  assert.deepEqual(await Promise.all(statuses), [200, 403]);
+});
+
+test("what another site's page has begun to download comes without the strict cookies of its own", async () => {
+  const url = `http://127.0.0.1:${port}/film.mp4`;
+  const statuses = ["http://127.0.0.1/", "https://evil.example/"].map(async (page) => {
+    const headers = { referer: "https://page.example/", [BEGUN_FROM]: page };
+    const address = await gateway.open({ url, headers, userAgent: "test", storage: "Strict" });
     return (await fetch(address!)).status;
   });
   assert.deepEqual(await Promise.all(statuses), [200, 403]);

@@ -14,6 +14,9 @@ const REACHED = "x-gateway-reached";
 /** Among the headers of a source: the address of the one quality of a stream that its player is offered. */
 export const WANTED_VARIANT = "x-gateway-variant";
 
+/** Among the headers of a source: the address of the page from which the download was begun. */
+export const BEGUN_FROM = "x-gateway-page";
+
 /** What a player's log says when the server of its film has kept silent for too long. */
 export const SILENT_SERVER = "Silent Server";
 
