@@ -159,7 +159,7 @@ test("a page that another one opens gets its tab without a second request, and k
   assert.equal(site.requests.filter((path) => path === "/opened").length, 1);
   await tab.until(() => tab.state.title === "hello");
   await opened.api.evaluateJavascript("setTimeout(close)");
-  assert.deepEqual(await app.next("onTabClosed"), [opened.id]);
+  assert.deepEqual(await app.next("onTabClosed"), [opened.id, false]);
   app.tap(5, 5, "middle");
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
 });
