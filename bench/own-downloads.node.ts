@@ -31,6 +31,7 @@ export class OwnDownloads {
       network: {
         openSource: ({ url }) => gateway.open({ url, headers: {}, userAgent: "", storage: "" }),
         closeSource: (address) => gateway.revoke(address),
+        renewUrl: async () => null,
         isMetered: async () => false,
         isOnline: () => true,
       },
