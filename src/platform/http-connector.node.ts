@@ -92,17 +92,14 @@ export class HttpConnector {
   async #connect(target: Target, network: HttpNetwork | null, signal: AbortSignal): Promise<Socket> {
     const { hostname, protocol } = target;
     const port = target.port || (protocol === "https:" ? "443" : "80");
-    const refusal = new PlatformCallError(
-      "refused",
-      `${network === "public" ? "private" : "public"} address: ${hostname}`,
-    );
-    if (network === "public" && isLocalNetworkHost(hostname)) throw refusal;
     // The connection is bound to these addresses, since another look-up could answer others: that is how a name on the
     // internet gets at devices behind the router.
-    const addresses = await this.lookUp(hostname, signal, port);
-    const isLocal = ({ address }: LookupAddress) => isLocalNetworkHost(address);
-    const isElsewhere = network === "public" ? addresses.some(isLocal) : !addresses.every(isLocal);
-    if (network !== null && isElsewhere) throw refusal;
+    const isRefused = network === "public" && isLocalNetworkHost(hostname);
+    const addresses = isRefused ? [] : await this.lookUp(hostname, signal, port);
+    if (network !== null && !areIn(network, addresses)) {
+      const found = network === "public" ? "private" : "public";
+      throw new PlatformCallError("refused", `${found} address: ${hostname}`);
+    }
 
     if (this.isCloud(hostname)) {
       if (port !== "443") throw new PlatformCallError("unreachable", "the cloud speaks HTTPS only");
@@ -159,6 +156,11 @@ export class HttpConnector {
     const next = this.#names.get(`${hostname}:${port}`) ?? this.#names.get(hostname);
     return next === undefined ? null : { port, ...splitPlace(next) };
   }
+}
+
+function areIn(network: HttpNetwork, addresses: LookupAddress[]): boolean {
+  const local = addresses.filter(({ address }) => isLocalNetworkHost(address));
+  return addresses.length > 0 && local.length === (network === "local" ? addresses.length : 0);
 }
 
 /**
