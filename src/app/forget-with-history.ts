@@ -16,7 +16,11 @@ export function forgetWithHistory(
   const forgetters: readonly (() => Promise<unknown>)[] = [
     () => openEngineVisits(platform.messenger).forget(),
     async () => appServices()?.favicons?.clear(),
-    async () => tabs.forgetClosed(),
+    async () => {
+      tabs.forgetClosed();
+      // Their pictures are stored until then.
+      await tabs.saveSession();
+    },
     async () => sniffer?.recent.clear(),
     async () => armor?.clearDetectionLog(),
     () => WatchProgressStore.instance.forgetPages(),

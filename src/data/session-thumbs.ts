@@ -44,8 +44,8 @@ export function decodeSessionThumbs(text: string | null, urls: readonly string[]
 export type PagePicture = [name: string | null, url: string];
 
 /**
- * The pictures of the open tabs lie in files beside the database, and the page knows only their names: 200 of
- * them are some 27 MB, which would stop the page for half a second at each save.
+ * The pictures of the open tabs lie in files beside the database, and the page knows only their names: with hundreds of
+ * tabs they are many megabytes, which would make the page stick at each save.
  */
 export interface SessionThumbCalls {
   /**
