@@ -378,6 +378,7 @@ test("downloads go on where they broke off, and only with the address that was g
 
 test("the cloud gets what it can, and says why it can't get the rest", async (t) => {
   const film = Buffer.alloc(3_000_000, "film");
+  let changed = false;
   const answers: Record<string, (request: IncomingMessage, response: ServerResponse) => unknown> = {
     "/a%20film.bin": (_, response) => response.writeHead(200, { "content-type": "video/mp4" }).end(film),
     "/moved": (_, response) => response.writeHead(302, { location: "/clip.webm" }).end(),
@@ -389,6 +390,20 @@ test("the cloud gets what it can, and says why it can't get the rest", async (t)
       if (start > 0) response.end(film.subarray(start));
       else response.write(film.subarray(0, 1_000_000), () => setTimeout(() => response.destroy(), 50));
     },
+    // By now it has another file, and it doesn't look at the condition of the request.
+    "/changed.mp4": ({ headers }, response) => {
+      const start = Number(/bytes=(\d+)-/.exec(headers.range ?? "")?.[1] ?? 0);
+      const [file, etag] = changed ? [Buffer.alloc(2_000_000, "new"), '"2"'] : [film, '"1"'];
+      const range = { "content-range": `bytes ${start}-${file.length - 1}/${file.length}` };
+      response.writeHead(start > 0 ? 206 : 200, {
+        ...(start === 0 && { etag }),
+        "content-length": file.length - start,
+        ...range,
+      });
+      if (changed) return response.end(file.subarray(start));
+      changed = true;
+      return response.write(file.subarray(0, 1_000_000), () => setTimeout(() => response.destroy(), 50));
+    },
     "/page": (_, response) => response.writeHead(200, { "content-type": "text/html" }).end("<html>"),
     "/list.txt": (_, response) => response.end("#EXTM3U\n"),
     "/private": (_, response) => response.writeHead(403).end(),
@@ -399,11 +414,13 @@ test("the cloud gets what it can, and says why it can't get the rest", async (t)
   t.after(() => server.close().closeAllConnections());
   const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const limits = { cloudDownloadsFromHere: 1, cloudDownloadRetryMs: 10, cloudDownloadBytes: 5_000_000 };
-  const { ask, state } = await (await openDrive(t, limits)).signIn("phone");
+  const { signIn, get } = await openDrive(t, limits);
+  const { ask, state } = await signIn("phone");
   const cases: [place: string, title: string | null, outcome: string][] = [
     ["/a%20film.bin", "My film", "My film.mp4 3000000"],
     ["/moved", null, "clip.webm 4"],
     ["/broken.mp4", null, "broken.mp4 3000000"],
+    ["/changed.mp4", null, "changed.mp4 2000000"],
     ["/page", null, "unsupported"],
     ["/list.txt", null, "unsupported"],
     ["/private", null, "needs_login"],
@@ -424,6 +441,9 @@ test("the cloud gets what it can, and says why it can't get the rest", async (t)
     const file = files.find((candidate) => candidate.id === id);
     assert.equal(file ? `${file.name} ${file.size}` : error, outcome, place);
   }
+  const changedId = files.find(({ name }) => name === "changed.mp4")!.id;
+  const { text } = await get((await ask(`GET files/${changedId}/download`)).url, { range: "bytes=0-2" });
+  assert.equal(text, "new", "nothing of the earlier file is left");
   const { token, root_id } = await ask("POST vault/setup", { password: "sesame", remember: false });
   state.vault = token;
   await ask(`POST files/${items.at(-1)!.file_id}/move`, { parent_id: root_id });
