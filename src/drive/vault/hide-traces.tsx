@@ -4,11 +4,14 @@ import { driveLocalizationsOf } from "../../base/localizations.ts";
 import { downloadManager } from "../../downloads/open-downloads.ts";
 import { showConfirmDialog } from "../../kit/overlays/dialogs.tsx";
 import { WatchProgressStore } from "../../player/watch-progress-store.ts";
+import { JobLimit } from "../../toolkit/job-limit.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import type { DriveApi } from "../drive-api.ts";
 import { driveFileIdOf } from "../drive-download.ts";
 import type { DriveFile } from "../drive-file.ts";
 import type { DriveParts } from "../drive-parts.ts";
+
+const ASKED_TOGETHER = 8;
 
 /**
  * Takes the names of what has just become private out of the lists that this device keeps itself, and offers to delete
@@ -36,11 +39,14 @@ export async function hideTraces(
 
 /** A folder has taken along whatever it holds, on all levels: only the server knows what that is. */
 async function lockedOf(api: DriveApi, ids: ReadonlySet<string>): Promise<ReadonlySet<string>> {
+  const requests = new JobLimit(ASKED_TOGETHER);
   const isLocked = (id: string) =>
-    api.downloadLink(id).then(
-      () => false,
-      (error: unknown) => hasErrorCode(error, "vault_locked"),
-    );
+    requests
+      .run(() => api.downloadLink(id))
+      .then(
+        () => false,
+        (error: unknown) => hasErrorCode(error, "vault_locked"),
+      );
   const found = await Promise.all([...ids].map(async (id) => ((await isLocked(id)) ? id : [])));
   return new Set(found.flat());
 }
