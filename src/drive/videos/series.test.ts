@@ -113,9 +113,9 @@ test("a film that is started over stays at its new place", async () => {
   const saved: number[] = [];
   const api = { savePosition: async (_: string, position: number) => void saved.push(position) } as unknown as DriveApi;
   watchHere("over", 10, 30);
-  // The server has heard of that a moment later.
+  // The server has heard of that a moment later, and says so only when the film plays.
   const resumes = new VideoResumes({ fetchResumeList: async () => [stoppedElsewhere("over", 29.99)] });
-  await resumes.refresh();
+  void resumes.refresh();
   resumes.prepare(filmOf("over"));
   const endFollowing = followPosition(api, filmOf("over"), resumes);
   watchHere("over", 2, 0);
