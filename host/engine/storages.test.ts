@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { after, before, test } from "node:test";
@@ -172,19 +172,24 @@ test("a crash leaves the tabs of other storages alone", async () => {
   assert.deepEqual(app.seen("onTabCrashed"), []);
 });
 
-test("the engine forgets where a person has been with every identity", async () => {
-  await app.storages.use(work);
+test("no file tells where a person has been with any identity once the engine has forgotten it", async () => {
   const tab = await app.openTab();
-  await tab.load(`${site.origin}/?forgotten`);
-  await app.storages.use("");
+  for (const storage of [work, ""]) {
+    await app.storages.use(storage);
+    await tab.load(`${site.origin}/?forgotten`);
+  }
+  await app.api.closeTab(tab.id);
   await app.visits.forget();
   await app.close();
   await engine.restart();
   app = engine.openApp();
-  for (const name of ["Default/History", "Default/Top Sites", "segmentation_platform/ukm_db"]) {
-    const file = path.join(folderOf(work), name);
-    assert.equal(existsSync(file) && readFileSync(file, "latin1").includes("?forgotten"), false, name);
+  const telling: string[] = [];
+  for (const name of await readdir(path.dirname(engine.profile), { recursive: true })) {
+    // A folder, or a file that Chromium has just removed.
+    const text = await readFile(path.join(path.dirname(engine.profile), name), "latin1").catch(() => "");
+    if (text.includes("?forgotten")) telling.push(name);
   }
+  assert.deepEqual(telling, []);
 });
 
 test("extensions are the same with every identity, and keep their data apart until it is cleared", async () => {

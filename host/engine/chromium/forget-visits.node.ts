@@ -8,11 +8,11 @@ import { forgetPages } from "./chromium-settings.node.ts";
 const manifest = { manifest_version: 3, name: "Visits", version: "1", permissions: ["browsingData"] };
 
 /** Where Chromium notes the visited pages, besides what `forgetPages` deletes. */
-const notes = ["segmentation_platform", "Default/Visited Links"];
+const notes = ["segmentation_platform", "Default/Visited Links", "Default/Cache", "Default/Code Cache"];
 for (const name of ["History", "Top Sites", "Favicons"]) notes.push(`Default/${name}`, `Default/${name}-journal`);
 
 /**
- * Empties Chromium's own history, and its list of downloads: that names their pages, too. Files stay, and so do
+ * Empties Chromium's own history, its cache and its list of downloads: those name the pages, too. Files stay, and so do
  * downloads that haven't ended. Only extensions may do that, so a small one is loaded for a moment.
  */
 export async function forgetVisits(browser: Browser, profile: string, temporary: string): Promise<void> {
@@ -56,7 +56,7 @@ async function emptyHistory(browser: Browser, temporary: string): Promise<void> 
         });
         await session.send("Page.navigate", { url: `chrome-extension://${id}/page.html` });
         await loaded;
-        const expression = "chrome.browsingData.remove({}, { downloads: true, history: true })";
+        const expression = "chrome.browsingData.remove({}, { cache: true, downloads: true, history: true })";
         const { exceptionDetails } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
         if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       });
