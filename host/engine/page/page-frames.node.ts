@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { LONGEST_ADDRESS } from "../headers/short-headers.ts";
 import { openWorld } from "./open-world.injected.ts";
 
 /** A frame of a page with the document that it shows now. */
@@ -173,7 +174,9 @@ export class PageFrames {
       });
       // The next document may have come meanwhile, and the answer is for that one.
       if (this.#opening.get(id) !== turn) return;
-      this.#frames.set(id, { id, parentId: parentId ?? null, session, url, origin: securityOrigin, world });
+      // A page can have a thousand frames, each with megabytes in its address.
+      const shown = parentId && url.length > LONGEST_ADDRESS ? securityOrigin : url;
+      this.#frames.set(id, { id, parentId: parentId ?? null, session, url: shown, origin: securityOrigin, world });
       session.send("Runtime.addBinding", { name: BINDING, executionContextId: world }).catch(() => {});
       session.send("Runtime.evaluate", { expression: "connect()", contextId: world }).catch(() => {});
     } catch {

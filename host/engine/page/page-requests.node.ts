@@ -1,11 +1,12 @@
 import type { Protocol } from "devtools-protocol";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { LONGEST_ADDRESS, shortHeaders } from "../headers/short-headers.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 
 /** How a document was asked for, and what came. */
 export interface DocumentExchange {
-  readonly request: Protocol.Network.Request;
-  response: Protocol.Network.Response | null;
+  readonly request: Pick<Protocol.Network.Request, "url" | "method" | "headers">;
+  response: Pick<Protocol.Network.Response, "url" | "mimeType" | "headers"> | null;
 }
 
 /**
@@ -32,12 +33,12 @@ export class PageRequests {
         if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
         // The server has answered the form by leading to another address.
         else this.#posted.delete(loaderId);
-        this.#exchanges.set(frameId, { request, response: null });
+        this.#exchanges.set(frameId, { request: { ...shortened(request), method: request.method }, response: null });
         this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
       });
       session.on("Network.responseReceived", ({ type, frameId, response }) => {
         const exchange = type === "Document" && frameId ? this.#exchanges.get(frameId) : null;
-        if (exchange) exchange.response = response;
+        if (exchange) exchange.response = { ...shortened(response), mimeType: response.mimeType };
       });
       session.on("Page.frameDetached", ({ frameId, reason }) => {
         if (reason === "remove") this.#exchanges.delete(frameId);
@@ -52,4 +53,9 @@ export class PageRequests {
   lastOf(frameId: string): DocumentExchange | null {
     return this.#exchanges.get(frameId) ?? null;
   }
+}
+
+/** A page can have a thousand frames, each with megabytes in its address and its headers. */
+function shortened({ url, headers }: { readonly url: string; readonly headers: Protocol.Network.Headers }) {
+  return { url: url.length > LONGEST_ADDRESS ? "" : url, headers: shortHeaders(headers) };
 }

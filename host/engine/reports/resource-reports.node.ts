@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { ResourceReport, SniffBody, SniffFrame } from "../../../src/platform/engine/engine-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { shortHeaders } from "../headers/short-headers.ts";
 import { noBodies } from "../page/page-requests.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { EngineTab } from "../tabs/engine-tab.node.ts";
@@ -28,7 +29,7 @@ interface SentRequest
   extends Pick<Protocol.Network.RequestWillBeSentEvent, "requestId" | "loaderId" | "frameId" | "type"> {
   readonly url: string;
   readonly method: string;
-  readonly headers: ReadonlyMap<string, string>;
+  readonly headers: Protocol.Network.Headers;
   readonly initiator: string | null;
 }
 
@@ -49,8 +50,6 @@ const MOST_MEDIA = 500;
 /** The app takes no medium with a longer address. */
 const LONGEST_ADDRESS = 4096;
 const LONGEST_NAME = 255;
-/** So much of a request's headers is reported. Those that don't fit are left out. */
-const LONGEST_HEADERS = 8 * 1024;
 
 /** Tells the app which media a tab's page may have loaded, while it wants to know. */
 export class ResourceReports {
@@ -93,8 +92,8 @@ export class ResourceReports {
   #listen(page: TabPage, session: CdpSession): void {
     const { id, run } = this.#tab;
     const requests = new Map<string, Request>();
-    const headers = new Map<string, ReadonlyMap<string, string>>();
-    const media: { request: Request; headers: ReadonlyMap<string, string> | undefined }[] = [];
+    const headers = new Map<string, Protocol.Network.Headers>();
+    const media: { request: Request; headers: Protocol.Network.Headers | undefined }[] = [];
     const protectedDocuments = new Set<string>();
     const report = (request: Request, failed: boolean) => {
       if (request.response && isOther(request.sent, request.response)) return;
@@ -162,7 +161,7 @@ export class ResourceReports {
   #report(
     page: TabPage,
     { sent, response }: Request,
-    extra: ReadonlyMap<string, string> | undefined,
+    extra: Protocol.Network.Headers | undefined,
     failed: boolean,
     isProtected: boolean,
   ): void {
@@ -175,7 +174,7 @@ export class ResourceReports {
       statusCode: response?.status ?? 0,
       mimeType: response?.mimeType ?? null,
       contentLength: response?.length ?? 0,
-      requestHeaders: extra ?? sent.headers,
+      requestHeaders: new Map(Object.entries(extra ?? sent.headers)),
       isMainFrame: isTopFrame && sent.type === "Document",
       failed,
       protectedMedia: isProtected && mediaTypes.test(response?.mimeType ?? ""),
@@ -219,17 +218,6 @@ function sentRequestOf(event: Protocol.Network.RequestWillBeSentEvent): SentRequ
   if (url.length > LONGEST_ADDRESS || method.length > LONGEST_NAME || !/^https?:/i.test(url)) return null;
   const initiator = originOf(documentURL);
   return { requestId, loaderId, frameId, type, url, method, headers: shortHeaders(headers), initiator };
-}
-
-function shortHeaders(headers: Protocol.Network.Headers): ReadonlyMap<string, string> {
-  let room = LONGEST_HEADERS;
-  const short = Object.entries(headers).filter(([name, value]) => {
-    const length = name.length + value.length;
-    if (length > room) return false;
-    room -= length;
-    return true;
-  });
-  return new Map(short);
 }
 
 function answerOf({ url, status, mimeType, headers, fromServiceWorker }: Protocol.Network.Response): Answer {
