@@ -39,7 +39,7 @@ export function parseInternalPageUrl(text: string, brand: Pick<BrandPack, "inter
   if (!needsSlashes && !["page", "about"].includes(scheme.toLowerCase())) return null;
   if (needsSlashes && !slashes) return null;
   const end = `${path}/`.indexOf("/");
-  const subPath = path.slice(end + 1).replace(/\/+$/, "");
+  const subPath = path.slice(end + 1).replace(/(?<!\/)\/+$/, "");
   return { pageId: path.slice(0, end).toLowerCase(), subPath, query, fragment };
 }
 

@@ -39,6 +39,11 @@ for (const [text, expected] of addresses) {
   });
 }
 
+test("an address with endless slashes is read, too", () => {
+  const slashes = "/".repeat(3_000_000);
+  assert.equal(parseInternalPageUrl(`page:history/${slashes}x`, new BrandPack())?.subPath.length, slashes.length + 1);
+});
+
 test("only pages that exist and are switched on open", () => {
   const registry = new InternalPageRegistry(new BrandPack({ features: new Map([["activity_limited", false]]) }));
   const opens = (text: string) => resolveActivityPage(registry, text)?.section ?? null;
