@@ -53,6 +53,8 @@ const MOST_PLAYLISTS = 100;
 const MAX_URL_LENGTH = 4096;
 /** No file is larger, whatever a server says. */
 const MAX_SIZE = 2 ** 40;
+/** Playlists of films are seldom longer. Each of these lengths counts as one to be read, since that holds up the app. */
+const USUAL_LENGTH = 64 * 1024;
 /** What is smaller is a sound, a decoration or a preview. */
 const MIN_BYTES = { video: 300 * 1024, audio: 100 * 1024, live: 0 };
 const MIN_SECONDS = 5;
@@ -69,11 +71,12 @@ class Allowance {
     this.#pauseMs = pauseMs;
   }
 
-  use(now: number): boolean {
+  /** `weight` is how often it counts. */
+  use(now: number, weight = 1): boolean {
     this.#left = Math.min(this.#most, this.#left + (now - this.#usedAt) / this.#pauseMs);
     this.#usedAt = now;
-    if (this.#left < 1) return false;
-    this.#left--;
+    if (this.#left < weight) return false;
+    this.#left -= weight;
     return true;
   }
 }
@@ -118,7 +121,8 @@ export class PageMedia {
       // What only calls itself a playlist is nothing that could be loaded.
       return known === undefined && this.#finds.get(id)?.kind === "hls" && this.#finds.delete(id);
     }
-    const facts = this.#readings.use(now) ? this.addPlaylist(id, url, text, truncated) : null;
+    const weight = Math.ceil(text.length / USUAL_LENGTH);
+    const facts = this.#readings.use(now, weight) ? this.addPlaylist(id, url, text, truncated) : null;
     if (!facts) return false;
     keep(this.#facts, unitIdentity(request.url), facts, 2 * MOST_PLAYLISTS);
     if (!this.#finds.has(id)) this.#add(facts.kind, url, request, request, now);
