@@ -71,6 +71,8 @@ before(async () => {
         const options = { bubbles: true, cancelable: true, composed: true, changedTouches: [touch] };
         for (const type of ["touchstart", "touchend"]) list.dispatchEvent(new TouchEvent(type, options));
         document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
+        document.body.title = "A word in the app's own look";
+        document.body.dispatchEvent(new MouseEvent("mousemove", { bubbles: true }));
         ontouchend = () => { window.taps = (window.taps ?? 0) + 1 };
       </script>`,
     "/opener": `<!doctype html><html style="height: 100%"><script>
@@ -437,6 +439,7 @@ test("only a person opens a list or leaves the page, whatever the page pretends"
   const reactions = newsOf(app).filter(({ type }) => type === "ask" || type === "leave");
   const taps = Number(await tab.run("taps"));
   assert.ok(reactions.length <= taps, `${taps} taps caused ${reactions.length} reactions`);
+  assert.ok(!newsOf(app).some((news) => news.type === "cursor" && news.title !== ""));
 });
 
 test("pages get what was copied elsewhere only when the person pastes it, and tell what is copied in them", async (t) => {
@@ -588,6 +591,27 @@ test("what somebody has written is known to be lost with its page, until the pag
     if (then) tab.run(then).catch(() => {});
     assert.equal(await app.storages.hasDrafts(), isLeft, `${field} ${then}`);
   }
+});
+
+test("the grips of what is selected in a frame aren't drawn over the page around it", async (t) => {
+  const { app, tab, send } = await openView(t, "/writing");
+  const text = "one ".repeat(500);
+  await tab.run(`document.body.innerHTML = '<iframe style="position: absolute; left: 0; top: 200px; height: 100px; border: 0">';
+    frame = frames[0]; frame.document.body.textContent = "${text}"; 0`);
+  const selection = () => newsOf(app).findLast((news) => news.type === "selection")?.selection;
+  const point = { id: 1, x: 100, y: 220, radiusX: 1, radiusY: 1, force: 1 };
+  await until(async () => {
+    send({ type: "touch", phase: "start", points: [point], modifiers: 0, time: Date.now() });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    send({ type: "hold", x: point.x, y: point.y });
+    send({ type: "touch", phase: "cancel", points: [], modifiers: 0, time: Date.now() });
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return selection();
+  }, Boolean);
+  assert.notEqual(selection()?.end, null);
+  await tab.run("frame.getSelection().selectAllChildren(frame.document.body); frame.scrollTo(0, 1000)");
+  const hidden = await until(selection, (now) => now?.end === null);
+  assert.deepEqual([hidden?.start, hidden?.end, hidden?.place.y], [null, null, 200]);
 });
 
 const readable: [writing: string, copied: string][] = [

@@ -30,7 +30,7 @@ export function startMouseAgent(tellHost: (news: string) => void): void {
   addEventListener(
     "mousemove",
     (event) => {
-      if (cursorIsDue) return;
+      if (cursorIsDue || !event.isTrusted) return;
       cursorIsDue = true;
       const origin = originOf(event);
       after(() => {

@@ -241,10 +241,16 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     if (boxes.length === 0) return null;
     const first = boxes[0]!;
     const last = boxes.at(-1)!;
+    /** What a frame doesn't show would be drawn over the page around it. */
+    const edgeAt = (x: number, line: DOMRect) => {
+      const isHidden = window !== top && (x < 0 || x > innerWidth || line.bottom < 0 || line.top > innerHeight);
+      return isHidden ? null : { ...toView(x, line.bottom), height: line.height * pixel };
+    };
+    const within = (place: number, length: number) => (window === top ? place : Math.min(Math.max(place, 0), length));
     return {
-      start: { ...toView(first.left, first.bottom), height: first.height * pixel },
-      end: { ...toView(last.right, last.bottom), height: last.height * pixel },
-      place: toView(first.left, first.top),
+      start: edgeAt(first.left, first),
+      end: edgeAt(last.right, last),
+      place: toView(within(first.left, innerWidth), within(first.top, innerHeight)),
       hasText: true,
       editable: editableRoot(selection.anchorNode!.parentElement) !== null,
     };
