@@ -35,7 +35,9 @@ export function endDeadConnections(): void {
   const interfaces = Object.values(networkInterfaces());
   const addresses = new Set(interfaces.flatMap((one) => one?.map(({ address }) => address) ?? []));
   for (const connection of connections) {
+    // Some name their interface as well: "fe80::1%eth0".
+    const [address = ""] = connection.localAddress?.split("%") ?? [];
     // With an error, requests that wait for a connection would fail, too.
-    if (hasSlept || !addresses.has(connection.localAddress ?? "")) connection.destroy();
+    if (hasSlept || !addresses.has(address)) connection.destroy();
   }
 }
