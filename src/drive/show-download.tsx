@@ -1,10 +1,12 @@
-import { appLocalizationsOf } from "../base/localizations.ts";
+import { appLocalizationsOf, driveLocalizationsOf } from "../base/localizations.ts";
 import { tellOfDownload } from "../downloads/download-notice.ts";
 import { downloadManager } from "../downloads/open-downloads.ts";
 import { showToast, showToastInFront } from "../kit/overlays/toasts.tsx";
+import { PlatformCallError } from "../platform/platform-call-error.ts";
 import { type ShownFile, showFile } from "../tabs/show-file.tsx";
 import { systemClock } from "../toolkit/clock.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
+import { driveErrorMessage } from "./drive-error-texts.ts";
 
 /** After a longer wait the file doesn't open by itself: the person may be doing something else. */
 const PATIENCE_MS = 10_000;
@@ -22,7 +24,10 @@ export async function showWhenThere(context: UiContext, id: string, name: string
   const manager = await downloadManager();
   const task = await manager?.whenOver(id);
   if (!context.mounted || !task) return;
-  if (task.state === "failed") tellOfFile(context, name, "refused");
+  if (task.error === "noSpace") {
+    const reason = driveErrorMessage(driveLocalizationsOf(context), new PlatformCallError("noSpace"));
+    showToast(context, reason, { tone: "error" });
+  } else if (task.state === "failed") tellOfFile(context, name, "refused");
   if (task.state !== "completed") return;
   const isAwaited = awaited === id && context.route?.isCurrent && systemClock.elapsed() - begunAt < PATIENCE_MS;
   if (isAwaited && (await showFile(context, task))) return;
