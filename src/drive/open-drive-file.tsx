@@ -95,17 +95,19 @@ export async function openDriveFile(
   }
 }
 
+/** The films and songs whose downloads are about to begin: a second tap begins no other. */
+const beginning = new Set<string>();
+
 /** Downloads a film or song, which is only played when it is opened. One that is there already is shown. */
 export async function downloadMedium(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (fileOpenings.renew(file.id)) return;
-  const opening = { context, request: null };
-  fileOpenings.begin(file.id, opening);
+  if (beginning.has(file.id)) return;
+  beginning.add(file.id);
   try {
     if (!(await openDownloaded(context, drive, file))) {
       await download(context, drive, file, await addressOf(drive.api, file));
     }
   } finally {
-    fileOpenings.end(file.id, opening);
+    beginning.delete(file.id);
   }
 }
 
