@@ -6,6 +6,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { after, before, test } from "node:test";
 import { selfSignedCertificate } from "../../src/platform/certificate.node.ts";
+import { encodeViewMessage } from "../../src/platform/engine/view/view-messages.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "./test-engine.node.ts";
 
 const site = await servePages({
@@ -112,15 +113,32 @@ test("a failed load keeps its address and tells Chromium's number", async () => 
   assert.notEqual(await tab.run("document.title"), "ran");
 });
 
-test("nothing is left of Chromium's own warning, which would be seen under the next address", async (t) => {
-  const server = createServer(selfSignedCertificate(["127.0.0.1"])).listen(0, "127.0.0.1");
+test("nothing is left of Chromium's own warning, and no secret word leads past it to the unsafe site", async (t) => {
+  const server = createServer(selfSignedCertificate(["127.0.0.1"]), (_, response) => response.end("Unsafe"));
+  server.listen(0, "127.0.0.1");
   t.after(() => server.close());
   await once(server, "listening");
+  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   const tab = await app.openTab();
-  await tab.load(`https://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  await app.api.showTab(tab.id);
+  await tab.load(url);
   assert.equal(tab.events.at(-1)![2], -202);
   while ((await tab.run("document.readyState")) !== "complete");
+  // It would be seen under the next address.
   assert.equal(await tab.run("document.documentElement.childNodes.length"), 0);
+
+  await tab.run("heard = 0; onkeyup = () => { heard++ }; 0");
+  for (const letter of "thisisunsafe") {
+    const code = `Key${letter.toUpperCase()}`;
+    const key = { type: "key", key: letter, code, keyCode: code.charCodeAt(3), location: 0, repeat: false } as const;
+    app.frames.send(encodeViewMessage({ ...key, modifiers: 0, phase: "down", text: letter }));
+    app.frames.send(encodeViewMessage({ ...key, modifiers: 0, phase: "up", text: "" }));
+  }
+  // Where the word works, the document is gone with the last letter.
+  while ((await tab.run("window.heard ?? 12")) !== 12);
+  const next = await app.openTab();
+  await next.load(url);
+  assert.deepEqual(next.events, [["onLoadError", url, -202]]);
 });
 
 test("a failed load leads back to the page before from its first moment", async () => {

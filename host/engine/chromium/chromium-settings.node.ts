@@ -92,6 +92,8 @@ export function setPreferences(profile: string, languages: readonly string[], hi
     // Before it says that a certificate is wrong, Chromium would ask its maker's server whether somebody has to sign in to
     // the network, and wait for that for seconds.
     alternate_error_pages: { enabled: false },
+    // Whoever types a secret word on Chromium's warning would get to the unsafe site, and a page can ask people to type it.
+    ssl: { error_override_allowed: false },
     // Else Chromium forgets who is signed in as soon as the last page is closed.
     session: { restore_on_startup: 1 },
     // The languages that sites hear where a page's own settings don't reach, for example while the page is left.
