@@ -5,13 +5,7 @@ import { lastPathSegment, parseOrigin } from "../../src/formats/web-addresses.ts
 import { NodeHttpClient } from "../../src/platform/http.node.ts";
 import { headerOf } from "../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../src/platform/http-exchange.node.ts";
-import {
-  headersForRest,
-  isOtherVersion,
-  type RestAnswer,
-  readRestAnswer,
-  validatorOf,
-} from "../../src/platform/http-ranges.ts";
+import { headersForRest, isRestOfOther, readRestAnswer, validatorOf } from "../../src/platform/http-ranges.ts";
 import { hasCode } from "../../src/platform/platform-call-error.ts";
 import { systemClock } from "../../src/toolkit/clock.ts";
 import { reportError } from "../../src/toolkit/error-reporter.ts";
@@ -185,7 +179,7 @@ export class CloudDownloads {
     const { response, url } = await this.#request(download.url, have, validator, signal);
     try {
       const answer = readRestAnswer(response, have);
-      const rest = isOfOtherFile(download, answer, response) ? "misfit" : answer;
+      const rest = isRestOfOther(answer, response.headers, download) ? "misfit" : answer;
       if (rest === null || rest === "misfit" || rest === "complete") {
         database.run`UPDATE drive_downloads SET validator = NULL WHERE id = ${id}`;
         if (rest !== null) throw new Error("the file isn't the same any more");
@@ -294,12 +288,6 @@ export class CloudDownloads {
     });
     return downloadJson(download);
   }
-}
-
-/** Not every server heeds "if-range", or names the version with the rest: another length tells of another file, too. */
-function isOfOtherFile({ validator, total }: Download, rest: RestAnswer, { headers }: NodeHttpResponse): boolean {
-  if (rest === null || typeof rest === "string" || rest.start === 0) return false;
-  return isOtherVersion(validator, headers) || (total !== null && rest.total !== null && rest.total !== total);
 }
 
 /** Playlists and pages whose servers call them something else. */

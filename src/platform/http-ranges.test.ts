@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type RestAnswer, readRestAnswer } from "./http-ranges.ts";
+import { isRestOfOther, type RestAnswer, readRestAnswer } from "./http-ranges.ts";
 
 const cases: [what: string, status: number, headers: Record<string, string>, expected: RestAnswer][] = [
   ["the missing part", 206, { "content-range": "bytes 100-299/300" }, { start: 100, total: 300 }],
@@ -18,3 +18,13 @@ for (const [what, status, headers, expected] of cases) {
     assert.deepEqual(readRestAnswer({ status, headers: Object.entries(headers) }, 100), expected);
   });
 }
+
+test("a rest belongs to another file when it tells of another version or length", () => {
+  const known = { validator: '"1"', total: 300 };
+  const isOther = (total: number | null, headers: Record<string, string> = {}) =>
+    isRestOfOther({ start: 100, total }, Object.entries(headers), known);
+  assert.deepEqual(
+    [isOther(300), isOther(null), isOther(301), isOther(300, { etag: '"2"' })],
+    [false, false, true, true],
+  );
+});

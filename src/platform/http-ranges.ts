@@ -21,9 +21,23 @@ export function headersForRest(start: number, validator: string | null): HttpHea
 }
 
 /** Whether an answer comes from another version than the one with this validator: not every server heeds "if-range". */
-export function isOtherVersion(validator: string | null, headers: HttpHeaders): boolean {
+function isOtherVersion(validator: string | null, headers: HttpHeaders): boolean {
   const now = headerOf(headers, validator?.startsWith('"') ? "etag" : "last-modified");
   return validator !== null && now !== null && now !== validator;
+}
+
+/**
+ * Whether the rest of a file belongs to another one than the bytes before it, of which this was known. Some servers name
+ * no version with the rest. Another length then tells of another file.
+ */
+export function isRestOfOther(
+  rest: RestAnswer,
+  headers: HttpHeaders,
+  known: { readonly validator: string | null; readonly total: number | null },
+): boolean {
+  if (rest === null || typeof rest === "string" || rest.start === 0) return false;
+  const isOtherLength = known.total !== null && rest.total !== null && rest.total !== known.total;
+  return isOtherLength || isOtherVersion(known.validator, headers);
 }
 
 /** Where the part that came begins, and how long the whole file is; null for what isn't said. */

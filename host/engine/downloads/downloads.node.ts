@@ -273,6 +273,7 @@ export class Downloads {
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
       validator: header("content-encoding") ? null : validatorOf(Object.entries(headers)),
+      total: chromium.length || null,
     });
     const request = new DownloadRequest({
       // Whoever asks for the address itself would get something else, if anything; the host is for the person.

@@ -2,7 +2,7 @@ import { open, stat, truncate } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
-import { headersForRest, isOtherVersion, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
+import { headersForRest, isRestOfOther, readRestAnswer, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import { askUpstream, type CookiesFor } from "../media/upstream.node.ts";
@@ -78,7 +78,7 @@ export async function loadRest(
 
 async function loadOnce(download: UnfinishedDownload, options: LoadOptions, signal: AbortSignal): Promise<void> {
   const { http, file, cookiesFor } = options;
-  const { url, validator, contentType } = download;
+  const { url, validator, contentType, total = null } = download;
   const have = validator ? await lengthOf(file) : 0;
   const headers: HttpHeaders = [
     ...download.headers,
@@ -91,7 +91,7 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
     const { status } = response;
     const rest = readRestAnswer(response, have);
     if (rest === "complete") return;
-    if (rest === "misfit" || (status === 206 && isOtherVersion(validator, response.headers))) {
+    if (rest === "misfit" || isRestOfOther(rest, response.headers, { validator, total })) {
       await truncate(file);
       throw new Error("the server has another part than the one that is missing");
     }
@@ -106,6 +106,7 @@ async function loadOnce(download: UnfinishedDownload, options: LoadOptions, sign
       ...download,
       contentType: contentType || type,
       validator: validatorOf(response.headers),
+      total: rest.total ?? (rest.start > 0 ? total : null),
     });
     await using output = await open(file, rest.start === 0 ? "w" : "a", 0o600);
     let length = rest.start;

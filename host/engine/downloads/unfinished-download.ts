@@ -18,4 +18,6 @@ export interface UnfinishedDownload {
   readonly isKept: boolean;
   /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
   readonly validator: string | null;
+  /** How long the whole file is; null while nobody knows. Older records have none. */
+  readonly total?: number | null;
 }
