@@ -61,7 +61,9 @@ export class AppWindow {
     const place = this.#lastPlace(address);
     const program = process.env.NIMBREL_CHROMIUM || "chromium";
     const flags = [
-      `--app=${address}`,
+      // Others can read a command line, so the real address goes through the pipe. The browser remembers size and place of
+      // a window by this one's path.
+      `--app=${new URL("/", address).href}`,
       // The first window is as large as a phone's screen.
       ...(place?.bounds ?? ["--window-size=412,900"]),
       `--user-data-dir=${this.#profile}`,
@@ -87,7 +89,7 @@ export class AppWindow {
     const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
     const window: OpenWindow = { child, connection: new CdpConnection(input, output) };
     this.#window = window;
-    followPage(window.connection, place?.isMaximized ?? false);
+    followPage(window.connection, address, place?.isMaximized ?? false);
     const forget = () => {
       if (this.#window === window) this.#window = null;
     };
@@ -131,10 +133,10 @@ export class AppWindow {
    * and then doesn't find the place again.
    */
   #lastPlace(address: string): { readonly isMaximized: boolean; readonly bounds: readonly string[] | null } | null {
-    const { hostname, pathname } = new URL(address);
+    const { hostname } = new URL(address);
     try {
       const { browser } = JSON.parse(readFileSync(this.#preferences, "utf8"));
-      const names = `${hostname}_${pathname}`.split(".");
+      const names = `${hostname}_/`.split(".");
       const place = names.reduce((places, name) => places[name], browser.app_window_placement);
       const { left, top, right, bottom, maximized } = place;
       const bounds = [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
@@ -154,14 +156,17 @@ function systemLanguage(): string {
 }
 
 /**
- * Fills the screen with the window if it did so before: for the app Chromium has no flag. When its page is closed, all
- * ends: Chromium has windows of its own, such as that for passwords, and they would keep it running, and the app.
+ * Leads the window's first page to `address`, and fills the screen with it if it did so before: for the app Chromium has
+ * no flag. When its page is closed, all ends: Chromium has windows of its own, such as that for passwords, and they
+ * would keep it running, and the app.
  */
-function followPage({ browser }: CdpConnection, isMaximized: boolean): void {
+function followPage(connection: CdpConnection, address: string, isMaximized: boolean): void {
+  const { browser } = connection;
   let page: string | null = null;
   browser.on("Target.targetCreated", ({ targetInfo: { type, targetId } }) => {
     if (type !== "page" || page) return;
     page = targetId;
+    logFailure(leadPage(connection, targetId, address), "The window stays empty: ");
     if (isMaximized) logFailure(maximize(browser, targetId), "The window keeps its size: ");
   });
   browser.on("Target.targetDestroyed", ({ targetId }) => {
@@ -184,10 +189,12 @@ async function showPage({ connection }: OpenWindow, address?: string): Promise<b
   const page = targetInfos.find(({ type }) => type === "page");
   if (!page) return false;
   const { targetId } = page;
-  if (address !== undefined) {
-    const { sessionId } = await connection.browser.send("Target.attachToTarget", { targetId, flatten: true });
-    await connection.session(sessionId).send("Page.navigate", { url: address });
-  }
+  if (address !== undefined) await leadPage(connection, targetId, address);
   await connection.browser.send("Target.activateTarget", { targetId });
   return true;
+}
+
+async function leadPage(connection: CdpConnection, targetId: string, url: string): Promise<void> {
+  const { sessionId } = await connection.browser.send("Target.attachToTarget", { targetId, flatten: true });
+  await connection.session(sessionId).send("Page.navigate", { url });
 }

@@ -74,7 +74,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
   function open(urls: readonly string[]): string {
     for (const url of urls) shell.handOver(url);
     if (sessions.hasPage) window?.show();
-    else window?.open(server.createTicket());
+    else window?.open(server.address);
     return server.address;
   }
 

@@ -35,7 +35,6 @@ export class PageServer {
   readonly #pictureFolders: readonly string[];
   readonly #films: FilmPlayers;
   readonly #page = new BuiltPage();
-  readonly #tickets = new Set<string>();
 
   private constructor({ sessions, pictureFolders, films }: PageServerParts) {
     this.#sessions = sessions;
@@ -61,17 +60,6 @@ export class PageServer {
   /** Where a browser opens the app. Whoever has it can use the app. */
   get address(): string {
     return `http://127.0.0.1:${this.#port}/${this.#secret}/`;
-  }
-
-  /**
-   * An address that opens the app once. It is for a program's command line, which others can read, so it doesn't hold
-   * the secret.
-   */
-  createTicket(): string {
-    // The window's browser remembers size and place by the path, which is always the same.
-    const ticket = `/?${randomBytes(24).toString("base64url")}`;
-    this.#tickets.add(ticket);
-    return `http://127.0.0.1:${this.#port}${ticket}`;
   }
 
   /**
@@ -110,10 +98,8 @@ export class PageServer {
     response.setHeader("X-Content-Type-Options", "nosniff");
     response.setHeader("Referrer-Policy", "no-referrer");
     response.setHeader("Cross-Origin-Resource-Policy", "same-origin");
-    if (this.isOwnHost(request.headers.host) && this.#tickets.delete(request.url ?? "")) {
-      response.writeHead(302, { Location: `/${this.#secret}/` }).end();
-      return;
-    }
+    // Here the app's window waits for its address: a page that isn't found would be seen for a moment.
+    if (request.url === "/") return sendStatus(response, 204);
     const target = this.#targetOf(request);
     if (!target || !comesFromApp(request)) return sendStatus(response, 404);
     const [first, session, number] = target.pathname.split("/");
