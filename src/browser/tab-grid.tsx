@@ -33,8 +33,14 @@ interface Layout {
 }
 
 /** Open tabs as cards. Only those around what can be seen are there: there may be hundreds. */
-export function TabGrid(props: { manager: TabManager; tabs: readonly BrowserTab[]; actions: TabActions }) {
-  const { manager, tabs, actions } = props;
+export function TabGrid(props: {
+  manager: TabManager;
+  tabs: readonly BrowserTab[];
+  /** What the tabs were searched for; empty for all. */
+  query: string;
+  actions: TabActions;
+}) {
+  const { manager, tabs, query, actions } = props;
   const gap = useTheme().tokens.spaceM;
   const scroller = useRef<HTMLDivElement>(null);
   const [room, setRoom] = useState({ width: 0, height: 0 });
@@ -54,12 +60,12 @@ export function TabGrid(props: { manager: TabManager; tabs: readonly BrowserTab[
   const rowExtent = layout.height + gap;
   const contentHeight = Math.ceil(tabs.length / columns) * rowExtent + gap;
 
-  // Opens at the current tab.
-  const hasPlace = useRef(false);
+  // All tabs open at the current one, and what is searched for at the first that was found.
+  const placedFor = useRef<string | null>(null);
   useLayoutEffect(() => {
-    if (hasPlace.current || room.width === 0) return;
-    hasPlace.current = true;
-    const row = Math.floor((manager.current ? tabs.indexOf(manager.current) : 0) / columns);
+    if (placedFor.current === query || room.width === 0) return;
+    placedFor.current = query;
+    const row = Math.floor((manager.current && query === "" ? tabs.indexOf(manager.current) : 0) / columns);
     // A card that is higher than the room for it begins at the top, where its name stands.
     scroller.current!.scrollTop = row * rowExtent - Math.max((room.height - rowExtent) / 2, 0);
   });

@@ -50,8 +50,9 @@ function SwitcherPanel(props: {
   const count = showsIncognito ? incognitoCount : normalCount;
   // The search field goes with the last tab, and begins empty when it comes back.
   if (count === 0 && query !== "") setQuery("");
+  const searched = query.trim().toLowerCase();
   const visible = manager.tabs.filter(
-    (tab) => tab.incognito === showsIncognito && matches(context, manager, tab, query.trim().toLowerCase()),
+    (tab) => tab.incognito === showsIncognito && matches(context, manager, tab, searched),
   );
   return (
     <div className={styles.panel}>
@@ -84,7 +85,7 @@ function SwitcherPanel(props: {
       )}
       <div className={styles.body}>
         {visible.length > 0 ? (
-          <TabGrid key={String(showsIncognito)} manager={manager} tabs={visible} actions={actions} />
+          <TabGrid key={String(showsIncognito)} manager={manager} tabs={visible} query={searched} actions={actions} />
         ) : count > 0 ? (
           <NStatusPanel icon={glyphs.layers2} mood="curious" title={texts.pick("没有匹配的标签", "No matching tabs")} />
         ) : showsIncognito ? (
