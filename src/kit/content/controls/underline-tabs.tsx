@@ -1,6 +1,8 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { reducedMotion } from "../../../theme/motion.ts";
+import { deviceFacts } from "../../../toolkit/device-facts.ts";
 import { useMotion } from "../../../toolkit/use-animation.tsx";
+import { useSelected } from "../../../toolkit/use-value.ts";
 import { Ink } from "../../ink.tsx";
 import { type PressAction, usePress } from "../../press.tsx";
 import { NTabStrip } from "./tab-strip.tsx";
@@ -19,7 +21,8 @@ export function NUnderlineTabs(props: {
   const scroller = useRef<HTMLDivElement>(null);
   const wasShown = useRef(false);
   const isThere = selectedIndex >= 0 && selectedIndex < labels.length;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab that is selected has another place.
+  const screenWidth = useSelected(deviceFacts, ({ value }) => value.width);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab has another place, and a turned phone other room.
   useLayoutEffect(() => {
     if (!isThere) return;
     const { current: element } = scroller;
@@ -30,7 +33,7 @@ export function NUnderlineTabs(props: {
     const [outer, inner] = [element!.getBoundingClientRect(), tab.getBoundingClientRect()];
     const left = inner.left + inner.width / 2 - (outer.left + outer.width / 2);
     element!.scrollBy({ left, behavior });
-  }, [selectedIndex, isThere]);
+  }, [selectedIndex, isThere, screenWidth]);
   return (
     <div className={styles.tabs}>
       <div ref={scroller} className={styles.scroller}>
