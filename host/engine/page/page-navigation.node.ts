@@ -31,7 +31,7 @@ export class PageNavigation {
   readonly #shownIn: Promise<PageTab>;
   #tab: PageTab | null = null;
   /** Where the document that is there came from, and its place in the history. */
-  #document = { loader: "", url: "", title: "", canGoBack: false, canGoForward: false };
+  #document = { loader: "", url: "", title: "", givenTitle: "", canGoBack: false, canGoForward: false };
   /** The load that has begun and that no server has answered yet. `isWanted`: the person has asked for it. */
   #awaited: { readonly url: string; readonly loader: string; readonly isWanted: boolean } | null = null;
   /** The address that the app has loaded last. */
@@ -183,6 +183,12 @@ export class PageNavigation {
     if (this.#awaited) this.#giveUp();
   }
 
+  /** Gives the document that is there a title, for which Chromium knows none. */
+  entitle(title: string): void {
+    this.#document = { ...this.#document, title, givenTitle: title };
+    this.#tell();
+  }
+
   /** From now on the tab hears nothing of this page. */
   leaveTab(): void {
     this.#tab = null;
@@ -208,6 +214,7 @@ export class PageNavigation {
       loader: loaderId,
       url: unreachableUrl ?? url + (urlFragment ?? ""),
       title: "",
+      givenTitle: "",
       // Chromium is yet to tell. If it seemed to have nothing before it, "back" would lead out of the tab.
       canGoBack: this.#document.url !== "",
     };
@@ -266,7 +273,7 @@ export class PageNavigation {
     this.#document = {
       ...this.#document,
       url: this.#document.url || entry.url,
-      title: isOld ? "" : entry.title,
+      title: isOld ? "" : entry.title || this.#document.givenTitle,
       ...(!isOld && {
         canGoBack: history.currentIndex > first,
         canGoForward: history.currentIndex < history.entries.length - 1,

@@ -1,5 +1,6 @@
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { FindInPage } from "../find/find-in-page.node.ts";
+import { followPdfTitle } from "../pdf/pdf-title.node.ts";
 import { PageSurface } from "../view/page-surface.node.ts";
 import { holdAppLinks } from "./app-links.ts";
 import { HostBridges } from "./host-bridges.node.ts";
@@ -65,6 +66,7 @@ export class TabPage {
     refusePrinting(frames, surface);
     followAppearing(frames, tab);
     followHead(frames, navigation, tab);
+    followPdfTitle(target, frames, navigation);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
     this.tab = tab;

@@ -1,6 +1,7 @@
 /** Chromium's own names: another version may change them, and the tests then fail. */
 interface PdfViewer extends Element {
   readonly loadState_: "loading" | "success" | "failed";
+  readonly title_: string;
   readonly currentController?: {
     selectAll(): void;
     getSelectedText(): Promise<{ readonly selectedText: string }>;
@@ -11,6 +12,7 @@ interface PdfViewer extends Element {
 
 /** Runs in the page in which Chromium shows a PDF document, and asks what draws the document there. */
 export function openPdfReader() {
+  const LONGEST_TITLE = 4096;
   /** Null while the document loads, which may be for ever. */
   const findPlugin = () => {
     const viewer = document.querySelector<PdfViewer>("pdf-viewer");
@@ -40,6 +42,19 @@ export function openPdfReader() {
     async untilLoaded(): Promise<true> {
       while (!findPlugin()) await new Promise((resolve) => setTimeout(resolve, 200));
       return true;
+    },
+    /** As soon as there is one, or when the whole document has come. It is cut as Chromium cuts those of web pages. */
+    async title(isWhole: boolean): Promise<string> {
+      for (;;) {
+        const viewer = document.querySelector<PdfViewer>("pdf-viewer");
+        const title = (viewer?.title_ ?? "")
+          .slice(0, LONGEST_TITLE)
+          .replace(/[\s\p{Cc}]+/gu, " ")
+          .trim();
+        const isOver = viewer?.loadState_ === "success" || viewer?.loadState_ === "failed";
+        if (isOver || (title && !isWhole)) return title;
+        await new Promise((resolve) => setTimeout(resolve, 200));
+      }
     },
     async hasSelection(): Promise<boolean> {
       return plugin !== null && (await plugin.getSelectedText()).selectedText !== "";

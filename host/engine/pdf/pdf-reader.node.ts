@@ -3,7 +3,7 @@ import type { PageFrame } from "../page/page-frames.node.ts";
 import { openPdfReader } from "./open-pdf-reader.injected.ts";
 
 /** Chromium's own extension that shows PDF documents. Browsers let no web page pass for it. */
-const READER = "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai";
+export const READER = "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai";
 
 type PdfReaderPage = ReturnType<typeof openPdfReader>;
 

@@ -24,6 +24,17 @@ before(async () => {
       await rest.promise;
       response.end(document.slice(300));
     },
+    "/ticket.pdf": (_, response) => response.writeHead(200, { "content-type": "application/pdf" }).end(document),
+    "/named": (_, response) => {
+      const disposition = "inline; filename*=UTF-8''M%C3%BCnchen.pdf";
+      const headers = { "content-type": "application/pdf", "content-disposition": disposition };
+      response.writeHead(200, headers).end(document);
+    },
+    "/titled.pdf": (_, response) => {
+      const titled = pdfOf(["A fox"], `The \\t yearly report${"!".repeat(9000)}`);
+      response.writeHead(200, { "content-type": "application/pdf" }).end(titled);
+    },
+    "/embedding": `<!doctype html><title>A page</title><embed src="/ticket.pdf" type="application/pdf">`,
     "/around": `<!doctype html><p>One fox</p><iframe src="/document"></iframe><p>Last fox</p>`,
   });
 });
@@ -73,6 +84,24 @@ test("text is found in PDF documents, also inside of a web page and in one that 
   await found;
 });
 
+test("a PDF document gives its tab its title, else the name of its file", async (t) => {
+  const app = engine.openApp();
+  t.after(() => app.close());
+  const tab = await app.openTab();
+  const until = (title: string) => tab.until(({ state }) => state.title === title && !state.loading);
+  await tab.load(`${site.origin}/ticket.pdf`);
+  await until("ticket.pdf");
+  await tab.load(`${site.origin}/named`);
+  await until("München.pdf");
+  await tab.load(`${site.origin}/titled.pdf`);
+  await tab.until(({ state }) => /^The yearly report!{4000,4096}$/.test(state.title));
+  await tab.load(`${site.origin}/embedding`);
+  await findFirst(app, tab, "fox");
+  assert.equal(tab.state.title, "A page");
+  await tab.api.goBack();
+  await tab.until(({ state }) => state.title.startsWith("The yearly report!"));
+});
+
 test("a word in a PDF document that a finger rests on can be copied", async (t) => {
   const app = engine.openApp();
   t.after(() => app.close());
@@ -119,7 +148,7 @@ test("a word in a PDF document that a finger rests on can be copied", async (t) 
 });
 
 /** A document with one large line on each page. */
-function pdfOf(lines: readonly string[]): string {
+function pdfOf(lines: readonly string[], title = ""): string {
   const pages = lines.flatMap((line, index) => {
     const drawing = `BT /F 99 Tf 20 600 Td (${line}) Tj ET`;
     return [
@@ -133,6 +162,7 @@ function pdfOf(lines: readonly string[]): string {
     `<</Type/Pages/Kids[${kids}]/Count ${lines.length}>>`,
     "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
     ...pages,
+    `<</Title(${title})>>`,
   ];
   let file = "%PDF-1.4\n";
   const places = objects.map((object, index) => {
@@ -141,5 +171,5 @@ function pdfOf(lines: readonly string[]): string {
     return `${String(place).padStart(10, "0")} 00000 n \n`;
   });
   const table = `xref\n0 ${places.length + 1}\n0000000000 65535 f \n${places.join("")}`;
-  return `${file}${table}trailer<</Size ${places.length + 1}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF`;
+  return `${file}${table}trailer<</Size ${places.length + 1}/Root 1 0 R/Info ${places.length} 0 R>>\nstartxref\n${file.length}\n%%EOF`;
 }
