@@ -218,20 +218,21 @@ export class PageSurface {
    * Checks the size of each picture: a page that has begun unseen may be drawn in the size of Chromium's own window,
    * and is then told its size again. The zoom comes with the picture, since a busy page answers no questions.
    */
-  pictureCame(width: number, height: number, zoom: number): void {
+  pictureCame(width: number, height: number, zoom: number): boolean {
     if (performance.now() - this.#pinchedAt > PINCH_MS) this.#zoom = zoom;
     clearTimeout(this.#repeatSize);
     const { width: wanted, height: wantedHeight } = this.#viewport;
     const isRight = Math.abs(width - wanted * this.scale) < 2 && Math.abs(height - wantedHeight * this.scale) < 2;
     this.#isSizeRight = isRight;
     void this.#showWhole();
-    if (isRight || this.#isSizeRepeated) return;
+    if (isRight || this.#isSizeRepeated) return isRight;
     this.#repeatSize = setTimeout(() => {
       // Chromium ignores values that it knows already.
       this.#sendSize(-1);
       this.#sendSize();
       this.#isSizeRepeated = true;
     }, RESIZE_MS);
+    return false;
   }
 
   /**

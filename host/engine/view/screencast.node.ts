@@ -62,8 +62,11 @@ export class Screencast {
   }
 
   setView(view: Viewport & { readonly visible: boolean }): void {
+    const before = this.#view;
     this.#view = view;
     this.#update();
+    const isSame = before?.width === view.width && before.height === view.height;
+    if (this.#stop && this.#surface && !isSame) this.#awaitPicture(this.#surface);
   }
 
   show(surface: PageSurface | null): void {
@@ -142,8 +145,8 @@ export class Screencast {
   }
 
   /**
-   * Chromium may forget to send pictures of a page that has moved to another process meanwhile: it is told again. And
-   * what another site has drawn isn't left under the address of a page that takes its time.
+   * Chromium may forget to send pictures of a page that has moved to another process meanwhile, or has another size: it
+   * is told again. And what another site has drawn isn't left under the address of a page that takes its time.
    */
   #awaitPicture(surface: PageSurface, patience = FIRST_PICTURE_MS): void {
     clearTimeout(this.#missing);
@@ -214,15 +217,15 @@ export class Screencast {
       return;
     }
     if (takenAt !== undefined) this.#shownAt = takenAt;
-    clearTimeout(this.#missing);
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
-    surface.pictureCame(metadata.deviceWidth, metadata.deviceHeight, metadata.pageScaleFactor);
+    const { deviceWidth, deviceHeight, pageScaleFactor } = metadata;
+    if (surface.pictureCame(deviceWidth, deviceHeight, pageScaleFactor)) clearTimeout(this.#missing);
     const scale = surface.scale;
     writePictureHead(message, {
       number: 0,
-      width: metadata.deviceWidth / scale,
-      height: metadata.deviceHeight / scale,
+      width: deviceWidth / scale,
+      height: deviceHeight / scale,
       format: "jpeg",
     });
     surface.lastPicture = message;

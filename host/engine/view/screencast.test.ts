@@ -4,17 +4,20 @@ import { readPicture } from "../../../src/platform/engine/view/view-messages.ts"
 import type { PageSurface } from "./page-surface.node.ts";
 import { Screencast } from "./screencast.node.ts";
 
-test("a picture that comes after a newer one isn't shown, and Chromium goes on all the same", async () => {
+/** Shows a page whose pictures come from `take`; `shown` has their texts, and `commands` what Chromium is told. */
+async function showPage() {
   const shown: string[] = [];
-  const posted: unknown[] = [];
-  let take: (frame: object) => void = () => {};
+  const commands: unknown[] = [];
+  const view = { width: 400, height: 800, pixelRatio: 1, visible: true };
+  let wanted = 0;
+  let listener: (frame: object) => void = () => {};
   const session = {
-    on(event: string, listener: typeof take) {
-      if (event === "Page.screencastFrame") take = listener;
+    on(event: string, listen: typeof listener) {
+      if (event === "Page.screencastFrame") listener = listen;
       return () => {};
     },
-    post: (method: string, params?: { sessionId: number }) => void posted.push(params?.sessionId ?? method),
-    send: async () => {},
+    post: (method: string, params?: { sessionId: number }) => void commands.push(params?.sessionId ?? method),
+    send: async (method: string) => void commands.push(method),
   };
   const surface = {
     target: { session },
@@ -22,25 +25,42 @@ test("a picture that comes after a newer one isn't shown, and Chromium goes on a
     lastPicture: null,
     scale: 1,
     watchedAt: 0,
-    setViewport: async () => {},
-    pictureCame() {},
+    setViewport: async ({ width }: typeof view) => {
+      wanted = width;
+    },
+    pictureCame: (width: number) => width === wanted,
   };
   const screencast = new Screencast({
     isBehind: false,
     send: (message) => void shown.push(String.fromCharCode(...(readPicture(message)?.bytes ?? []))),
     listen: () => () => {},
   });
-  screencast.setView({ width: 400, height: 800, pixelRatio: 1, visible: true });
+  screencast.setView(view);
   screencast.show(surface as unknown as PageSurface);
   await new Promise((resolve) => setTimeout(resolve, 10));
+  const take = (text: string, monotonicTimestamp?: number, sessionId = 0) => {
+    const metadata = { deviceWidth: 400, deviceHeight: 800, monotonicTimestamp };
+    listener({ data: Buffer.from(text).toString("base64"), metadata, sessionId });
+  };
+  return { screencast, view, shown, commands, take };
+}
 
+test("a picture that comes after a newer one isn't shown, and Chromium goes on all the same", async () => {
+  const { screencast, shown, commands, take } = await showPage();
   const now = Number(process.hrtime.bigint()) / 1e9;
   const frames: [text: string, takenAt?: number][] = [["one", now], ["three", now + 2], ["two", now + 1], ["untimed"]];
-  for (const [index, [text, monotonicTimestamp]] of frames.entries()) {
-    const metadata = { deviceWidth: 400, deviceHeight: 800, monotonicTimestamp };
-    take({ data: Buffer.from(text).toString("base64"), metadata, sessionId: index });
-  }
+  for (const [index, [text, takenAt]] of frames.entries()) take(text, takenAt, index);
   screencast.show(null);
   assert.deepEqual(shown, ["one", "three", "untimed"]);
-  assert.deepEqual(posted.filter(Number.isInteger), [0, 1, 2, 3]);
+  assert.deepEqual(commands.filter(Number.isInteger), [0, 1, 2, 3]);
+});
+
+test("a page at rest is asked for a picture in its new size when only one in the old size has come", async (t) => {
+  const { screencast, view, commands, take } = await showPage();
+  t.after(() => screencast.show(null));
+  take("before");
+  commands.length = 0;
+  screencast.setView({ ...view, width: 500 });
+  take("too late");
+  while (!commands.includes("Page.startScreencast")) await new Promise((resolve) => setTimeout(resolve, 10));
 });
