@@ -426,6 +426,26 @@ test("what was typed for a page that hangs never reaches the next one, where typ
   assert.equal(field?.field?.text, "teh!");
 });
 
+test("of a selection of megabytes the app gets no more than a keyboard needs, and typing replaces all of it", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  await until(
+    async () => {
+      await tap(send, 50, 20);
+      return tab.run("document.activeElement.localName");
+    },
+    (name) => name === "input",
+  );
+  await tab.run("document.activeElement.value = 'ab'.repeat(1e6), document.activeElement.select()");
+  const field = await until(
+    () => newsOf(app).findLast((news) => news.type === "field")?.field,
+    (field) => field?.text.startsWith("abab") === true && field.start === 0,
+  );
+  assert.ok(field!.text.length < 1000 && field!.end === field!.text.length);
+  send({ type: "text", before: 0, after: 0, text: "!", composing: null });
+  const typed = () => tab.run("document.activeElement.value.slice(0, 9)");
+  assert.equal(await until(typed, (text) => text === "!"), "!");
+});
+
 test("only a person opens a list or leaves the page, whatever the page pretends", async (t) => {
   const { app, tab, send } = await openView(t, "/pretender");
   await until(

@@ -68,7 +68,13 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     else if (isText && element.selectionStart !== null) {
       content = { text: element.value, start: element.selectionStart, end: element.selectionEnd! };
     }
-    const cut = Math.max(content.start - CONTEXT, 0);
+    const { text, start, end } = content;
+    const before = text.slice(Math.max(start - CONTEXT, 0), start);
+    // Of a long selection both ends do: the app would have to hold all that a page can select, again and again.
+    const isLong = end - start > 2 * CONTEXT;
+    const selected = isLong
+      ? text.slice(start, start + CONTEXT) + text.slice(end - CONTEXT, end)
+      : text.slice(start, end);
     const byType: Record<string, string> = {
       number: "decimal",
       tel: "tel",
@@ -83,9 +89,9 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
       autocapitalize: (element as HTMLElement).autocapitalize || (type === "email" || type === "url" ? "none" : ""),
       autocorrect: (element as HTMLElement).autocorrect !== false && (element as HTMLElement).spellcheck,
       label: labelOf(element),
-      text: content.text.slice(cut, content.end + CONTEXT),
-      start: content.start - cut,
-      end: content.end - cut,
+      text: before + selected + text.slice(end, end + CONTEXT),
+      start: before.length,
+      end: before.length + selected.length,
     };
   }
 
