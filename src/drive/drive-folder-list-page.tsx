@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { ensureSignedIn } from "../account/account-home-page.tsx";
 import { counted } from "../base/counted.ts";
-import { driveLocalizationsOf } from "../base/localizations.ts";
+import { driveLocalizationsOf, type NimbrelDriveLocalizations } from "../base/localizations.ts";
 import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
 import { NFastScroller } from "../kit/content/lists/fast-scroller.tsx";
 import { NPagedListView } from "../kit/content/lists/paged-list-view.tsx";
@@ -30,6 +30,7 @@ import { DriveScaffold, orToast, pushDriveScreen, useListTexts } from "./drive-s
 import { DriveSelectionBar } from "./drive-selection-bar.tsx";
 import { DriveTransfersPage } from "./drive-transfers-page.tsx";
 import { NQuotaPanel } from "./quota-panel.tsx";
+import type { DriveUploadItem } from "./uploads/drive-upload-queue.ts";
 import { UploadBanner } from "./uploads/upload-banner.tsx";
 import { uploadNameOf } from "./uploads/upload-name.ts";
 
@@ -74,7 +75,7 @@ export function DriveFolderListPage(props: FolderListProps) {
   }, [state, tabActive]);
   const isSelecting = selection !== null;
   useEffect(() => onSelecting?.(isSelecting), [onSelecting, isSelecting]);
-  useFailedUploads(drive);
+  useUploadNews(drive);
 
   if (needsSignIn) {
     const signIn = async () => {
@@ -86,7 +87,7 @@ export function DriveFolderListPage(props: FolderListProps) {
       </DriveScaffold>
     );
   }
-  const rootLabel = isPrivate ? texts.pick("私密空间", "Private space") : texts.pick("全部文件", "All files");
+  const rootLabel = rootLabelOf(texts, isPrivate);
   const openTransfers = () =>
     pushDriveScreen(context, "transfers", <DriveTransfersPage drive={drive} />, { isPrivate });
   const goBack = () => {
@@ -182,22 +183,38 @@ function Aside({ isQuiet, children }: { isQuiet: boolean; children: ReactNode })
   );
 }
 
-/** Shows a toast for each upload that fails while this page is there. */
-function useFailedUploads({ api, queue }: DriveParts): void {
+/** Shows a toast for each upload that fails, or arrives elsewhere than it was meant to, while this page is there. */
+function useUploadNews({ api, queue }: DriveParts): void {
   const context = useUiContext();
   useEffect(() => {
-    let known = queue.failed.count;
+    let { failed, completed } = queue;
     return queue.subscribe(() => {
-      const { count, last } = queue.failed;
-      if (count === known) return;
-      known = count;
-      if (!last) return;
       const texts = driveLocalizationsOf(context);
-      const name = uploadNameOf(texts, last, api.vaultToken !== null);
-      const reason = driveErrorMessage(texts, last.error);
-      showToast(context, texts.pick(`${name} 没传上去：${reason}`, `${name} was not uploaded: ${reason}`));
+      const nameOf = (item: DriveUploadItem) => uploadNameOf(texts, item, api.vaultToken !== null);
+      if (queue.failed !== failed) {
+        failed = queue.failed;
+        const name = nameOf(failed.last!);
+        const reason = driveErrorMessage(texts, failed.last!.error);
+        showToast(context, texts.pick(`${name} 没传上去：${reason}`, `${name} was not uploaded: ${reason}`));
+      }
+      if (queue.completed !== completed) {
+        completed = queue.completed;
+        const { targetFolderId, resultFolderId } = completed.last!;
+        if (targetFolderId === resultFolderId) return;
+        const name = nameOf(completed.last!);
+        const place = rootLabelOf(texts, completed.last!.isPrivate);
+        const text = texts.pick(
+          `文件夹已被删除，${name} 放在「${place}」里了`,
+          `${name} is in “${place}”: its folder has been deleted`,
+        );
+        showToast(context, text);
+      }
     });
   }, [context, api, queue]);
+}
+
+function rootLabelOf(texts: NimbrelDriveLocalizations, isPrivate: boolean): string {
+  return isPrivate ? texts.pick("私密空间", "Private space") : texts.pick("全部文件", "All files");
 }
 
 export function DriveSignInPanel({ onSignIn }: { onSignIn: () => unknown }) {
