@@ -22,18 +22,29 @@ export function NUnderlineTabs(props: {
   const wasShown = useRef(false);
   const isThere = selectedIndex >= 0 && selectedIndex < labels.length;
   const screenWidth = useSelected(deviceFacts, ({ value }) => value.width);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab has another place, and a turned phone other room.
+  const showSelected = (glides: boolean) => {
+    const element = scroller.current!;
+    const tab = element.querySelector("[aria-current]");
+    if (!tab) return;
+    const [outer, inner] = [element.getBoundingClientRect(), tab.getBoundingClientRect()];
+    const left = inner.left + inner.width / 2 - (outer.left + outer.width / 2);
+    // Below another screen nothing glides.
+    const behavior = glides && !reducedMotion() && element.checkVisibility() ? "smooth" : "instant";
+    element.scrollBy({ left, behavior });
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab that is selected has another place.
   useLayoutEffect(() => {
     if (!isThere) return;
-    const { current: element } = scroller;
-    const tab = element!.querySelector<HTMLElement>("[aria-current]");
-    if (!tab) return;
-    const behavior = wasShown.current && !reducedMotion() ? "smooth" : "instant";
+    showSelected(wasShown.current);
     wasShown.current = true;
-    const [outer, inner] = [element!.getBoundingClientRect(), tab.getBoundingClientRect()];
-    const left = inner.left + inner.width / 2 - (outer.left + outer.width / 2);
-    element!.scrollBy({ left, behavior });
-  }, [selectedIndex, isThere, screenWidth]);
+  }, [selectedIndex, isThere]);
+  // Another language, font or skin moves the tabs, and a turned phone has other room for them.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it begins anew with another width of the screen.
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(() => showSelected(false));
+    observer.observe(scroller.current!.firstElementChild!);
+    return () => observer.disconnect();
+  }, [screenWidth]);
   return (
     <div className={styles.tabs}>
       <div ref={scroller} className={styles.scroller}>
