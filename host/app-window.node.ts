@@ -6,7 +6,13 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { debugPrint, errorText, logFailure } from "../src/toolkit/error-reporter.ts";
 import { CdpConnection, type CdpSession } from "./engine/chromium/cdp-connection.node.ts";
-import { CRASHES, changePreferences, forgetPages } from "./engine/chromium/chromium-settings.node.ts";
+import {
+  CRASHES,
+  changePreferences,
+  forgetPages,
+  noisyFeatures,
+  quietFlags,
+} from "./engine/chromium/chromium-settings.node.ts";
 
 /** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
 const CLOSED_AFTER_MS = 1_000;
@@ -73,7 +79,8 @@ export class AppWindow {
       "--enable-features=OverlayScrollbar",
       "--no-first-run",
       "--no-default-browser-check",
-      "--disable-sync",
+      ...quietFlags,
+      `--disable-features=${noisyFeatures.join()}`,
       "--disable-extensions",
       "--password-store=basic",
       // Chromium's sandbox doesn't work for root, and it is needed for everybody else.

@@ -1,7 +1,27 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
-/** How every Chromium is started, whatever its profile. */
+/**
+ * Chromium asks no server for anything that no page needs. What can't be turned off is sent to addresses that don't
+ * exist.
+ */
+export const quietFlags: readonly string[] = [
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--component-updater=url-source=https://updates.invalid",
+  "--disable-sync",
+  "--gaia-url=https://accounts.invalid",
+  "--disable-breakpad",
+];
+
+/** More requests that no page needs, by the names of Chromium's features. */
+export const noisyFeatures: readonly string[] = [
+  "OptimizationHints",
+  "OptimizationGuideModelDownloading",
+  "NetworkTimeServiceQuerying",
+];
+
+/** How the Chromium of every profile for web pages is started. */
 export const chromiumFlags: readonly string[] = [
   "--remote-debugging-pipe",
   // Extensions can be installed through the pipe, and only so.
@@ -17,14 +37,7 @@ export const chromiumFlags: readonly string[] = [
   // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
   ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
 
-  // Chromium asks no server for anything that no page needs. What can't be turned off is sent to addresses that don't
-  // exist.
-  "--disable-background-networking",
-  "--disable-component-update",
-  "--component-updater=url-source=https://updates.invalid",
-  "--disable-sync",
-  "--gaia-url=https://accounts.invalid",
-  "--disable-breakpad",
+  ...quietFlags,
 
   // People stay signed in, as on any phone: the app brings their tabs back, and Chromium the cookies that go with them.
   "--restore-last-session",
@@ -40,10 +53,7 @@ export const chromiumFlags: readonly string[] = [
     "WebUIOmniboxPopup",
     "WebUIOmniboxAimPopup",
     "Prerender2",
-    // More requests that no page needs.
-    "OptimizationHints",
-    "OptimizationGuideModelDownloading",
-    "NetworkTimeServiceQuerying",
+    ...noisyFeatures,
     // A button over each PDF that sends it to a cloud of Chromium's maker.
     "PdfSaveToDrive",
     // Chromium asks for a payment in a window that nobody sees.

@@ -216,7 +216,8 @@ export class PageSurface {
 
   /**
    * Checks the size of each picture: a page that has begun unseen may be drawn in the size of Chromium's own window,
-   * and is then told its size again. The zoom comes with the picture, since a busy page answers no questions.
+   * and is then told its size again. The zoom comes with the picture, since a busy page answers no questions. Answers
+   * whether the size is right.
    */
   pictureCame(width: number, height: number, zoom: number): boolean {
     if (performance.now() - this.#pinchedAt > PINCH_MS) this.#zoom = zoom;
