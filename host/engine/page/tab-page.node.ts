@@ -114,8 +114,9 @@ export class TabPage {
     if (!this.navigation.isWaiting) await this.#hang.free();
   }
 
-  captureThumbnail(bound: number): Promise<Uint8Array | null> {
-    return captureThumbnail(this.target, bound);
+  async captureThumbnail(bound: number): Promise<Uint8Array | null> {
+    // The tab may have a picture from the last time, and that is better than an empty one.
+    return this.surface.isEmpty ? null : captureThumbnail(this.target, bound);
   }
 
   showIn(tab: PageTab<TabPage>): void {

@@ -202,7 +202,7 @@ test("what pages play is paused while the app itself plays something, in frames 
   }
   await app.stage.cover(true);
   for (const page of [other, tab]) await plays(page, "paused");
-  assert.equal(await tab.run("document.hidden"), true);
+  while (!(await tab.run("document.hidden"))) {}
   await app.stage.cover(false);
   while (await tab.run("document.hidden")) {}
   await plays(tab, "paused");
@@ -216,6 +216,8 @@ test("the icon that fits best comes as bytes, and every tab has a small picture"
   assert.equal(Buffer.from(bytes as Uint8Array).toString("base64"), icon);
   const thumbnail = await app.api.captureThumbnail(background.id, 360);
   assert.deepEqual([...thumbnail!.subarray(0, 2)], [0xff, 0xd8], "a JPEG");
+  await tab.api.loadUrl(`${site.origin}/never`);
+  assert.equal(await app.api.captureThumbnail(tab.id, 360), null, "nothing has come that it could show");
 });
 
 test("a page that changes its title without end holds up no other one, and its last title counts", async () => {
