@@ -20,7 +20,7 @@ export function answerDialogs(target: PageTarget, navigation: PageNavigation, ta
     const { url, message, defaultPrompt } = dialog;
     const kind = kinds[dialog.type];
     const { id, engineEvents } = await tab;
-    const question = new JsDialog({ kind, url, message, defaultText: (defaultPrompt ?? "").slice(0, LONGEST_TEXT) });
+    const question = new JsDialog({ kind, url, message, defaultText: defaultPrompt ?? "" });
     const result = await engineEvents.onJsDialog(id, question);
     const accept = result?.confirmed ?? kind === "alert";
     // Another load may have closed the dialog meanwhile.
@@ -28,6 +28,10 @@ export function answerDialogs(target: PageTarget, navigation: PageNavigation, ta
     if (kind === "beforeUnload" && !accept) navigation.abandon();
   };
   target.onSession((session) => {
-    session.on("Page.javascriptDialogOpening", (dialog) => void answer(session, dialog));
+    session.on("Page.javascriptDialogOpening", (dialog) => {
+      // A copy: as long as the dialog is open, a mere part would keep the whole text in memory.
+      const defaultPrompt = Buffer.from((dialog.defaultPrompt ?? "").slice(0, LONGEST_TEXT)).toString();
+      void answer(session, { ...dialog, defaultPrompt });
+    });
   });
 }
