@@ -36,8 +36,10 @@ export function classifyPlayerError(message: string): PlayerErrorKind {
 
 /** Leaves out what addresses of other machines say behind "?": it may be a secret. */
 export function redactUrlQueries(text: string): string {
-  return text.replace(/(https?:\/\/([^/\s?#]+)(?:\/[^\s?#]*)?)\?\S*/g, (address, place: string, authority: string) => {
+  // Addresses without "?" match as well: else the search would begin anew at each "http://" inside of one.
+  const addresses = /(https?:\/\/([^/\s?#]+)(?:\/[^\s?#]*)?)(\?\S*)?/g;
+  return text.replace(addresses, (address, place: string, authority: string, query?: string) => {
     const host = authority.toLowerCase().replace(/:.*/, "");
-    return host === "127.0.0.1" || host === "localhost" ? address : `${place}?…`;
+    return query === undefined || host === "127.0.0.1" || host === "localhost" ? address : `${place}?…`;
   });
 }
