@@ -12,7 +12,10 @@ const protectedFilm = Buffer.from(
 
 const site = await servePages({
   "/": "<title>Start</title><script>hostNotes?.save({ id: 1 }, 'two')</script><iframe src=/frame></iframe>",
-  "/frame": "<script>fetch('/list.m3u8', { headers: { 'x-note': '1' } }).then((r) => r.text())</script>",
+  "/frame": `<script>
+    const headers = { "x-long": "a".repeat(9000), "x-note": "1" };
+    fetch("/list.m3u8", { headers }).then((r) => r.text());
+  </script>`,
   "/list.m3u8": (_, response) => {
     response.writeHead(200, { "content-type": "application/vnd.apple.mpegurl", "content-length": 7 }).end("#EXTM3U");
   },
@@ -73,6 +76,7 @@ test("requests and text bodies are reported, frames included, until the mask is 
     [playlist.mimeType, playlist.contentLength, playlist.isTopFrame, playlist.requestHeaders.get("x-note")],
     ["application/vnd.apple.mpegurl", 7, false, "1"],
   );
+  assert.equal(playlist.requestHeaders.has("x-long"), false);
   let body = (await app.next("onSniffBody"))[1];
   while (body.requestId !== playlist.requestId) body = (await app.next("onSniffBody"))[1];
   assert.deepEqual([body.text, body.truncated], ["#EXTM3U", false]);

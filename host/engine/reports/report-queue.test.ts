@@ -16,3 +16,13 @@ test("reports keep their order, wait for the app, and leave out the oldest when 
   assert.deepEqual(told.slice(0, 21), [...Array(20).keys(), 30_000]);
   assert.equal(told.length, 20_020);
 });
+
+test("of reports with long texts fewer wait", async () => {
+  const queue = new ReportQueue();
+  const told: number[] = [];
+  const { promise: taken, resolve: take } = Promise.withResolvers<void>();
+  for (let report = 0; report < 1000; report++) queue.add(() => taken.then(() => void told.push(report)), 2 ** 20);
+  take();
+  while (told.at(-1) !== 999) await new Promise(setImmediate);
+  assert.deepEqual([told.length, told[20]], [84, 936]);
+});
