@@ -55,24 +55,27 @@ test("a covered page keeps its state, scroll position and focus, and isn't drawn
   expect(await first.evaluate((element) => element.scrollTop)).toBe(40);
 });
 
-test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
-  const first = await openDemo(page, "Pages");
-  const button = first.getByRole("button", { name: "Open page" });
-  // Once it has come to rest.
-  await button.click({ trial: true });
-  const { x, y } = (await button.boundingBox())!;
-  const start = Date.now();
-  await button.click({ position: { x: 9, y: 9 } });
-  await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
+/** Taps a place so many milliseconds after `start`, however long the test takes. */
+async function fingerAt(page: Page, start: number, { x, y }: { x: number; y: number }) {
   const input = await page.context().newCDPSession(page);
   await input.send("Emulation.setTouchEmulationEnabled", { enabled: true });
-  /** So many milliseconds after the start, however long the test takes. */
-  const tap = async (time: number) => {
+  return async (time: number) => {
     const at = { timestamp: (start + time) / 1000 };
     const touchPoints = [{ x: x + 9, y: y + 9 }];
     await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, ...at });
     await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], ...at });
   };
+}
+
+test("a page says its name as it opens, and a second tap isn't for it", async ({ page }) => {
+  const first = await openDemo(page, "Pages");
+  const button = first.getByRole("button", { name: "Open page" });
+  // Once it has come to rest.
+  await button.click({ trial: true });
+  const start = Date.now();
+  await button.click({ position: { x: 9, y: 9 } });
+  await expect(page.getByRole("group", { name: "Pages.1" })).toBeVisible();
+  const tap = await fingerAt(page, start, (await button.boundingBox())!);
   for (const time of [200, 400, 600, 800]) await tap(time);
   await expect(pageNamed(page, "Pages.1.1")).toHaveCount(0);
   // After a pause it means the page.
@@ -82,6 +85,23 @@ test("a page says its name as it opens, and a second tap isn't for it", async ({
   }).toPass();
   await pageNamed(page, "Pages.1.1").getByRole("button", { name: "Open page" }).press("Enter");
   await expect(pageNamed(page, "Pages.1.1.1")).toBeVisible();
+});
+
+test("a second tap on what the first has closed isn't for what lay beneath", async ({ page }) => {
+  const below = await openDemo(page, "Pages");
+  const ask = below.getByRole("button", { name: "Ask" });
+  const popup = page.getByRole("dialog");
+  await ask.click({ trial: true });
+  await ask.press("Enter");
+  await expect(popup).toBeVisible();
+  const tap = await fingerAt(page, Date.now(), (await ask.boundingBox())!);
+  await tap(0);
+  await expect(popup).toHaveCount(0);
+  await tap(200);
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)));
+  await expect(popup).toHaveCount(0);
+  await tap(1000);
+  await expect(popup).toBeVisible();
 });
 
 test("a popup closes by its barrier, Escape and back unless its guard refuses", async ({ page }) => {
