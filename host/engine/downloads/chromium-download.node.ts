@@ -1,9 +1,11 @@
-import { link, rename, rm, statfs, writeFile } from "node:fs/promises";
+import { link, rename, rm, stat, statfs, writeFile } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
 import type { DownloadFolder } from "./download-folder.node.ts";
 
 const PATIENCE_MS = 3000;
+const FIRST_BYTES_MS = 50;
 /** Files can be endless, and come before anybody has agreed: so much stays free for what the app and others save. */
 const SPARED_BYTES = 512 * 1024 * 1024;
 /** Small files may still come when there is less. */
@@ -30,6 +32,7 @@ export class ChromiumDownload {
   #length = 0;
   #received = 0;
   #hasEnded = false;
+  #isEnding = false;
   #isSecured = false;
   #isApart = false;
   #hasReported = false;
@@ -43,6 +46,7 @@ export class ChromiumDownload {
     this.#contextId = contextId;
     this.#folder = folder;
     this.ended = this.#end.promise.then(async (isWhole) => {
+      this.#isEnding = true;
       this.#naming.resolve();
       await this.#parting;
       if (isWhole) await folder.settleWhole(id);
@@ -104,13 +108,15 @@ export class ChromiumDownload {
   /** Chromium deletes what has come when it ends, and it ends when the host is killed: a second name keeps it. */
   async secure(): Promise<void> {
     if (this.#isSecured || this.#hasEnded) return;
-    await link(this.#folder.path(this.id, ".crdownload"), this.#folder.path(this.id, ".part")).then(
-      () => {
-        this.#isSecured = true;
-      },
+    const file = this.#folder.path(this.id, ".crdownload");
+    try {
+      // For a moment an empty file holds the place of the one that Chromium writes.
+      if ((await stat(file)).size === 0) return;
+      await link(file, this.#folder.path(this.id, ".part"));
+      this.#isSecured = true;
+    } catch {
       // It has no file yet, or none any more.
-      () => {},
-    );
+    }
   }
 
   /**
@@ -123,8 +129,10 @@ export class ChromiumDownload {
 
   async #setApart(): Promise<void> {
     await this.#naming.promise;
-    await this.secure();
-    if (!this.#isSecured) return;
+    for (await this.secure(); !this.#isSecured; await this.secure()) {
+      if (this.#isEnding) return;
+      await sleep(FIRST_BYTES_MS, null, { ref: false });
+    }
     const empty = this.#folder.path(this.id, ".empty");
     await writeFile(empty, "", { mode: 0o600 });
     await rename(empty, this.#folder.path(this.id, ".crdownload"));

@@ -277,10 +277,10 @@ for (const [what, answer] of Object.entries({ restOfOther, signInPage, busy })) 
     await tab.run("location = '/half'; 0");
     const [, request] = await app.next("onDownloadRequested");
     const { id } = (await app.begun.keep({ ...request } as DownloadRequest))!;
-    const writtenByChromium = path.join(engine.downloads, ".arriving", `${id}.crdownload`);
-    // The file gets this name a moment after its first bytes.
-    const isEmptied = async () => (await stat(writtenByChromium).catch(() => null))?.size === 0;
-    while (!(await isEmptied()) || (await app.begun.follow(id))!.received < 4) await sleep(20);
+    const sizeOf = async (ending: string) =>
+      (await stat(path.join(engine.downloads, ".arriving", id + ending)).catch(() => null))?.size;
+    const isApart = async () => (await sizeOf(".part")) === 4 && (await sizeOf(".crdownload")) === 0;
+    while (!(await isApart()) || (await app.begun.follow(id))!.received < 4) await sleep(20);
     breakOff!();
     let progress = await app.begun.follow(id);
     while (progress?.end === null) progress = await app.begun.follow(id);
