@@ -9,7 +9,7 @@ const action = new FeedAction({ kind: "play", target: "https://a.example/film.mp
 const item = new FeedItem({ id: "show", title: "Show", kind: "series", episodesTotal: 75, action });
 
 /** A series with 75 episodes on pages of 30. */
-function openList({ incognito = false, finished = [] as number[], shown = item } = {}) {
+function openList({ incognito = false, finished = [] as number[], last = null as number | null, shown = item } = {}) {
   const service = new FakeFeedService();
   service.answers.set("episodes", (query) => {
     const from = Number(query.get("cursor") ?? 0);
@@ -24,7 +24,8 @@ function openList({ incognito = false, finished = [] as number[], shown = item }
   }));
   const isFinished = (_: FeedItem, { number }: { number: number }) => finished.includes(number);
   const client = service.clientFor(new FakeClock());
-  return { list: new EpisodeList({ item: shown, client, language: "en", incognito, isFinished }), service };
+  const options = { item: shown, client, language: "en", incognito, isFinished, lastWatched: () => last };
+  return { list: new EpisodeList(options), service };
 }
 
 test("the first load happens once, and later pages when they are needed", async () => {
@@ -52,6 +53,12 @@ test("a series goes on with the episode after the last finished one, and its pag
   const next = await list.resolvePlayback();
   assert.equal(next?.target, "https://a.example/e31");
   assert.deepEqual([list.currentEpisode?.number, list.shownPage, [...list.openedIds]], [31, 1, ["e30", "e31"]]);
+});
+
+test("what was watched elsewhere, to the end of a page, points out the first episode of the next one", async () => {
+  const { list } = openList({ finished: [30], last: 30 });
+  await list.loadThroughCurrent();
+  assert.deepEqual([list.marked?.number, list.shownPage], [31, 1]);
 });
 
 test("in incognito an episode is chosen and not remembered; without an answer the title's own action counts", async () => {

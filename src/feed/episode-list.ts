@@ -79,9 +79,10 @@ export class EpisodeList extends ChangeNotifier {
     return this.#episodes[this.#currentIndex] ?? this.#episodes[0] ?? null;
   }
 
-  /** Whether the current episode is one that somebody has watched or chosen. */
-  get hasBegun(): boolean {
-    return this.#currentIndex >= 0;
+  /** The episode to point out: the chosen one, else the one to go on with. Null before the first. */
+  get marked(): FeedEpisode | null {
+    if (this.#currentIndex < 0) return null;
+    return this.#selectedId === null ? this.upNext : this.currentEpisode;
   }
 
   /** Where to go on: behind an episode that is finished, as far as the next one is loaded. */
@@ -127,13 +128,14 @@ export class EpisodeList extends ChangeNotifier {
   async loadThroughCurrent(): Promise<void> {
     if (this.item.episodesTotal === null) return;
     await this.loadUntil(EPISODES_PER_PAGE);
-    const isMissing = () => (this.#playingId ?? this.#lastWatched) !== null && !this.hasBegun;
+    const isMissing = () => (this.#playingId ?? this.#lastWatched) !== null && this.#currentIndex < 0;
     while (isMissing() && this.hasMore && !this.disposed) {
       const count = this.#episodes.length;
       await this.loadUntil(count + EPISODES_PER_PAGE);
       if (this.#episodes.length === count) break;
     }
-    this.showPageOf(this.#currentIndex);
+    await this.#loadUpNext();
+    this.showPageOf(this.indexOfId(this.marked?.id ?? null));
   }
 
   /** Loads pages until there are `count` episodes or no more. Whoever asks meanwhile waits for the same load. */
@@ -224,10 +226,14 @@ export class EpisodeList extends ChangeNotifier {
   async #nextToWatch(): Promise<FeedEpisode | null> {
     if (this.item.episodesTotal === null) return null;
     await this.ensureLoaded();
-    const current = this.currentEpisode;
-    // The next one may stand on a page that isn't loaded yet.
-    if (current && this.isFinished(current)) await this.neighbour(current, 1);
+    await this.#loadUpNext();
     return this.upNext;
+  }
+
+  /** Behind a finished episode, the next one may stand on a page that isn't loaded yet. */
+  async #loadUpNext(): Promise<void> {
+    const current = this.currentEpisode;
+    if (current && this.isFinished(current)) await this.neighbour(current, 1);
   }
 
   async #loadWanted(): Promise<void> {

@@ -13,7 +13,7 @@ export function episodesExtent(texts: NimbrelPagesLocalizations, { item, total }
     : texts.pick(`共 ${total} 集`, `共 ${total} 集`, `${total} in all`);
 }
 
-/** The episodes of a title, the current one marked and the watched ones muted. */
+/** The episodes of a title, one marked and the watched ones muted. */
 export function EpisodePicker(props: {
   episodes: EpisodeList;
   /** Without one they can only be looked at. */
@@ -21,10 +21,9 @@ export function EpisodePicker(props: {
 }) {
   const episodes = useNotifier(props.episodes);
   const { onSelect } = props;
-  const { total, shownPage } = episodes;
+  const { total, shownPage, marked } = episodes;
   const start = shownPage * EPISODES_PER_PAGE;
   const shown = episodes.episodes.slice(start, start + EPISODES_PER_PAGE);
-  const current = episodes.hasBegun ? episodes.currentEpisode : null;
   if (shown.length === 0 && episodes.failed) return <Missing episodes={episodes} />;
   const showPage = async (page: number) => {
     episodes.showPageOf(page * EPISODES_PER_PAGE);
@@ -40,7 +39,7 @@ export function EpisodePicker(props: {
       cellOf={(index) => {
         const episode = shown[index]!;
         const { number, badge, id } = episode;
-        return { label: String(number), badge, current: id === current?.id, muted: episodes.isFinished(episode) };
+        return { label: String(number), badge, current: id === marked?.id, muted: episodes.isFinished(episode) };
       }}
       onTap={onSelect && ((index) => onSelect(shown[index]!))}
       onPage={showPage}

@@ -56,8 +56,11 @@ export function FeedDetailPage({ services, item }: { services: TitleServices; it
   const episodes = useNotifier(
     useOwned(() => new EpisodeList({ item, client: feed.client, language, incognito, ...watchedEpisodes })),
   );
-  useNotifier(WatchProgressStore.instance);
-  useEffect(() => void episodes.ensureLoaded(), [episodes]);
+  const progress = useNotifier(WatchProgressStore.instance);
+  const last = progress.lastEpisodeOf(item.id);
+  const isOver = last !== null && progress.isFinished(item.id, last);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is watched meanwhile may lead to a later page of them.
+  useEffect(() => void episodes.loadThroughCurrent(), [episodes, last, isOver]);
   const related = useRelated(services, item);
 
   const { year, region, duration, score, badge, genres, tags } = item;
@@ -204,7 +207,7 @@ function KeepButton(props: { icon: Glyph; isOn: boolean; label: string; text: st
 }
 
 function playLabel(texts: NimbrelPagesLocalizations, episodes: EpisodeList): string {
-  const number = episodes.hasBegun ? episodes.upNext?.number : undefined;
+  const number = episodes.marked?.number;
   if (number === undefined) return texts.pick("立即播放", "立即播放", "Play");
   return texts.pick(`继续看第 ${number} 集`, `繼續看第 ${number} 集`, `Continue episode ${number}`);
 }
