@@ -181,6 +181,10 @@ test("no file tells where a person has been with any identity once the engine ha
   await app.api.closeTab(tab.id);
   await app.visits.forget();
   await app.close();
+  // A run that was killed leaves such files, and nobody may use that identity again.
+  const pages = path.join(folderOf("0e".repeat(32)), "Default", "Sessions");
+  await mkdir(pages, { recursive: true });
+  await writeFile(path.join(pages, "Session_1"), "?forgotten");
   await engine.restart();
   app = engine.openApp();
   const telling: string[] = [];

@@ -22,11 +22,18 @@ export async function forgetVisits(browser: Browser, profile: string, temporary:
   await rm(mark, { force: true });
 }
 
-/** Does what the last run of the host had no time for. No Chromium may run on the profile meanwhile. */
+/**
+ * Does what the last run of the host had no time for, also where no Chromium starts soon. None may run on the profile
+ * meanwhile.
+ */
 export async function finishForgetting(profile: string): Promise<void> {
-  if (!existsSync(markIn(profile))) return;
-  // The last run's Chromium may still be writing. The mark stays, and the next start tries again.
-  await removeVisits(profile).catch((error: unknown) => debugPrint(`visits not forgotten: ${errorText(error)}`));
+  try {
+    if (existsSync(markIn(profile))) await removeVisits(profile);
+    else forgetPages(profile);
+  } catch (error) {
+    // The last run's Chromium may still be writing. The mark stays, and the next start tries again.
+    debugPrint(`visits not forgotten: ${errorText(error)}`);
+  }
 }
 
 /** Does the same as `forgetVisits` while no Chromium runs on the profile. */
