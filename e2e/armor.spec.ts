@@ -128,9 +128,14 @@ test("who has written something in any tab is asked before another identity load
   await app.getByRole("dialog").getByRole("button", { name: "Open overview" }).click();
   const choose = (identity: string) => app.getByRole("radio", { name: identity }).click();
   const isAsked = () => expect(app.getByRole("alertdialog")).toContainText("what you have typed there is lost");
-  await choose("Fixed");
+  await app.getByRole("radio", { name: "Fixed" }).evaluate((choice: HTMLElement) => {
+    // An impatient person is asked once, too.
+    choice.click();
+    choice.click();
+  });
   await isAsked();
   await app.getByRole("button", { name: "Stay" }).click();
+  await expect(app.getByRole("alertdialog")).toBeHidden();
   await expect(app.getByRole("radio", { name: "Auto" })).toBeChecked();
   expect([count("/leaving"), count("/loaded")]).toEqual([0, 1]);
 
