@@ -189,23 +189,23 @@ test("a page fills the screen and leaves it again", async () => {
 });
 
 test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async () => {
-  const plays = async (page: TestTab, expected: string) => {
-    while ((await page.run("[look(), frame].join()")) !== Array(4).fill(expected).join());
-  };
+  const isAll = async (page: TestTab, state: string) =>
+    (await page.run("[look(), frame].join()")) === Array(4).fill(state).join();
   const other = await app.openTab();
   for (const page of [other, tab]) {
     await app.api.showTab(page.id);
     await page.load(`${site.origin}/sounds`);
-    while ((await page.run("frame")) === "") {}
-    for (const y of [100, 400]) app.tap(100, y);
-    await plays(page, "plays");
+    // A frame can be tapped only when it has been drawn.
+    while (!(await isAll(page, "plays"))) {
+      for (const y of [100, 400]) app.tap(100, y);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
   }
   await app.stage.cover(true);
-  for (const page of [other, tab]) await plays(page, "paused");
-  while (!(await tab.run("document.hidden"))) {}
+  for (const page of [other, tab]) while (!(await isAll(page, "paused"))) {}
   await app.stage.cover(false);
   while (await tab.run("document.hidden")) {}
-  await plays(tab, "paused");
+  assert.ok(await isAll(tab, "paused"));
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
