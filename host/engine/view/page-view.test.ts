@@ -390,26 +390,28 @@ for (const end of [`srcdoc = "another site"`, "remove()"]) {
   });
 }
 
+/** Puts the caret behind the third letter of a page's first field. */
+async function focusField(shown: TestTab, send: (request: ViewRequest) => void): Promise<void> {
+  await until(
+    async () => {
+      await tap(send, 50, 20);
+      return shown.run("document.activeElement.localName");
+    },
+    (name) => name === "input",
+  );
+  await shown.run("document.activeElement.setSelectionRange(3, 3)");
+}
+
 test("what was typed for a page that hangs never reaches the next one, where typing goes on", async (t) => {
   const { app, tab, send } = await openView(t, "/inner");
   const next = await app.openTab();
   await next.load(`${pages.origin}/inner`);
-  const focus = async (shown: TestTab) => {
-    await until(
-      async () => {
-        await tap(send, 50, 20);
-        return shown.run("document.activeElement.localName");
-      },
-      (name) => name === "input",
-    );
-    await shown.run("document.activeElement.setSelectionRange(3, 3)");
-  };
-  await focus(tab);
+  await focusField(tab, send);
   await tab.run("setTimeout(() => { for (const end = Date.now() + 2000; Date.now() < end; ); })");
   await new Promise((resolve) => setTimeout(resolve, 100));
   for (const text of ["secret", " and more"]) send({ type: "text", before: 1, after: 0, text, composing: null });
   await app.api.showTab(next.id);
-  await focus(next);
+  await focusField(next, send);
   await tab.run("1");
   // Two taps that a busy machine has brought close together select the word, and typing would replace it.
   await next.run("document.activeElement.setSelectionRange(3, 3)");
@@ -428,13 +430,7 @@ test("what was typed for a page that hangs never reaches the next one, where typ
 
 test("of a selection of megabytes the app gets no more than a keyboard needs, and typing replaces all of it", async (t) => {
   const { app, tab, send } = await openView(t, "/inner");
-  await until(
-    async () => {
-      await tap(send, 50, 20);
-      return tab.run("document.activeElement.localName");
-    },
-    (name) => name === "input",
-  );
+  await focusField(tab, send);
   await tab.run("document.activeElement.value = 'ab'.repeat(1e6), document.activeElement.select()");
   const field = await until(
     () => newsOf(app).findLast((news) => news.type === "field")?.field,
