@@ -57,6 +57,8 @@ const server = createServer((request, response) => {
   else if (url === "/live.m3u8") {
     response.end('#EXTM3U\n#EXT-X-KEY:METHOD=AES-128,URI="key"\n#EXTINF:2,\nfilm.mp4\n#EXTINF:2,\n');
   } else if (url === "/master.m3u8") response.end(master);
+  else if (url.startsWith("/deep/"))
+    response.end(`#EXTM3U\n${Array.from({ length: 500_000 }, (_, i) => `../${i}`).join("\n")}`);
   else if (url === "/held") held.resolve(response);
   else response.writeHead(404).end();
 });
@@ -136,6 +138,11 @@ test("the player's playlists lead through the gateway, those of downloads stay a
   assert.ok(key!.startsWith(new URL(address).origin));
   assert.equal(await (await fetch(segment!, player)).text(), "0123456789");
   assert.deepEqual(ranges.at(-1), [`http://127.0.0.1:${port}/film.mp4`, 0]);
+});
+
+test("the player doesn't get a playlist that would keep the gateway from all other films", async () => {
+  const address = (await open(`http://127.0.0.1:${port}/deep/${"a/".repeat(5000)}`))!;
+  assert.equal((await fetch(address, { headers: { "user-agent": "libmpv" } })).status, 403);
 });
 
 const choices: [what: string, wanted: string, expected: string[]][] = [
