@@ -44,8 +44,8 @@ export class AccountSession implements BackendSession {
   #tokens: SessionTokens | null = null;
   #generation = 0;
   #refreshRunning: Promise<boolean> | null = null;
-  /** Of the saved accounts, by their ids. */
-  readonly #renewals = new Map<bigint, Promise<SessionTokens>>();
+  /** By the tokens that they replace. */
+  readonly #renewals = new Map<SessionTokens, Promise<SessionTokens>>();
   #lastRefreshFailureAt: number | null = null;
   #lastRefreshError: ApiException | null = null;
   #unheardError: ApiException | null = null;
@@ -203,36 +203,35 @@ export class AccountSession implements BackendSession {
     });
   }
 
-  /**
-   * The tokens of an account that isn't the current one, new ones if need be. Whoever asks meanwhile gets the same: if
-   * each got their own, those that are used would end those that are kept.
-   */
+  /** The tokens of an account that isn't the current one, new ones if need be. */
   async freshTokensOf(given: SavedAccount, { force = false } = {}): Promise<SessionTokens> {
-    const { userId } = given;
-    const account = this.savedAccountById(userId) ?? given;
-    if (!force && !this.#isExpiring(account.tokens)) return account.tokens;
-    const renewal = this.#renewals.get(userId) ?? this.#renew(account).finally(() => this.#renewals.delete(userId));
-    this.#renewals.set(userId, renewal);
-    return renewal;
+    const account = this.savedAccountById(given.userId) ?? given;
+    return force || this.#isExpiring(account.tokens) ? this.#renew(account) : account.tokens;
   }
 
-  async #renew(account: SavedAccount): Promise<SessionTokens> {
-    const tokens = await this.requestTokenRefresh(account);
-    await this.inTurn(() => this.#replaceTokensOf(account.tokens, tokens));
-    return tokens;
+  /**
+   * Gets an account new tokens. Whoever asks meanwhile gets the same: if each got their own, those that are used would
+   * end those that are kept.
+   */
+  #renew(account: SavedAccount): Promise<SessionTokens> {
+    const old = account.tokens;
+    const renew = async () => {
+      const tokens = await this.requestTokenRefresh(account);
+      await this.inTurn(() => this.#replaceTokens(old, tokens));
+      return tokens;
+    };
+    const renewal = this.#renewals.get(old) ?? renew().finally(() => this.#renewals.delete(old));
+    this.#renewals.set(old, renewal);
+    return renewal;
   }
 
   /** Gives an account that is signed in here the tokens of its newest session; false when it isn't. */
   protected keepSignedIn(tokens: SessionTokens): Promise<boolean> {
     return this.inTurn(async () => {
-      if (this.#tokens?.userId === tokens.userId) {
-        await this.#writeOrKeep(() => this.store.writeTokens(tokens));
-        if (this.#tokens?.userId === tokens.userId) this.#tokens = tokens;
-        return true;
-      }
-      const saved = this.savedAccountById(tokens.userId);
-      if (saved) await this.#replaceTokensOf(saved.tokens, tokens);
-      return saved !== null;
+      const { userId } = tokens;
+      const old = this.#tokens?.userId === userId ? this.#tokens : this.savedAccountById(userId)?.tokens;
+      if (old) await this.#replaceTokens(old, tokens);
+      return old !== undefined;
     });
   }
 
@@ -309,24 +308,14 @@ export class AccountSession implements BackendSession {
   }
 
   async #runRefresh(): Promise<boolean> {
-    const old = this.#tokens;
-    if (!old?.refreshToken) return false;
+    const account = this.currentSavedAccount();
+    if (!account?.tokens.refreshToken) return false;
     try {
-      const tokens = await this.requestTokenRefresh(this.currentSavedAccount()!);
-      return await this.inTurn(async () => {
-        if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
-        if (this.#tokens === old) {
-          this.#tokens = tokens;
-          this.#lastRefreshFailureAt = null;
-          return true;
-        }
-        // Another account is current by now, and this one may be among the saved ones.
-        await this.#replaceTokensOf(old, tokens);
-        return this.#tokens !== null;
-      });
+      await this.#renew(account);
+      return this.#tokens !== null;
     } catch (error) {
       if (isSessionOver(error)) {
-        if (this.#tokens === old) this.onAuthFailure(error, old.token);
+        this.onAuthFailure(error, account.tokens.token);
         return false;
       }
       this.#lastRefreshFailureAt = this.clock.elapsed();
@@ -335,10 +324,17 @@ export class AccountSession implements BackendSession {
     }
   }
 
-  async #replaceTokensOf(old: SessionTokens, tokens: SessionTokens): Promise<void> {
+  /** The account may have become the current one meanwhile, or one of the saved ones, or have signed out. */
+  async #replaceTokens(old: SessionTokens, tokens: SessionTokens): Promise<void> {
+    if (this.#tokens === old) await this.#writeOrKeep(() => this.store.writeTokens(tokens));
+    if (this.#tokens === old) {
+      this.#tokens = tokens;
+      this.#lastRefreshFailureAt = null;
+      return;
+    }
     const isReadable = await this.#recoverStorage();
     const accounts = this.savedAccounts.value.map((account) =>
-      account.tokens.refreshToken === old.refreshToken ? account.withTokens(tokens) : account,
+      account.tokens === old ? account.withTokens(tokens) : account,
     );
     if (isReadable) await this.#writeOrKeep(() => this.store.writeSavedAccounts(accounts));
     this.savedAccounts.value = accounts;
