@@ -182,7 +182,7 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
       return origin;
     },
     get isAllowed() {
-      return look.script.allowed.includes(siteOf(origin) ?? "");
+      return look.isAllowed(origin);
     },
   };
 }
