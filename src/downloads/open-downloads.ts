@@ -15,7 +15,7 @@ import { DownloadManager, type DownloadNetwork } from "./download-manager.ts";
  * Gives a new address for a file of the drive, by the hint of its download. They end after a day, and somebody may
  * wait longer for Wi-Fi.
  */
-export const driveUrlRenewal = new HookSlot<(driveFile: string) => Promise<string | null>>();
+export const driveUrlRenewal = new HookSlot<(driveFile: string) => Promise<string>>();
 
 let opening: Promise<DownloadManager | null> = Promise.resolve(null);
 

@@ -1,30 +1,20 @@
 import { closePage } from "../account/account-route.tsx";
 import { hasErrorCode } from "../backend/api-exception.ts";
-import { enqueueDownload } from "../downloads/enqueue-download.ts";
-import { askToWaitForWifi, needsMeteredConfirmation } from "../downloads/mobile-data.ts";
-import { downloadManager } from "../downloads/open-downloads.ts";
 import { mimeTypeForFileName } from "../formats/mime-types.ts";
-import { isHttpUrlWithHost } from "../formats/web-addresses.ts";
-import { showChoiceSheet } from "../kit/overlays/choice-sheet.tsx";
-import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
-import { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { playPageMediaInApp } from "../player/play-media.tsx";
 import { PlayRequest } from "../player/play-request.ts";
 import { WatchProgressStore } from "../player/watch-progress-store.ts";
 import { contextOfNow } from "../tabs/context-of-now.ts";
-import { EngineHost } from "../tabs/engine-host.ts";
 import { systemClock, within } from "../toolkit/clock.ts";
-import { debugPrint, errorText } from "../toolkit/error-reporter.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import type { DriveApi } from "./drive-api.ts";
-import { driveDownloadHint } from "./drive-download.ts";
-import { EncryptedDownloadUnsupported } from "./drive-error-texts.ts";
+import { downloadDriveFile, openDownloaded } from "./download-drive-file.tsx";
+import { driveFileUrl } from "./drive-download.ts";
 import { DriveFile } from "./drive-file.ts";
 import type { DriveParts } from "./drive-parts.ts";
 import { orToast } from "./drive-screen.tsx";
 import { type FileOpening, fileOpenings } from "./file-openings.ts";
 import { followPosition } from "./follow-position.ts";
-import { showOrTell, showWhenThere, tellOfFile } from "./show-download.tsx";
+import { showWhenThere } from "./show-download.tsx";
 import { VideoResumes } from "./videos/video-resumes.ts";
 
 type OpeningParts = Pick<DriveParts, "api" | "shell">;
@@ -82,53 +72,17 @@ export async function openDriveFile(
     const { vault } = drive.api;
     const session = vault.value;
     const heard = opening.request && resumes.refresh();
-    const url = await addressOf(drive.api, file);
+    const url = await driveFileUrl(drive.api, file.id);
     if (heard) await within(systemClock, PATIENCE_MS, heard, () => {});
     // What was private may be locked by now.
     if (!opening.context.mounted || vault.value !== session) return;
     fileOpenings.onAnswered(opening);
     if (await play(opening, drive, file, url, resumes)) return;
-    const id = await download(context, drive, file, url);
+    const id = await downloadDriveFile(context, drive, file, url);
     if (id) void showWhenThere(context, id, file.name);
   } finally {
     fileOpenings.end(file.id, opening);
   }
-}
-
-/** The films and songs whose downloads are about to begin: a second tap begins no other. */
-const beginning = new Set<string>();
-
-/** Downloads a film or song, which is only played when it is opened. One that is there already is shown. */
-export async function downloadMedium(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<void> {
-  if (beginning.has(file.id)) return;
-  beginning.add(file.id);
-  try {
-    if (!(await openDownloaded(context, drive, file))) {
-      await download(context, drive, file, await addressOf(drive.api, file));
-    }
-  } finally {
-    beginning.delete(file.id);
-  }
-}
-
-/** Undefined when it isn't wanted any more. */
-async function waitsForWifi(
-  context: UiContext,
-  { shell: { settings } }: OpeningParts,
-  { name, size }: DriveFile,
-): Promise<boolean | undefined> {
-  if (!settings || size === 0 || !(await needsMeteredConfirmation({ engine: EngineHost.instance, settings }, size)))
-    return false;
-  if (!context.mounted) return undefined;
-  const choose: PromptScreen["choose"] = (...question) => showChoiceSheet(context, ...question);
-  return askToWaitForWifi({ context, choose }, name, size);
-}
-
-async function addressOf(api: DriveApi, file: DriveFile): Promise<string> {
-  const { url, headers } = await api.downloadLink(file.id);
-  if (Object.keys(headers).length > 0) throw new EncryptedDownloadUnsupported();
-  if (!isHttpUrlWithHost(url)) throw new TypeError("drive: no web address");
-  return url;
 }
 
 /** How long a film waits to hear where another device has stopped it. */
@@ -152,71 +106,6 @@ async function play(
   // Not awaited: the drive may take a while to hear of the last position, and the film can be opened again before.
   void endFollowing().then(() => api.filmsWatched.add());
   return wasPlayed || !context.mounted;
-}
-
-/** Answers with the id of the download; null when the app's list of downloads doesn't have it. */
-async function download(context: UiContext, drive: OpeningParts, file: DriveFile, url: string): Promise<string | null> {
-  const { vault } = drive.api;
-  const session = vault.value;
-  const wifiOnly = await waitsForWifi(context, drive, file);
-  // What was private may be locked by now.
-  if (wifiOnly === undefined || vault.value !== session) return null;
-  const { name, size, contentType } = file;
-  const isPrivate = session !== null;
-  const mimeType = contentType || mimeTypeForFileName(name);
-  const id = await enqueueDownload(name, partitionOf(drive), url, {
-    size: size > 0 ? size : null,
-    wifiOnly,
-    hints: { driveFile: driveDownloadHint(file, partitionOf(drive)), ...(mimeType && { mimeType }) },
-  });
-  if (id && isPrivate) {
-    await drive.shell.privateDocuments.add((await downloadManager())!, id);
-    if (drive.api.vaultToken === null) {
-      await drive.shell.privateDocuments.deleteAll();
-      return null;
-    }
-  }
-  // The engine's own downloads would outlive the private space.
-  const isStarted = id || (!isPrivate && (await startInEngine(url, file, wifiOnly)));
-  tellOfFile(context, name, !isStarted ? "refused" : wifiOnly ? "waiting" : "started");
-  return id;
-}
-
-function partitionOf({ api, shell }: OpeningParts): "incognito" | "" {
-  return api.vaultToken !== null || shell.page?.tabs.current?.incognito ? "incognito" : "";
-}
-
-/** Shows a file that has been downloaded, or says that it is on its way; false when it has to be downloaded. */
-async function openDownloaded(context: UiContext, drive: OpeningParts, file: DriveFile): Promise<boolean> {
-  const manager = await downloadManager();
-  await manager?.verifyCompletedFiles();
-  const hint = driveDownloadHint(file, partitionOf(drive));
-  const [, task] = manager?.tasksWith("driveFile").findLast(([value]) => value === hint) ?? [];
-  if (!manager || !task || task.state === "failed" || task.state === "canceled") return false;
-  if (task.state === "completed") await showOrTell(context, task);
-  else {
-    tellOfFile(context, file.name, task.waitsFor === "wifi" ? "waiting" : "started");
-    await manager.resume(task.id);
-    void showWhenThere(context, task.id, file.name);
-  }
-  return true;
-}
-
-async function startInEngine(url: string, { name, size, contentType }: DriveFile, wifiOnly: boolean): Promise<boolean> {
-  const request = new DownloadRequest({
-    url,
-    fileName: name,
-    mimeType: contentType,
-    contentLength: size,
-    userAgent: "",
-    contentDisposition: "",
-  });
-  try {
-    return await EngineHost.instance.startDownload(request, { wifiOnly });
-  } catch (error) {
-    debugPrint(`download not started: ${errorText(error)}`);
-    return false;
-  }
 }
 
 /** Whether a file is played as a film or as sound; null when it can't be played. */

@@ -7,7 +7,7 @@ import type { EngineHost } from "../../tabs/engine-host.ts";
 import { type Clock, delay } from "../../toolkit/clock.ts";
 import { logFailure } from "../../toolkit/error-reporter.ts";
 import { DriveApi } from "../drive-api.ts";
-import { driveFileIdOf } from "../drive-download.ts";
+import { driveFileIdOf, driveFileUrl } from "../drive-download.ts";
 import { thumbnailReader } from "../drive-thumbnail.ts";
 import { ShellServices } from "../shell-services.ts";
 import { type DriveUploadItem, DriveUploadQueue } from "./drive-upload-queue.ts";
@@ -71,10 +71,7 @@ export class DriveUploadManager {
     this.#interrupted = new InterruptedUploads(files, directories.support);
     this.#leftovers = this.shell.uploadCache.leftovers;
     logFailure(this.#goOn(), "uploads of the last run: ");
-    driveUrlRenewal.install(async (driveFile) => {
-      const { url, headers } = await this.api.downloadLink(driveFileIdOf(driveFile));
-      return Object.keys(headers).length === 0 ? url : null;
-    });
+    driveUrlRenewal.install((driveFile) => driveFileUrl(this.api, driveFileIdOf(driveFile)));
     thumbnailReader.install(async ({ key, address }, signal) => {
       if (this.api.vaultToken !== null) this.shell.privatePictures.add(key);
       for (let pauseMs = 1_000; ; pauseMs *= 2) {
