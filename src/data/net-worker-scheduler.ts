@@ -2,6 +2,7 @@ import { originOfUrl } from "../formats/web-addresses.ts";
 import { PlatformCallError } from "../platform/platform-call-error.ts";
 import type { Clock } from "../toolkit/clock.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";
+import { unlessAborted } from "../toolkit/unless-aborted.ts";
 import type { NetFetcher } from "./net-fetcher.ts";
 import type { NetFileCache } from "./net-file-cache.ts";
 import {
@@ -49,21 +50,18 @@ export class NetWorkerScheduler implements NetWorkerCalls {
 
   async #run(request: NetFetchRequest, job: AbortController): Promise<NetFetchResponse> {
     const { url, timeoutMs, cache } = request;
-    const { promise: aborted, reject } = Promise.withResolvers<never>();
-    job.signal.addEventListener("abort", () => reject(job.signal.reason));
-    // While the request waits in the queue, nothing awaits this promise.
-    aborted.catch(() => {});
+    const { signal } = job;
     let timer = this.#clock.after(QUEUE_LIMIT_MS, () => end(job, "timeout"));
     try {
-      const cached = cache && (await Promise.race([this.#cache.read(cache), aborted]));
+      const cached = cache && (await unlessAborted(this.#cache.read(cache), signal));
       if (cached) return { status: 200, body: cached, fromCache: true };
       return await this.#queueOf(url).run(async () => {
         timer.cancel();
         timer = this.#clock.after(timeoutMs, () => end(job, "timeout"));
-        const { status, body } = await Promise.race([this.#fetcher.fetch(request, job.signal), aborted]);
+        const { status, body } = await unlessAborted(this.#fetcher.fetch(request, signal), signal);
         if (cache && status === 200 && body.length > 0) this.#cache.write(cache, body);
         return { status, body, fromCache: false };
-      }, job.signal);
+      }, signal);
     } finally {
       timer.cancel();
     }

@@ -1,4 +1,5 @@
 import { decodeUtf8Lossy } from "../../formats/utf8.ts";
+import { unlessAborted } from "../../toolkit/unless-aborted.ts";
 import type { FetchRange, TransferResponse, TransferRunner } from "../download-engine.ts";
 import { DownloadFailure } from "../download-failure.ts";
 import { unsupported } from "./hls-plan.node.ts";
@@ -90,18 +91,16 @@ export class HlsRequests {
 
   /** Fails at once when the job is stopped. The request can't be taken back, so its answer is closed when it comes. */
   async #askUnlessStopped(url: string, range: FetchRange | undefined): Promise<TransferResponse> {
-    const stopped = Promise.withResolvers<never>();
-    const stop = () => stopped.reject(new WorkerStopSignal());
-    this.#stop.addEventListener("abort", stop);
     const asked = this.#runner.fetch(url, range && { range });
     try {
-      return await Promise.race([asked, stopped.promise]);
+      return await unlessAborted(asked, this.#stop);
     } catch (error) {
-      if (error instanceof WorkerStopSignal) asked.then((response) => response.close()).catch(() => {});
+      if (this.#stop.aborted) {
+        asked.then((response) => response.close()).catch(() => {});
+        throw new WorkerStopSignal();
+      }
       if (error instanceof DownloadFailure && error.kind === "sourceExpired") throw new SourceExpiredSignal();
       throw error;
-    } finally {
-      this.#stop.removeEventListener("abort", stop);
     }
   }
 }
