@@ -203,6 +203,7 @@ test("what pages play is paused while the app itself plays something, in frames 
   }
   await app.stage.cover(true);
   for (const page of [other, tab]) while (!(await isAll(page, "paused"))) {}
+  while (!(await tab.run("document.hidden"))) {}
   await app.stage.cover(false);
   while (await tab.run("document.hidden")) {}
   assert.ok(await isAll(tab, "paused"));

@@ -30,6 +30,8 @@ export class VisiblePage {
       if (window === null || !isAhead || target === this.#wanted) return false;
     }
     this.#seen = { target, window: window! };
+    // Soon after its load a page may appear in a window that counts as minimised, and that can't be minimised again.
+    if (!this.#wanted) await target.setWindowState(window!, "normal").catch(() => {});
     await this.show(this.#wanted);
     return true;
   }
