@@ -233,7 +233,7 @@ export class PageEngine implements HostPart {
       const profile = this.storages.folderOf(storage);
       return home.running
         ? home.use((browser) => forgetVisits(browser, profile, this.#options.temporary))
-        : home.afterLast(() => removeVisits(profile));
+        : home.beforeNext(() => removeVisits(profile));
     });
     // One that fails must not keep the others from it.
     await Promise.allSettled(forgetting);

@@ -196,6 +196,17 @@ test("no file tells where a person has been with any identity once the engine ha
   assert.deepEqual(telling, []);
 });
 
+test("the engine forgets where a person has been also while its Chromium is down", async () => {
+  await app.storages.use("");
+  const tab = await app.openTab(`${site.origin}/`);
+  await untilAt(tab, "me");
+  engine.kill("browser");
+  assert.deepEqual(await app.next("onTabCrashed"), [tab.id]);
+  await app.visits.forget();
+  await tab.api.reload();
+  await untilAt(tab, "me");
+});
+
 test("extensions are the same with every identity, and keep their data apart until it is cleared", async () => {
   const script = "localStorage.visits = Number(localStorage.visits ?? 0) + 1";
   const manifest = JSON.stringify({ manifest_version: 3, name: "Notes", version: "1" });

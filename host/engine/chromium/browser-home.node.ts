@@ -78,6 +78,11 @@ export class BrowserHome {
   /** Ends Chromium when nobody needs it any more, and runs `work` before the next one may start. */
   async afterLast(work: () => Promise<void>): Promise<void> {
     while (this.#users > 0) await this.#unused.promise;
+    await this.beforeNext(work);
+  }
+
+  /** Ends Chromium, and runs `work` before the next one may start. */
+  async beforeNext(work: () => Promise<void>): Promise<void> {
     const done = this.stop().then(work);
     this.#lastEnd = done.catch(() => {});
     await done;
