@@ -12,7 +12,7 @@ import { debugPrint, errorText, reportError } from "../toolkit/error-reporter.ts
 import type { DownloadHints } from "./download-engine.ts";
 import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
 import { fileNamesFor, sanitizeDownloadFileName, withResultExtension } from "./download-file-name.ts";
-import { DownloadTask, type DownloadTaskView } from "./download-task.ts";
+import { DownloadTask, type DownloadTaskFields, type DownloadTaskView } from "./download-task.ts";
 import { ProgressMeter } from "./progress-meter.ts";
 import type { TransferNews, TransferProgress } from "./transfer-calls.ts";
 import { isLoadableKind, TransferWorkers } from "./transfer-workers.ts";
@@ -127,14 +127,9 @@ export class DownloadManager extends ChangeNotifier {
   /** Answers the id of the new task, once it is sure to be there after a restart as well. */
   async enqueue(spec: DownloadSpec): Promise<string> {
     const { url, kind = spec.sniffed ? "stream" : "file", headers = {}, begun = null } = spec;
-    const serial = ++this.#lastSerial;
-    const createdAt = this.#options.clock.now();
     const keyHeaders = pick(headers, /server-side-encryption-customer|encryption-key/i);
-    const task = new DownloadTask({
-      id: `${createdAt}-${serial}`,
-      serial,
+    const task = this.#addTask(spec.fileName, {
       url,
-      filePath: this.#pathOf(sanitizeDownloadFileName(spec.fileName, url)),
       headers: pick(headers, /^(referer|user-agent|origin|accept|accept-language)$/i),
       keyHeaders: Object.keys(keyHeaders).length > 0 ? keyHeaders : null,
       pageUrl: spec.pageUrl ?? null,
@@ -143,12 +138,10 @@ export class DownloadManager extends ChangeNotifier {
       hints: { ...spec.hints, ...(begun && { begun: begun.id, canWait: begun.canWait }) },
       storage: spec.storage ?? "",
       sniffed: spec.sniffed ?? false,
-      createdAt,
     });
     task.wifiOnly = spec.wifiOnly ?? false;
     task.total = spec.size ?? null;
     if (!isLoadableKind(kind)) task.set({ state: "failed", error: "unsupported" });
-    this.#tasks.set(task.id, task);
     await this.#changed(task);
     this.#schedule();
     return task.id;
@@ -319,32 +312,36 @@ export class DownloadManager extends ChangeNotifier {
 
   /** Makes tasks of the engine's own downloads that have none: the list couldn't be read, or the app was killed. */
   async #adoptBegun(): Promise<void> {
-    const { begun, clock } = this.#options;
     const known = new Set([...this.#tasks.values()].map((task) => task.begun));
-    const found = await begun.list().catch((error: unknown) => {
+    const found = await this.#options.begun.list().catch((error: unknown) => {
       debugPrint(`downloads of the engine not listed: ${errorText(error)}`);
       return [];
     });
     for (const { id, url, fileName, contentType, headers, wifiOnly, canWait, storage } of found) {
       if (known.has(id)) continue;
-      const serial = ++this.#lastSerial;
-      const createdAt = clock.now();
       const named = Object.fromEntries(headers);
-      const task = new DownloadTask({
-        id: `${createdAt}-${serial}`,
-        serial,
+      const task = this.#addTask(fileName, {
         url,
-        filePath: this.#pathOf(sanitizeDownloadFileName(fileName, url)),
         headers: named,
         pageUrl: named.referer ?? null,
         hints: { begun: id, canWait, ...(contentType && { mimeType: contentType }) },
         storage,
-        createdAt,
       });
       task.wifiOnly = wifiOnly;
-      this.#tasks.set(task.id, task);
     }
     if (found.length > 0) await this.#saveNow();
+  }
+
+  #addTask(
+    fileName: string,
+    fields: Omit<DownloadTaskFields, "id" | "serial" | "filePath" | "createdAt">,
+  ): DownloadTask {
+    const serial = ++this.#lastSerial;
+    const createdAt = this.#options.clock.now();
+    const filePath = this.#pathOf(sanitizeDownloadFileName(fileName, fields.url));
+    const task = new DownloadTask({ ...fields, id: `${createdAt}-${serial}`, serial, filePath, createdAt });
+    this.#tasks.set(task.id, task);
+    return task;
   }
 
   async #enqueueAgain(task: DownloadTask): Promise<void> {
@@ -629,7 +626,7 @@ export class DownloadManager extends ChangeNotifier {
     }
     const tasks = [...this.#tasks.values()].sort((a, b) => a.serial - b.serial);
     this.#list = tasks.flatMap(({ id }) => this.#views.get(id) ?? []);
-    this.#watchNetwork(tasks);
+    this.#watchNetwork();
     this.notify();
   }
 
@@ -651,9 +648,14 @@ export class DownloadManager extends ChangeNotifier {
     return [...this.#tasks.values()].filter(({ incognito }) => !incognito).map((task) => task.toJson());
   }
 
+  /** Whether the costs of the network matter to any task. */
+  get #mindsCosts(): boolean {
+    return this.#tasks.values().some(({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"));
+  }
+
   /** Looks at the network from time to time as long as a task cares what it costs. */
-  #watchNetwork(tasks: readonly DownloadTask[]): void {
-    const isNeeded = tasks.some(({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"));
+  #watchNetwork(): void {
+    const isNeeded = this.#mindsCosts;
     if (isNeeded === (this.#networkTimer !== null) || this.disposed) return;
     this.#networkTimer?.cancel();
     const look = () => void this.onNetworkChanged();
@@ -662,10 +664,7 @@ export class DownloadManager extends ChangeNotifier {
 
   /** Whether the network costs money. That is asked only when it matters to a task. */
   async #isMetered(): Promise<boolean> {
-    const isNeeded = [...this.#tasks.values()].some(
-      ({ wifiOnly, state }) => wifiOnly && (state === "queued" || state === "running"),
-    );
-    return isNeeded && (await this.#options.network.isMetered().catch(() => false));
+    return this.#mindsCosts && (await this.#options.network.isMetered().catch(() => false));
   }
 
   #wait(ms: number, signal: AbortSignal): Promise<void> {

@@ -44,7 +44,7 @@ export interface DownloadTaskView {
   readonly isMoving: boolean;
 }
 
-interface DownloadTaskFields {
+export interface DownloadTaskFields {
   readonly id: string;
   readonly serial: number;
   readonly url: string;
