@@ -266,31 +266,34 @@ export class DriveUploadQueue extends ServerTransfers {
       void this.#options.releaseCopy(item.source.path);
     } catch (error) {
       if (signal.aborted) this.#endAsCancelled(item);
-      else {
-        item.error = error;
-        const isFolderGone = item.uploadId === null && hasErrorCode(error, "not_found");
-        const topLevel = item.isPrivate ? this.api.vaultRootId : null;
-        const isLocked = item.isPrivate && topLevel === null;
-        if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
-        if (isNetworkError(error)) {
-          item.state = "queued";
-          item.interruptions++;
-          this.#waitForNetwork();
-        } else if (isGoingOn && hasErrorCode(error, ...SESSION_ENDED)) {
-          // The server has given up what it had of it, perhaps days ago: it begins anew.
-          item.state = "queued";
-        } else if (isFolderGone && !isLocked && item.folderId !== topLevel) {
-          // Another device has deleted it: as on the server, the file then belongs to the top level.
-          item.folderId = topLevel;
-          item.state = "queued";
-          item.error = null;
-        } else {
-          item.state = "failed";
-          this.#failed = { count: this.#failed.count + 1, last: item };
-        }
-      }
+      else this.#endTry(item, error, isGoingOn);
     }
     this.notify();
+  }
+
+  /** What becomes of an upload that has failed. `wasGoingOn`: the server had something of it from an earlier try. */
+  #endTry(item: DriveUploadItem, error: unknown, wasGoingOn: boolean): void {
+    const isFolderGone = item.uploadId === null && hasErrorCode(error, "not_found");
+    if (!this.#canResumeAfter(item, error)) this.#releaseSession(item);
+    item.error = error;
+    item.state = "queued";
+    if (isNetworkError(error)) {
+      item.interruptions++;
+      this.#waitForNetwork();
+      return;
+    }
+    // The server has given up what it had of it, perhaps days ago: it begins anew.
+    if (wasGoingOn && hasErrorCode(error, ...SESSION_ENDED)) return;
+    const topLevel = item.isPrivate ? this.api.vaultRootId : null;
+    const isLocked = item.isPrivate && topLevel === null;
+    if (isFolderGone && !isLocked && item.folderId !== topLevel) {
+      // Another device has deleted it: as on the server, the file then belongs to the top level.
+      item.folderId = topLevel;
+      item.error = null;
+      return;
+    }
+    item.state = "failed";
+    this.#failed = { count: this.#failed.count + 1, last: item };
   }
 
   #waitForNetwork(): void {
