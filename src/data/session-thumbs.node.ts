@@ -22,8 +22,8 @@ const CHARACTERS_PER_MS = 100;
 export class SessionThumbs implements SessionThumbCalls {
   readonly #sql: SqlConnection;
   readonly #directory: string;
+  /** Null when it is stored. */
   #held: readonly PagePicture[] | null = null;
-  #written = "";
   #pauseMs = SHORTEST_PAUSE_MS;
   #timer: NodeJS.Timeout | null = null;
 
@@ -40,12 +40,10 @@ export class SessionThumbs implements SessionThumbCalls {
   async save(): Promise<void> {
     if (this.#timer) clearTimeout(this.#timer);
     this.#timer = null;
-    const names = JSON.stringify(this.#held);
-    // A file's picture never changes, so the same names needn't be written again.
-    if (!this.#held || names === this.#written) return;
+    if (!this.#held) return;
     const text = encodeSessionThumbs(this.#held.map(([name, url]) => [name === null ? null : this.#read(name), url]));
     writeSetting(this.#sql, KEY, text);
-    this.#written = names;
+    this.#held = null;
     this.#setPause(text);
   }
 
