@@ -1,10 +1,8 @@
-import { fileInDir } from "../base/file-in-dir.ts";
 import { JsonFileStore, readJsonFile } from "../data/json-file-store.ts";
 import type { BackgroundWorkers } from "../platform/background-workers.ts";
 import type { BegunDownload, BegunDownloads } from "../platform/engine/begun-downloads.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import type { Files } from "../platform/files.ts";
-import { hasCode } from "../platform/platform-call-error.ts";
 import type { AppLifecycle } from "../toolkit/app-lifecycle.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
@@ -12,6 +10,7 @@ import { debugPrint, errorText, reportError } from "../toolkit/error-reporter.ts
 import type { DownloadHints } from "./download-engine.ts";
 import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
 import { fileNamesFor, sanitizeDownloadFileName, withResultExtension } from "./download-file-name.ts";
+import { DownloadFolder, nameOf } from "./download-folder.ts";
 import { DownloadTask, type DownloadTaskFields, type DownloadTaskView } from "./download-task.ts";
 import { ProgressMeter } from "./progress-meter.ts";
 import type { TransferNews, TransferProgress } from "./transfer-calls.ts";
@@ -75,6 +74,7 @@ export interface DownloadManagerOptions {
  */
 export class DownloadManager extends ChangeNotifier {
   readonly #options: DownloadManagerOptions;
+  readonly #folder: DownloadFolder;
   readonly #transfers: TransferWorkers;
   readonly #store: JsonFileStore;
   readonly #tasks = new Map<string, DownloadTask>();
@@ -89,10 +89,11 @@ export class DownloadManager extends ChangeNotifier {
 
   constructor(options: DownloadManagerOptions) {
     super();
-    const { files, clock, lifecycle, workers } = options;
+    const { directory, files, clock, lifecycle, workers } = options;
     this.#options = options;
+    this.#folder = new DownloadFolder(files, directory);
     const onError = (error: unknown) => debugPrint(`downloads not saved: ${errorText(error)}`);
-    this.#store = new JsonFileStore(this.#pathOf("downloads.json"), { files, clock, lifecycle, onError });
+    this.#store = new JsonFileStore(this.#folder.pathOf("downloads.json"), { files, clock, lifecycle, onError });
     this.#transfers = new TransferWorkers(workers, this.#news);
     this.onDispose(() => this.#networkTimer?.cancel());
   }
@@ -207,7 +208,7 @@ export class DownloadManager extends ChangeNotifier {
     else this.#publish(task);
     await this.#deleteParts(task);
     // Meanwhile its file may have turned out to be gone, and another one to have got the name.
-    if (deleteFile && task.state === "completed") await this.#deleteQuietly(task.filePath);
+    if (deleteFile && task.state === "completed") await this.#folder.delete(task.filePath);
     this.#tasks.delete(id);
     await this.#changed(task);
   }
@@ -224,7 +225,7 @@ export class DownloadManager extends ChangeNotifier {
   async verifyCompletedFiles(): Promise<void> {
     const completed = [...this.#tasks.values()].filter(({ state }) => state === "completed");
     if (completed.length === 0) return;
-    const there = await this.#sizes();
+    const there = await this.#folder.sizes();
     const missing = completed.filter((task) => task.state === "completed" && !there.has(nameOf(task.filePath)));
     for (const task of missing) task.set({ state: "failed", error: "fileMissing" });
     if (missing.length > 0) await this.#changed(...missing);
@@ -245,13 +246,14 @@ export class DownloadManager extends ChangeNotifier {
   async restore(): Promise<void> {
     const { files, directory } = this.#options;
     await files.createDirectory(directory);
-    const records = await readJsonFile(files, this.#pathOf("downloads.json"));
-    const sizes = await this.#sizes();
+    const records = await readJsonFile(files, this.#folder.pathOf("downloads.json"));
+    const sizes = await this.#folder.sizes();
     for (const record of Array.isArray(records) ? records : []) {
       const task = DownloadTask.fromJson(record);
       if (!task || !/^\d+-\d+$/.test(task.id)) continue;
-      task.filePath = this.#presentPath(task.filePath);
-      if (!this.#isFilePath(task.filePath)) continue;
+      const filePath = this.#folder.presentPath(task.filePath);
+      if (filePath === null) continue;
+      task.filePath = filePath;
       this.#lastSerial = Math.max(this.#lastSerial, task.serial);
       this.#settle(task, sizes);
       this.#tasks.set(task.id, task);
@@ -271,19 +273,6 @@ export class DownloadManager extends ChangeNotifier {
     for (const { abort } of runs) abort.abort();
     await Promise.all(runs.map(({ ended }) => ended));
     await Promise.all([this.#saveNow(), this.#transfers.stop()]);
-  }
-
-  /** Where a stored path leads now: people may have moved all that the app keeps. */
-  #presentPath(path: string): string {
-    const own = this.#pathOf(nameOf(path));
-    const [placeInApp] = /(\/[^/]+){3}$/.exec(own) ?? [];
-    return placeInApp && path.endsWith(placeInApp) ? own : path;
-  }
-
-  /** Whether it names a file that lies directly in the folder: what is removed with it must be no other. */
-  #isFilePath(path: string): boolean {
-    const name = nameOf(path);
-    return path === this.#pathOf(name) && !/^\.{0,2}$/.test(name);
   }
 
   /** What a restored task is really like, by the files that there are. */
@@ -306,7 +295,7 @@ export class DownloadManager extends ChangeNotifier {
   async #deleteLeftovers(names: readonly string[]): Promise<void> {
     for (const name of names) {
       const id = /^(\d+-\d+)\.(part|work)$/.exec(name)?.[1];
-      if (id !== undefined && !this.#tasks.has(id)) await this.#deleteQuietly(this.#pathOf(name));
+      if (id !== undefined && !this.#tasks.has(id)) await this.#folder.delete(this.#folder.pathOf(name));
     }
   }
 
@@ -338,7 +327,7 @@ export class DownloadManager extends ChangeNotifier {
   ): DownloadTask {
     const serial = ++this.#lastSerial;
     const createdAt = this.#options.clock.now();
-    const filePath = this.#pathOf(sanitizeDownloadFileName(fileName, fields.url));
+    const filePath = this.#folder.pathOf(sanitizeDownloadFileName(fileName, fields.url));
     const task = new DownloadTask({ ...fields, id: `${createdAt}-${serial}`, serial, filePath, createdAt });
     this.#tasks.set(task.id, task);
     return task;
@@ -430,11 +419,11 @@ export class DownloadManager extends ChangeNotifier {
         // The app is ending. Its next run finds the file under its name.
         if (this.disposed) return;
         // The task may have been cancelled while the file got its name.
-        if (signal.aborted) await this.#deleteQuietly(task.filePath);
+        if (signal.aborted) await this.#folder.delete(task.filePath);
         else {
           this.#complete(task, task.received);
           await this.#changed(task);
-          await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
+          await this.#folder.delete(this.#folder.workOf(task.id));
         }
         return;
       } catch (error) {
@@ -486,8 +475,8 @@ export class DownloadManager extends ChangeNotifier {
           hints: task.hints,
           gateway: source,
           memo: task.memo,
-          outputFile: this.#pathOf(`${id}.part`),
-          jobDirectory: this.#pathOf(`${id}.work`),
+          outputFile: this.#folder.partOf(id),
+          jobDirectory: this.#folder.workOf(id),
         },
         signal,
       );
@@ -540,7 +529,7 @@ export class DownloadManager extends ChangeNotifier {
       // Saved before the engine hands over the part: the memo, which tells the part's version, and the hint that names
       // the engine's download, in case a kill comes in between.
       await this.#saveNow();
-      await begun.take(id, this.#pathOf(`${task.id}.part`));
+      await begun.take(id, this.#folder.partOf(task.id));
     }
     const { begun: _, canWait: __, ...hints } = task.hints;
     task.hints = hints;
@@ -550,12 +539,12 @@ export class DownloadManager extends ChangeNotifier {
   /** Gives the file the first name that is free. The task with that name is saved before the file gets it. */
   async #moveToItsName(task: DownloadTask, extension: string | null): Promise<void> {
     const { files } = this.#options;
-    const part = this.#pathOf(`${task.id}.part`);
+    const part = this.#folder.partOf(task.id);
     const info = await files.info(part);
     if (!info) throw new DownloadFailure("writeFailed", false, "the loaded file has gone");
     task.received = info.size;
     for (const name of fileNamesFor(withResultExtension(nameOf(task.filePath), extension))) {
-      const target = this.#pathOf(name);
+      const target = this.#folder.pathOf(name);
       const wasChosen = task.isMoving && target === task.filePath;
       const earlier = wasChosen ? [] : this.#completedAs(target);
       if (!wasChosen && (await files.info(target))) continue;
@@ -679,29 +668,8 @@ export class DownloadManager extends ChangeNotifier {
 
   async #deleteParts(task: DownloadTask): Promise<void> {
     if (task.begun !== null) await this.#options.begun.drop(task.begun).catch(() => {});
-    await this.#deleteQuietly(this.#pathOf(`${task.id}.part`));
-    await this.#deleteQuietly(this.#pathOf(`${task.id}.work`));
-  }
-
-  async #deleteQuietly(path: string): Promise<void> {
-    await this.#options.files.remove(path).catch((error: unknown) => {
-      debugPrint(`download not deleted: ${errorText(error)}`);
-    });
-  }
-
-  async #sizes(): Promise<Map<string, number>> {
-    try {
-      const entries = await this.#options.files.list(this.#options.directory);
-      return new Map(entries.map(({ name, size }) => [name, size]));
-    } catch (error) {
-      // Somebody has deleted the whole folder, and the files with it.
-      if (hasCode(error, "notFound")) return new Map();
-      throw error;
-    }
-  }
-
-  #pathOf(name: string): string {
-    return fileInDir(this.#options.directory, name);
+    await this.#folder.delete(this.#folder.partOf(task.id));
+    await this.#folder.delete(this.#folder.workOf(task.id));
   }
 }
 
@@ -715,8 +683,4 @@ async function openOrFail(opening: Promise<string | null>): Promise<string | nul
 
 function pick(headers: Readonly<Record<string, string>>, names: RegExp): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).filter(([name]) => names.test(name)));
-}
-
-function nameOf(path: string): string {
-  return path.slice(path.lastIndexOf("/") + 1);
 }
