@@ -149,9 +149,10 @@ export function startFindAgent() {
   function reveal(start: Element, boundsOf: () => DOMRect): void {
     for (let box: Element | null = start; box; box = parentOf(box)) {
       const isPage = box === document.scrollingElement;
-      if (!isPage && (box.scrollHeight <= box.clientHeight || getComputedStyle(box).overflowY === "visible")) {
-        if (box.scrollWidth <= box.clientWidth || getComputedStyle(box).overflowX === "visible") continue;
-      }
+      const { overflowX, overflowY } = getComputedStyle(box);
+      const movesDown = box.scrollHeight > box.clientHeight && overflowY !== "visible";
+      const movesAside = box.scrollWidth > box.clientWidth && overflowX !== "visible";
+      if (!isPage && !movesDown && !movesAside) continue;
       const view = isPage ? new DOMRect(0, 0, innerWidth, innerHeight) : box.getBoundingClientRect();
       const bounds = boundsOf();
       const isAbove = bounds.top < view.top || bounds.bottom > view.bottom;
