@@ -19,22 +19,22 @@ import { type HttpHeaders, headerOf, readToEnd } from "../../../src/platform/htt
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { giveBack } from "../../../src/platform/read-blocks.node.ts";
-import { type Clock, systemClock, type Timer } from "../../../src/toolkit/clock.ts";
+import { type Clock, systemClock } from "../../../src/toolkit/clock.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
 import { keepVariant, replaceAddresses } from "./hls-addresses.ts";
+import { MAX_NAMED_LENGTH, NamedAddresses } from "./named-addresses.ts";
+import { type FilmProgress, Patience } from "./patience.ts";
 import { askUpstream } from "./upstream.node.ts";
 
-interface Grant {
+interface Grant extends FilmProgress {
   readonly source: MediaSource;
   readonly cookies: GatewayCookies;
   /** Whether the source lies in this network, once somebody has asked for it. */
   isLocal: Promise<boolean> | null;
   /** The source's server has answered at least once, be it with a refusal. */
   hasAnswered: boolean;
-  /** Some of the film has come since its server was silent the last time. */
-  isComing: boolean;
   readonly named: NamedAddresses;
   /** The addresses from which manifests came in the end, after all redirects: relative addresses count from there. */
   readonly manifests: Map<number, string>;
@@ -62,17 +62,10 @@ const MAX_PLAYLIST_BYTES = 8 * 1024 * 1024;
 const MAX_REPLACED_LENGTH = 2 * MAX_PLAYLIST_BYTES;
 /** Downloads name the address that they want in a header. */
 const MAX_HEADER_BYTES = 256 * 1024;
-/** How much is remembered of what the manifests of one source have named. */
-const MAX_NAMED_LENGTH = 32 * 1024 * 1024;
 const RETRY_MS = 1000;
 const MAX_WAIT_MS = 120_000;
 const DOWNLOAD_PATIENCE_MS = 60_000;
 const DOWNLOAD_REDIRECTS = 5;
-/**
- * How long a server may be silent of which nothing of the film has come yet: most of these are dead. Afterwards it has
- * as long as the player itself waits.
- */
-const SILENCE_MS = 15_000;
 /** A server that is busy, or breaks a connection off, gets so many more chances before a player hears of it. */
 const SECOND_CHANCES = 3;
 const LONGEST_PAUSE_MS = 8_000;
@@ -305,92 +298,6 @@ export class MediaGateway implements GatewayCalls {
         throw new PlatformCallError("refused", "an endless manifest", "failed");
       return last.address;
     });
-  }
-}
-
-/** How long a request of a player waits for its server. Without a clock it waits as long as its client. */
-class Patience {
-  /** Aborted when nobody waits any longer. */
-  readonly signal: AbortSignal;
-  readonly #grant: Grant;
-  readonly #clock: Clock | null;
-  readonly #end = new AbortController();
-  #timer: Timer | undefined;
-
-  constructor(grant: Grant, client: AbortSignal, clock: Clock | null) {
-    this.signal = AbortSignal.any([client, this.#end.signal]);
-    this.#grant = grant;
-    this.#clock = clock;
-    this.begin();
-  }
-
-  /** The server has been silent for too long. */
-  get isOver(): boolean {
-    return this.#end.signal.aborted;
-  }
-
-  /** Begins to wait for the server. */
-  begin(): void {
-    this.rest();
-    this.#timer = this.#clock?.after(SILENCE_MS, () => {
-      if (this.#grant.isComing) this.#grant.isComing = false;
-      else this.#end.abort();
-    });
-  }
-
-  /** Waits no longer: it isn't the server's turn. */
-  rest(): void {
-    this.#timer?.cancel();
-  }
-
-  /** Some of the film has come. */
-  restWithFilm(): void {
-    this.rest();
-    this.#grant.isComing = true;
-  }
-}
-
-/** The addresses that manifests have named, by their place in the gateway's addresses. */
-class NamedAddresses {
-  /** By their places, in the order in which the manifests last named them. */
-  readonly #urls = new Map<number, string>();
-  readonly #places = new Map<string, number>();
-  readonly #source: string;
-  #lastPlace = 0;
-  #length = 0;
-
-  constructor(source: string) {
-    this.#source = source;
-  }
-
-  at(place: number): string | undefined {
-    return place === 0 ? this.#source : this.#urls.get(place);
-  }
-
-  placeOf(url: string): number {
-    if (url === this.#source) return 0;
-    const known = this.#places.get(url);
-    const place = known ?? ++this.#lastPlace;
-    if (known === undefined) {
-      this.#places.set(url, place);
-      this.#length += url.length;
-    } else this.#urls.delete(place);
-    this.#urls.set(place, url);
-    if (this.#length > MAX_NAMED_LENGTH) this.#forgetOldest();
-    return place;
-  }
-
-  /**
-   * Drops half of the addresses, since live streams name new ones for as long as somebody watches. To drop them one by
-   * one would take a search each time.
-   */
-  #forgetOldest(): void {
-    for (const [place, url] of this.#urls) {
-      if (this.#length <= MAX_NAMED_LENGTH / 2) return;
-      this.#urls.delete(place);
-      this.#places.delete(url);
-      this.#length -= url.length;
-    }
   }
 }
 
