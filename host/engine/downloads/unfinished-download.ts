@@ -7,7 +7,7 @@ export interface UnfinishedDownload {
   readonly fileName: string;
   readonly contentType: string;
   readonly headers: HttpHeaders;
-  /** The address of the page that has begun it. Null for what the person has; older records have none. */
+  /** The address of the page that has begun it. Null when the person has done so; older records have none. */
   readonly page: string | null;
   /** Whether the address alone gives the file again: not so after a form was sent, or when a page has made it. */
   readonly isRepeatable: boolean;
