@@ -20,6 +20,7 @@ import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.
 import { hasCode, PlatformCallError } from "../../../src/platform/platform-call-error.ts";
 import { giveBack } from "../../../src/platform/read-blocks.node.ts";
 import { type Clock, systemClock } from "../../../src/toolkit/clock.ts";
+import { unlessAborted } from "../../../src/toolkit/unless-aborted.ts";
 import { replaceDashAddresses } from "./dash-addresses.ts";
 import type { GatewayCalls, GatewayHelp, MediaSource } from "./gateway-calls.ts";
 import { GatewayCookies, untilGone } from "./gateway-cookies.ts";
@@ -231,7 +232,7 @@ export class MediaGateway implements GatewayCalls {
       }),
     ];
     grant.isLocal ??= this.#findWhetherLocal(grant);
-    const isLocal = await grant.isLocal;
+    const isLocal = await unlessAborted(grant.isLocal, signal);
     const upstream = {
       url,
       method: request.method!,

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { after, test } from "node:test";
+import { after, type TestContext, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import { TestCloud } from "../../../cloud/test-cloud.node.ts";
 import {
@@ -176,11 +176,16 @@ test("a server that is busy or breaks off gets another chance before its player 
   assert.equal(await (await fetch(address)).text(), "at last");
 });
 
-test("a player soon hears of a server that says nothing, and waits for one that has given some of the film", async (t) => {
-  const clock = new FakeClock();
+/** The address of a film in a gateway of its own, whose time `clock` tells. */
+async function openAt(clock: FakeClock, url: string, t: TestContext): Promise<string> {
   const gateway = new MediaGateway(http, { cookies: async () => [], rangeAsked: async () => {} }, clock);
   t.after(() => gateway.stop());
-  const address = (await gateway.open({ url: `${local}/held`, headers: {}, userAgent: "test", storage: "" }))!;
+  return (await gateway.open({ url, headers: {}, userAgent: "test", storage: "" }))!;
+}
+
+test("a player soon hears of a server that says nothing, and waits for one that has given some of the film", async (t) => {
+  const clock = new FakeClock();
+  const address = await openAt(clock, `${local}/held`, t);
   /** Asks for the film. The server sends `beginning` at once, and the film after so many seconds. */
   const ask = async (seconds: number, beginning = "") => {
     held = Promise.withResolvers();
@@ -199,6 +204,18 @@ test("a player soon hears of a server that says nothing, and waits for one that 
   assert.equal(await ask(15, "#EXTM3U\n"), SILENT_SERVER, "a playlist is no film");
   assert.equal(await ask(14), "played");
   assert.equal(await ask(44), "played");
+});
+
+test("a player soon hears of a server whose name the network loses", async (t) => {
+  const clock = new FakeClock();
+  const address = await openAt(clock, "http://lost.example/film", t);
+  const isAsked = new Promise<void>((resolve) => {
+    t.mock.method(http, "lookUp", () => new Promise(() => resolve()));
+  });
+  const answer = fetch(address, { headers: { "user-agent": "libmpv" } });
+  await isAsked;
+  await clock.advance(15_000);
+  assert.equal((await answer).statusText, SILENT_SERVER);
 });
 
 test("a player hears at once when the machine has slept and nothing more of the film will come", async (t) => {
