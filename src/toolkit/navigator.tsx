@@ -1,20 +1,10 @@
-import {
-  type MouseEvent,
-  memo,
-  type PointerEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { memo, type ReactNode, type RefObject, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { useBackPresses } from "./back-press.tsx";
 import { easeOut } from "./curves.ts";
 import styles from "./navigator.module.css";
 import { OverlayLayer, OverlayStack } from "./overlays.tsx";
 import { type PopGuard, type RouteEntry, RouteStack } from "./route-stack.ts";
+import { useSecondTaps } from "./second-taps.tsx";
 import type { MotionStyle } from "./ui-context.ts";
 import { Surround, TickerMode, useOuterNavigator, useUiContext } from "./ui-context.tsx";
 import { useSmoothMotion } from "./use-animation.tsx";
@@ -134,81 +124,6 @@ function slideIn(progress: number): MotionStyle {
 
 function fadeIn(progress: number): MotionStyle {
   return { opacity: progress };
-}
-
-const DOUBLE_TAP_DISTANCE = 40;
-const DOUBLE_TAP_MS = 500;
-/**
- * Pauses up to this length are drumming: tapping one place on and on, as games on web pages want it. Somebody who drums
- * notices what has opened under the finger only after `SEEN_WHILE_DRUMMING_MS`.
- */
-const DRUMMING_MS = 350;
-const SEEN_WHILE_DRUMMING_MS = 1500;
-/** So soon after a tap that has closed what lay above a route, the next one at the same place was meant for that, too. */
-const CLOSED_MS = 350;
-/** When a finger or the mouse came down last, for a tap or for anything else. */
-let pressedAt = 0;
-/** The last tap, with the pause between it and the press before, and the tap before that. */
-let newestTap = { x: 0, y: 0, time: 0, pause: 0, name: "" };
-let tapBefore = newestTap;
-
-/**
- * Keeps taps from a route that were meant for what was there before it was in front: the second of two quick taps whose
- * first has opened the route or closed the one above, those of somebody who drums, and on a slow phone all that came
- * before the route was drawn.
- */
-function useSecondTaps(isOpenedByTap: boolean, current: boolean) {
-  const openedAt = useRef(0);
-  const wasCovered = useRef(false);
-  useLayoutEffect(() => {
-    if (!current) wasCovered.current = true;
-    else if (isOpenedByTap || wasCovered.current) openedAt.current = performance.now();
-  }, [isOpenedByTap, current]);
-
-  /** Whether the newest tap may have been meant for what was there before. */
-  const mayBeLate = () =>
-    Math.hypot(newestTap.x - tapBefore.x, newestTap.y - tapBefore.y) < DOUBLE_TAP_DISTANCE &&
-    openedAt.current >= tapBefore.time;
-  /** Who goes back twice, or closes one thing after the other, taps the same control in each. */
-  const isForClosed = () =>
-    newestTap.time - tapBefore.time < CLOSED_MS && (newestTap.name === "" || newestTap.name !== tapBefore.name);
-
-  const onPointerDownCapture = (event: PointerEvent) => {
-    const { clientX: x, clientY: y, timeStamp: time, pointerType, target } = event;
-    // In a pane, the route that holds the pane has noted the press already.
-    if (time === pressedAt) return;
-    tapBefore = newestTap;
-    newestTap = { x, y, time, pause: time - pressedAt, name: controlName(target as Element) };
-    pressedAt = time;
-    // Web pages take the press itself, and never a click.
-    if (wasCovered.current && pointerType === "touch" && mayBeLate() && isForClosed()) event.stopPropagation();
-  };
-  const onClickCapture = (event: MouseEvent) => {
-    // The clicks of keyboards and screen readers have no pointer type: they always count.
-    const { pointerType } = event.nativeEvent as globalThis.PointerEvent;
-    if (!pointerType || !mayBeLate()) return;
-    const { time, pause } = newestTap;
-    // `detail` says little about fingers: the browser counts their taps only up to three, and then anew.
-    const isFinger = pointerType === "touch";
-    const isSecond = time - tapBefore.time < DOUBLE_TAP_MS && (isFinger || event.detail > 1);
-    const isDrumming = isFinger && pause < DRUMMING_MS && time < openedAt.current + SEEN_WHILE_DRUMMING_MS;
-    const isLate = wasCovered.current ? isSecond && isForClosed() : time <= openedAt.current || isSecond || isDrumming;
-    if (!isLate) return;
-    event.preventDefault();
-    event.stopPropagation();
-    // The next tap, too, is compared with the one that has opened the route.
-    newestTap = tapBefore;
-  };
-  // Somebody who types into the route has seen it: from now on every tap counts.
-  const onInputCapture = () => {
-    openedAt.current = 0;
-  };
-  return { onPointerDownCapture, onClickCapture, onInputCapture };
-}
-
-function controlName(target: Element): string {
-  const control = target.closest("button, [role=button]");
-  return control?.getAttribute("aria-label") ?? control?.textContent ?? "";
 }
 
 /** Names a page by its heading: screen readers say it when the page opens and takes the focus. */
