@@ -15,6 +15,12 @@ export interface DocumentExchange {
  */
 export const noBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 };
 
+/**
+ * How many frames are remembered, those that have asked last. Of a document that was left Chromium doesn't say that its
+ * frames have gone.
+ */
+const MOST_FRAMES = 200;
+
 /** Remembers the last document that each frame of a page has asked for: it may have become a download. */
 export class PageRequests {
   readonly #exchanges = new Map<string, DocumentExchange>();
@@ -33,7 +39,9 @@ export class PageRequests {
         if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
         // The server has answered the form by leading to another address.
         else this.#posted.delete(loaderId);
+        this.#exchanges.delete(frameId);
         this.#exchanges.set(frameId, { request: { ...shortened(request), method: request.method }, response: null });
+        if (this.#exchanges.size > MOST_FRAMES) this.#exchanges.delete(this.#exchanges.keys().next().value!);
         this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
       });
       session.on("Network.responseReceived", ({ type, frameId, response }) => {

@@ -45,6 +45,11 @@ interface Request {
   response: Answer | null;
 }
 
+/**
+ * How many requests are awaited, the newest ones: of some Chromium never tells the end, or tells their headers only after
+ * it.
+ */
+const MOST_REQUESTS = 1000;
 /** How many media of a page are remembered: only when one is played does Chromium tell that it is protected. */
 const MOST_MEDIA = 500;
 /** The app takes no medium with a longer address. */
@@ -118,11 +123,11 @@ export class ResourceReports {
       // Each step of a redirect is a request of its own.
       if (previous && sent.redirectResponse) report({ ...previous, response: answerOf(sent.redirectResponse) }, false);
       const request = sentRequestOf(sent);
-      if (request) requests.set(sent.requestId, { sent: request, response: null });
+      if (request) keepNewest(requests, sent.requestId, { sent: request, response: null });
       else requests.delete(sent.requestId);
     });
     session.on("Network.requestWillBeSentExtraInfo", (info) => {
-      if (this.#mask !== 0) headers.set(info.requestId, shortHeaders(info.headers));
+      if (this.#mask !== 0) keepNewest(headers, info.requestId, shortHeaders(info.headers));
     });
     session.on("Network.responseReceived", ({ requestId, response }) => {
       const request = requests.get(requestId);
@@ -209,6 +214,11 @@ export class ResourceReports {
     });
     this.#queue.add(() => run.events.onSniffBody(id, record), text.length);
   }
+}
+
+function keepNewest<T>(kept: Map<string, T>, requestId: string, value: T): void {
+  kept.set(requestId, value);
+  if (kept.size > MOST_REQUESTS) kept.delete(kept.keys().next().value!);
 }
 
 /** Null for what the app can't have from a server. */
