@@ -380,14 +380,14 @@ export class PageView {
     const place = page.frames.get(frameId);
     if (backendNodeId === undefined || !place) return;
     const { node } = await session.send("DOM.describeNode", { backendNodeId });
-    const attributes = node.attributes ?? [];
-    const accept = attributes[attributes.indexOf("accept") + 1]?.slice(0, LONGEST_ACCEPT) ?? "";
+    // Each name stands before its value.
+    const attribute = (name: string) => node.attributes?.find((_, at, all) => at % 2 === 1 && all[at - 1] === name);
     this.#askPerson(
       {
         kind: "files",
         multiple: mode === "selectMultiple",
-        directory: attributes.includes("webkitdirectory"),
-        accept: attributes.includes("accept") ? accept : "",
+        directory: attribute("webkitdirectory") !== undefined,
+        accept: attribute("accept")?.slice(0, LONGEST_ACCEPT) ?? "",
       },
       place,
       async (answer) => {

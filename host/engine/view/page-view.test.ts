@@ -378,11 +378,13 @@ for (const end of [`srcdoc = "another site"`, "remove()"]) {
     const change = (how: string) => tab.run(`void (document.querySelector("iframe").${how})`);
     const asked = (type: "ask" | "withdraw") =>
       newsOf(app).reduce((last, news) => (news.type === type ? news.request : last), 0);
-    await change(`srcdoc = '<input type="file" style="width: 300px; height: 300px">'`);
+    await change(`srcdoc = '<input class="accept" type="file" style="width: 300px; height: 300px">'`);
     await until(async () => {
       await tap(send, 50, 150);
       return asked("ask");
     }, Boolean);
+    const { question } = newsOf(app).find((news) => news.type === "ask")!;
+    assert.deepEqual(question, { kind: "files", multiple: false, directory: false, accept: "" });
     await change(end);
     const open = () => asked("ask") - asked("withdraw");
     assert.equal(await until(open, (count) => count === 0), 0);
