@@ -159,8 +159,8 @@ export class HttpConnector {
 }
 
 function areIn(network: HttpNetwork, addresses: LookupAddress[]): boolean {
-  const local = addresses.filter(({ address }) => isLocalNetworkHost(address));
-  return addresses.length > 0 && local.length === (network === "local" ? addresses.length : 0);
+  const isLocal = network === "local";
+  return addresses.length > 0 && addresses.every(({ address }) => isLocalNetworkHost(address) === isLocal);
 }
 
 /**
