@@ -1,3 +1,4 @@
+import { keepNewest } from "../../src/toolkit/keep-newest.ts";
 import type { CloudDatabase } from "../cloud-database.node.ts";
 import { CloudError } from "../cloud-error.ts";
 import type { Entries, Entry } from "./entries.node.ts";
@@ -84,11 +85,7 @@ export class FolderLists {
         SELECT id, folder, name, size, added FROM drive_entries
         WHERE account = ${account} AND parent = ${parent} AND trash IS NULL`.sort(compareBy(order));
     this.#lists.delete(key);
-    this.#lists.set(key, { folder, entries });
-    for (const oldest of this.#lists.keys()) {
-      if (this.#lists.size <= LISTS_KEPT) break;
-      this.#lists.delete(oldest);
-    }
+    keepNewest(this.#lists, key, { folder, entries }, LISTS_KEPT);
     return entries;
   }
 }

@@ -5,6 +5,7 @@ import { createSecureContext, getCACertificates, type SecureContext, type TLSSoc
 import { buildConnector } from "undici";
 import { isLocalNetworkHost } from "../formats/local-hosts.ts";
 import { errorText } from "../toolkit/error-reporter.ts";
+import { keepNewest } from "../toolkit/keep-newest.ts";
 import { unlessAborted } from "../toolkit/unless-aborted.ts";
 import { type CloudPlace, findCloud } from "./cloud-place.node.ts";
 import { endWithNetwork } from "./dead-connections.node.ts";
@@ -139,8 +140,7 @@ export class HttpConnector {
       if (ca === null) throw error;
       const secureContext = createSecureContext({ ca });
       const completed = await connect(way, { ...options, secureContext }, signal);
-      this.#completed.set(server, secureContext);
-      for (const [oldest] of this.#completed) if (this.#completed.size > MOST_COMPLETED) this.#completed.delete(oldest);
+      keepNewest(this.#completed, server, secureContext, MOST_COMPLETED);
       return completed;
     }
   }

@@ -2,6 +2,7 @@ import { sniffManifestKind } from "../downloads/hls/parse-playlist.ts";
 import { unitIdentity } from "../downloads/hls/unit-identity.ts";
 import type { MediaKind } from "../formats/media-kind.ts";
 import type { ResourceReport, SniffBody } from "../platform/engine/engine-messages.ts";
+import { keepNewest } from "../toolkit/keep-newest.ts";
 import { isAdAddress, mediaKindOf, placeOf } from "./media-address.ts";
 import { namesOf } from "./media-name.ts";
 import type { PageAnswer, ShownMedium } from "./page-question.ts";
@@ -104,7 +105,7 @@ export class PageMedia {
     const { url, method, failed, statusCode, requestId } = report;
     if (failed || method !== "GET" || !isReadable(url) || statusCode < 200 || statusCode >= 400) return false;
     const first = this.#requests.get(requestId ?? "") ?? report;
-    if (requestId !== null) keep(this.#requests, requestId, first, MOST_REQUESTS);
+    if (requestId !== null) keepNewest(this.#requests, requestId, first, MOST_REQUESTS);
     const kind = statusCode < 300 ? mediaKindOf(report.mimeType ?? "", url) : null;
     return kind !== null && this.#add(kind, url, first, report, now);
   }
@@ -124,7 +125,7 @@ export class PageMedia {
     const weight = Math.ceil(text.length / USUAL_LENGTH);
     const facts = this.#readings.use(now, weight) ? this.addPlaylist(id, url, text, truncated) : null;
     if (!facts) return false;
-    keep(this.#facts, unitIdentity(request.url), facts, 2 * MOST_PLAYLISTS);
+    keepNewest(this.#facts, unitIdentity(request.url), facts, 2 * MOST_PLAYLISTS);
     if (!this.#finds.has(id)) this.#add(facts.kind, url, request, request, now);
     return true;
   }
@@ -133,7 +134,7 @@ export class PageMedia {
   addPlaylist(id: string, url: string, text: string, isCut = false): StreamFacts | null {
     const facts = readStreamFacts(text, url, isCut);
     if (!facts) return null;
-    keep(this.#facts, id, facts, 2 * MOST_PLAYLISTS);
+    keepNewest(this.#facts, id, facts, 2 * MOST_PLAYLISTS);
     // What scripts load beside a playlist are the pieces that it names.
     this.#drop((find) => find.kind === "file" && (find.isByScript || facts.places.has(find.place)));
     return facts;
@@ -216,7 +217,7 @@ export class PageMedia {
       isProtected: last.protectedMedia || known?.isProtected === true,
       foundAt: now,
     };
-    keep(this.#finds, id, find, MOST_FINDS);
+    keepNewest(this.#finds, id, find, MOST_FINDS);
     return known?.isProtected !== find.isProtected;
   }
 
@@ -226,7 +227,7 @@ export class PageMedia {
     if (this.#facts.size > 0 || this.#series.has(place)) return true;
     const isBeside = (find: Find) => find.isByScript && find.place === place && find.id !== id;
     if ([...this.#finds.values()].filter(isBeside).length < 2) return false;
-    keep(this.#series, place, true, MOST_FINDS);
+    keepNewest(this.#series, place, true, MOST_FINDS);
     this.#drop(isBeside);
     return true;
   }
@@ -296,12 +297,6 @@ export class PageMedia {
 
 function isReadable(url: string): boolean {
   return url.length <= MAX_URL_LENGTH && /^https?:/i.test(url);
-}
-
-/** Sets an entry; when there are too many then, the oldest one goes. */
-function keep<T>(entries: Map<string, T>, key: string, value: T, most: number): void {
-  entries.set(key, value);
-  if (entries.size > most) entries.delete(entries.keys().next().value!);
 }
 
 function headerOf({ requestHeaders }: ResourceReport, name: string): string {

@@ -2,6 +2,7 @@ import { JsonFileStore, type JsonFileStoreOptions, readJsonFile } from "../data/
 import { listOf } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
+import { keepNewest } from "../toolkit/keep-newest.ts";
 import type { PictureSource } from "../toolkit/picture-cache.ts";
 import { readSniffedItem, type SniffedItem } from "./sniffed-item.ts";
 
@@ -74,8 +75,7 @@ export class RecentMedia extends ChangeNotifier {
 
   keepPicture(item: SniffedItem, picture: PictureSource): void {
     this.#pictures.delete(item.id);
-    this.#pictures.set(item.id, picture);
-    if (this.#pictures.size > MOST_PICTURES) this.#pictures.delete(this.#pictures.keys().next().value!);
+    keepNewest(this.#pictures, item.id, picture, MOST_PICTURES);
   }
 
   /** Gone from the disk as well when this settles. */

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { keepNewest } from "../../../src/toolkit/keep-newest.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { LONGEST_ADDRESS, shortHeaders } from "../headers/short-headers.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
@@ -40,8 +41,8 @@ export class PageRequests {
         // The server has answered the form by leading to another address.
         else this.#posted.delete(loaderId);
         this.#exchanges.delete(frameId);
-        this.#exchanges.set(frameId, { request: { ...shortened(request), method: request.method }, response: null });
-        if (this.#exchanges.size > MOST_FRAMES) this.#exchanges.delete(this.#exchanges.keys().next().value!);
+        const exchange = { request: { ...shortened(request), method: request.method }, response: null };
+        keepNewest(this.#exchanges, frameId, exchange, MOST_FRAMES);
         this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
       });
       session.on("Network.responseReceived", ({ type, frameId, response }) => {

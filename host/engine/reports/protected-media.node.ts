@@ -1,3 +1,4 @@
+import { keepNewest } from "../../../src/toolkit/keep-newest.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 
 /** Chromium lets no page have more at once, but doesn't tell when one has gone. */
@@ -19,8 +20,7 @@ export class ProtectedMedia {
     session.on("Media.playerEventsAdded", ({ playerId, events }) => {
       for (const { value } of events) {
         const { event, url } = JSON.parse(value) as { event: string; url?: string };
-        if (event === "kLoad" && url) this.#addresses.set(playerId, url);
-        if (this.#addresses.size > MOST_PLAYERS) this.#addresses.delete(this.#addresses.keys().next().value!);
+        if (event === "kLoad" && url) keepNewest(this.#addresses, playerId, url, MOST_PLAYERS);
       }
     });
     session.on("Media.playerPropertiesChanged", ({ playerId, properties }) => {

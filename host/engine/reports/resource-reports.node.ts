@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { ResourceReport, SniffBody, SniffFrame } from "../../../src/platform/engine/engine-messages.ts";
+import { keepNewest } from "../../../src/toolkit/keep-newest.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { shortHeaders } from "../headers/short-headers.ts";
 import { noBodies } from "../page/page-requests.node.ts";
@@ -123,11 +124,11 @@ export class ResourceReports {
       // Each step of a redirect is a request of its own.
       if (previous && sent.redirectResponse) report({ ...previous, response: answerOf(sent.redirectResponse) }, false);
       const request = sentRequestOf(sent);
-      if (request) keepNewest(requests, sent.requestId, { sent: request, response: null });
+      if (request) keepNewest(requests, sent.requestId, { sent: request, response: null }, MOST_REQUESTS);
       else requests.delete(sent.requestId);
     });
     session.on("Network.requestWillBeSentExtraInfo", (info) => {
-      if (this.#mask !== 0) keepNewest(headers, info.requestId, shortHeaders(info.headers));
+      if (this.#mask !== 0) keepNewest(headers, info.requestId, shortHeaders(info.headers), MOST_REQUESTS);
     });
     session.on("Network.responseReceived", ({ requestId, response }) => {
       const request = requests.get(requestId);
@@ -214,11 +215,6 @@ export class ResourceReports {
     });
     this.#queue.add(() => run.events.onSniffBody(id, record), text.length);
   }
-}
-
-function keepNewest<T>(kept: Map<string, T>, requestId: string, value: T): void {
-  kept.set(requestId, value);
-  if (kept.size > MOST_REQUESTS) kept.delete(kept.keys().next().value!);
 }
 
 /** Null for what the app can't have from a server. */

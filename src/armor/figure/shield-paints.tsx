@@ -1,4 +1,5 @@
 import { type Color, white, withOpacity } from "../../base/color.ts";
+import { keepNewest } from "../../toolkit/keep-newest.ts";
 import { towardBlack, towardWhite } from "./figure-colors.ts";
 import { linearGradient, radialGradient } from "./figure-pen.tsx";
 
@@ -56,7 +57,6 @@ const cache = new Map<Color, ShieldPaints>();
 export function shieldPaintsFor(accent: Color): ShieldPaints {
   const paints = cache.get(accent) ?? buildShieldPaints(accent);
   cache.delete(accent);
-  cache.set(accent, paints);
-  if (cache.size > MAX_ACCENTS) cache.delete(cache.keys().next().value!);
+  keepNewest(cache, accent, paints, MAX_ACCENTS);
   return paints;
 }

@@ -4,6 +4,7 @@ import { fetchTextWithTimeout } from "../../platform/fetch-text.ts";
 import type { HttpClient } from "../../platform/http.ts";
 import type { Clock } from "../../toolkit/clock.ts";
 import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
+import { keepNewest } from "../../toolkit/keep-newest.ts";
 import { readFeedInt } from "../feed-values.ts";
 import type { PlacementSlot } from "./placement.ts";
 import type { PlacementSource } from "./placement-manager.ts";
@@ -46,8 +47,7 @@ export class AdInfoRegistry {
   put(slot: string, adId: string, meta: PartnerAdMeta): void {
     const key = `${slot}\n${adId}`;
     this.#known.delete(key);
-    this.#known.set(key, meta);
-    if (this.#known.size > MAX_KNOWN) this.#known.delete(this.#known.keys().next().value!);
+    keepNewest(this.#known, key, meta, MAX_KNOWN);
   }
 
   get(slot: string, adId: string): PartnerAdMeta | null {

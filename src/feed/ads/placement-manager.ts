@@ -4,6 +4,7 @@ import { type BrandEventType, emitBrandEvent } from "../../reporting/brand-event
 import type { ValueListenable } from "../../toolkit/change-notifier.ts";
 import { type Clock, within } from "../../toolkit/clock.ts";
 import { debugPrint, errorName } from "../../toolkit/error-reporter.ts";
+import { keepNewest } from "../../toolkit/keep-newest.ts";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import type { Feed } from "../feed.ts";
 import { FeedImage } from "../feed-item.ts";
@@ -130,11 +131,7 @@ export class PlacementManager {
   }
 
   #remember({ slot, id }: PlacementItem, source: PlacementSource): void {
-    this.#owners.set(`${slot}|${id}`, source);
-    for (const oldest of this.#owners.keys()) {
-      if (this.#owners.size <= MAX_OWNERS) break;
-      this.#owners.delete(oldest);
-    }
+    keepNewest(this.#owners, `${slot}|${id}`, source, MAX_OWNERS);
   }
 
   #tell(event: PlacementEvent, item: PlacementItem): void {
