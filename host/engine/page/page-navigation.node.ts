@@ -5,6 +5,7 @@ import type { PageTarget } from "../chromium/page-target.node.ts";
 import { loadErrorCode } from "./load-errors.ts";
 import type { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
+import type { WayBack } from "./way-back.ts";
 
 /** The progress of a load at each of its steps. Chromium tells nothing in between. */
 const STARTED = 0.1;
@@ -57,13 +58,17 @@ export class PageNavigation {
   #hasArrived = false;
   /** The page still begins with the empty document in which the engine opened it. */
   #beginsEmpty: boolean;
+  readonly #wayBack: WayBack;
+  /** When the page has last gone somewhere. */
+  #movedAt = 0;
   /** Hears where the app sends the page. No server is asked before it settles. */
   beforeLoad: (url: string) => Promise<void> = async () => {};
 
-  constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>) {
+  constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>, wayBack: WayBack) {
     this.#target = target;
     this.#requests = requests;
     this.#shownIn = tab;
+    this.#wayBack = wayBack;
     this.#beginsEmpty = target.isOwn;
     const { session, id: mainFrame } = target;
     session.post("Page.enable");
@@ -111,6 +116,7 @@ export class PageNavigation {
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
+      this.#movedAt = performance.now();
       this.#document = { ...this.#document, url };
       void this.look();
     });
@@ -194,18 +200,38 @@ export class PageNavigation {
     this.#tab = null;
   }
 
-  /** Goes so many entries forward in the history, or back; beyond its ends nothing happens. */
-  async go(steps: number): Promise<void> {
-    const { session } = this.#target;
+  /** Goes back or forward in the history; beyond its ends nothing happens. */
+  async go(direction: "back" | "forward"): Promise<void> {
     // Refused while the next document is about to come: nobody could say from where it would go.
-    const history = await session.send("Page.getNavigationHistory").catch(() => null);
-    const entry = history?.entries[history.currentIndex + steps];
-    if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    const history = await this.#lookAtHistory();
+    const entry =
+      history &&
+      (direction === "back"
+        ? this.#wayBack.before(history, this.#firstOf(history))
+        : history.entries[history.currentIndex + 1]);
     // The app has hidden its message about the failed load for the page that was to come: it shows it again.
-    else this.#tellFailure();
+    if (!entry) return this.#tellFailure();
+    this.#wayBack.enter(entry.id);
+    await this.#target.session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+  }
+
+  async #lookAtHistory(): Promise<Protocol.Page.GetNavigationHistoryResponse | null> {
+    const since = this.#movedAt;
+    const history = await this.#target.session.send("Page.getNavigationHistory").catch(() => null);
+    if (!history?.entries[history.currentIndex]) return null;
+    this.#wayBack.follow(history, since);
+    return history;
+  }
+
+  /** Nobody wants to go back to the empty document in which a page begins. */
+  #firstOf({ entries }: Protocol.Page.GetNavigationHistoryResponse): 0 | 1 {
+    return this.#beginsEmpty && entries[0]!.url === "about:blank" ? 1 : 0;
   }
 
   #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    this.#movedAt = performance.now();
+    // The page may soon go on by itself.
+    void this.#lookAtHistory();
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
     // Chromium shows a document of its own where a page couldn't be loaded.
     this.#failure = unreachableUrl ? this.#broken : null;
@@ -257,17 +283,14 @@ export class PageNavigation {
 
   /** Asks Chromium for the title and the place in the history; its answers come in the order of the questions. */
   async look(): Promise<void> {
-    const { session } = this.#target;
-    const history = await session.send("Page.getNavigationHistory").catch(() => null);
-    const entry = history?.entries[history.currentIndex];
-    if (!history || !entry) return;
-    const isEmpty = history.entries[0]?.url === "about:blank";
+    const history = await this.#lookAtHistory();
+    if (!history) return;
+    const entry = history.entries[history.currentIndex]!;
+    const first = this.#firstOf(history);
     // Nothing was loaded yet.
-    if (this.#beginsEmpty && isEmpty && history.currentIndex === 0 && this.#document.url !== entry.url) return;
-    // Nobody wants to go back to the empty document.
-    const first = this.#beginsEmpty && isEmpty ? 1 : 0;
+    if (first === 1 && history.currentIndex === 0 && this.#document.url !== entry.url) return;
     if (first === 0) this.#beginsEmpty = false;
-    else if (history.currentIndex === 1) session.send("Page.resetNavigationHistory").catch(() => {});
+    else if (history.currentIndex === 1) this.#target.session.send("Page.resetNavigationHistory").catch(() => {});
     // The answer may still be about the document before.
     const isOld = entry.url !== this.#document.url && (this.#progress < 1 || this.#lost !== null);
     this.#document = {
@@ -275,7 +298,7 @@ export class PageNavigation {
       url: this.#document.url || entry.url,
       title: isOld ? "" : entry.title || this.#document.givenTitle,
       ...(!isOld && {
-        canGoBack: history.currentIndex > first,
+        canGoBack: this.#wayBack.before(history, first) !== undefined,
         canGoForward: history.currentIndex < history.entries.length - 1,
       }),
     };

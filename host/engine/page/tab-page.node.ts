@@ -18,6 +18,7 @@ import { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
 import { AppliedSettings } from "./tab-settings.node.ts";
+import { WayBack } from "./way-back.ts";
 
 /**
  * A living page with everything that the engine does for it; each concern has a module of its own and is set up
@@ -53,7 +54,8 @@ export class TabPage {
     const tab = this.#tab.promise;
     const requests = new PageRequests(target);
     const frames = new PageFrames(target);
-    const navigation = new PageNavigation(target, requests, tab);
+    const wayBack = new WayBack(() => surface.touchedAt);
+    const navigation = new PageNavigation(target, requests, tab, wayBack);
     const surface = new PageSurface(target, frames);
     const questions = new PageQuestions(() => surface.touchedAt);
     // The press that has opened a window counts for it, too.

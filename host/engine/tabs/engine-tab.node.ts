@@ -135,10 +135,9 @@ export class EngineTab implements PageTab {
     logFailure(loading, "a tab stays empty: ");
   }
 
-  /** Goes so many entries forward in the page's history, or back. */
-  async go(steps: number): Promise<void> {
+  async go(direction: "back" | "forward"): Promise<void> {
     await this.#page?.prepareToLeave();
-    await this.#page?.navigation.go(steps);
+    await this.#page?.navigation.go(direction);
   }
 
   async reload(): Promise<void> {

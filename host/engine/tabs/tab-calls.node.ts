@@ -10,8 +10,8 @@ export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
     showFile: (path) => tab.inOrder(() => tab.showFile(path)),
     reload: () => tab.inOrder(() => tab.reload()),
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
-    goBack: () => tab.inOrder(() => tab.go(-1)),
-    goForward: () => tab.inOrder(() => tab.go(1)),
+    goBack: () => tab.inOrder(() => tab.go("back")),
+    goForward: () => tab.inOrder(() => tab.go("forward")),
     // Searches don't wait for each other: letters are typed faster than long pages are searched, and each search ends
     // the one before.
     find: (query) => tab.page?.find.find(query),

@@ -1,0 +1,53 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { servePages, TestEngine, type TestTab } from "../test-engine.node.ts";
+
+const stay = "history.pushState(null, '', '?stay')";
+const site = await servePages({
+  "/start": "<title>Start</title><body onclick=\"location = '/passage'\">Go on",
+  "/passage": "<title>Passage</title><script>onload = () => setTimeout(() => { location = '/trap' }, 50)</script>",
+  "/trap": `<title>Trap</title><script>${stay}; onpopstate = () => ${stay}</script>Stay`,
+  "/app": "<title>App</title><script>let n = 0; onclick = () => history.pushState(null, '', '?' + ++n)</script>Tap",
+});
+let engine: TestEngine;
+
+before(async () => {
+  engine = await TestEngine.start();
+});
+
+after(async () => {
+  await engine.stop();
+  site.close();
+});
+
+function isAt(path: string): (tab: TestTab) => boolean {
+  return ({ state }) => state.url === site.origin + path && !state.loading;
+}
+
+test("back leads past what a page has added to the history by itself, and through what the person did there", async () => {
+  const app = engine.openApp();
+  const tab = await app.openTab(`${site.origin}/app`);
+  await tab.until(isAt("/app"));
+  await app.api.showTab(tab.id);
+  for (const path of ["/app?1", "/app?2"]) {
+    app.tap(100, 100);
+    await tab.until(isAt(path));
+  }
+  await tab.load(`${site.origin}/start`);
+  app.tap(100, 100);
+  await tab.until(isAt("/trap?stay"));
+  for (const path of ["/start", "/app?2", "/app?1", "/app"]) {
+    assert.ok(tab.state.canGoBack, path);
+    await tab.api.goBack();
+    await tab.until(isAt(path));
+  }
+  assert.equal(tab.state.canGoBack, false);
+  await app.close();
+});
+
+test("a tab that began with a page which holds people back has nothing before it", async () => {
+  const app = engine.openApp();
+  const tab = await app.openTab(`${site.origin}/trap`);
+  await tab.until((tab) => isAt("/trap?stay")(tab) && !tab.state.canGoBack);
+  await app.close();
+});
