@@ -12,6 +12,9 @@ const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
 
+/** Where a page's addresses are longer, taken together, nobody can go back to them. */
+const LONGEST_HISTORY = 5_000_000;
+
 /** The next document may be there by the time this runs. */
 const EMPTY_WARNING = "if (location.protocol === 'chrome-error:') document.documentElement.replaceChildren()";
 
@@ -220,6 +223,9 @@ export class PageNavigation {
     const history = await this.#target.session.send("Page.getNavigationHistory").catch(() => null);
     if (!history?.entries[history.currentIndex]) return null;
     this.#wayBack.follow(history, since);
+    // Each further answer would hold up Chromium and the host.
+    if (history.entries.reduce((length, { url }) => length + url.length, 0) > LONGEST_HISTORY)
+      this.#target.session.send("Page.resetNavigationHistory").catch(() => {});
     return history;
   }
 

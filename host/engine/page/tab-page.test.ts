@@ -237,6 +237,17 @@ test("a page that changes its title without end holds up no other one, and its l
   await tab.until(() => tab.state.title === "The last one");
 });
 
+test("a page that gives itself endless new addresses, a megabyte long, holds up no other one", async () => {
+  await tab.load(`${site.origin}/`);
+  await app.api.showTab(tab.id);
+  const other = await app.openTab();
+  await tab.run(`changes = 0;
+    timer = setInterval(() => history.pushState(0, "", "?" + ++changes + "x".repeat(1e6)), 10)`);
+  for (const path of ["/inner", "/"]) await other.load(site.otherOrigin + path);
+  // Without a limit Chromium would be busy with them for minutes.
+  assert.ok(Number(await tab.run("clearInterval(timer), changes")) < 10);
+});
+
 test("text is found across words and frames, in the order of the page", async () => {
   await tab.load(`${site.origin}/find`);
   const redraw = () => tab.run(`for (const text of document.querySelectorAll("p")) text.innerHTML += ""`);

@@ -1,4 +1,7 @@
-/** Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. */
+/**
+ * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Slows down
+ * pages whose titles and addresses would keep Chromium from everything else.
+ */
 export function watchHead(tell: (text: string) => void) {
   const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
   /** How often changes are told at most. The first one is told at once. */
@@ -47,7 +50,21 @@ export function watchHead(tell: (text: string) => void) {
     const now = performance.now();
     titles = Math.min(titles + (now - countedAt) / TITLE_MS, MOST_TITLES) - changed;
     countedAt = now;
-    while (performance.now() < now - titles * TITLE_MS);
+    holdUp(Math.max(-titles * TITLE_MS, 0) + changed * costOfAddress());
+  }
+
+  /**
+   * How long the page waits, in milliseconds, whenever Chromium shows its address anew in its own window, which nobody
+   * sees. For usual addresses that is nothing. From a million characters on Chromium answers no other page for half a
+   * second.
+   */
+  function costOfAddress(): number {
+    return (location.href.length / 100_000) ** 3;
+  }
+
+  function holdUp(ms: number): void {
+    const end = performance.now() + ms;
+    while (performance.now() < end);
   }
 
   function start(): void {
@@ -57,6 +74,8 @@ export function watchHead(tell: (text: string) => void) {
       if (part) changes.observe(part, { childList: true, subtree: true, characterData: true, attributes: true });
   }
 
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener("currententrychange", () => holdUp(costOfAddress()));
   if (window === top) {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
