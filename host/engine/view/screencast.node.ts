@@ -17,6 +17,8 @@ const STILL_MS = 1000;
 /** How long a document has for its first picture before Chromium is asked again. Most are drawn by then. */
 const FIRST_PICTURE_MS = 200;
 const LAST_TRY_MS = 10_000;
+/** How much room the last pictures of all pages may take: enough for dozens of photos, or hundreds of texts. */
+const KEPT_BYTES = 32 * 1024 * 1024;
 /** Text stays clean at this quality; more only costs time. */
 const QUALITY = 85;
 
@@ -35,6 +37,8 @@ export class Screencast {
   readonly #frames: FrameSocket;
   #view: (Viewport & { readonly visible: boolean }) | null = null;
   #surface: PageSurface | null = null;
+  /** The other pages that have a picture, in the order in which they were left. */
+  readonly #left = new Set<PageSurface>();
   #stop: (() => void) | null = null;
   #running: PictureLimits = {};
   /** Stands for the last time that Chromium was told to begin. Whatever belongs to an earlier time gives up. */
@@ -71,6 +75,9 @@ export class Screencast {
 
   show(surface: PageSurface | null): void {
     this.#stop?.();
+    if (this.#surface) this.#left.add(this.#surface);
+    if (surface) this.#left.delete(surface);
+    this.#forgetPictures();
     this.#surface = surface;
     this.#place = "";
     this.#update();
@@ -78,6 +85,16 @@ export class Screencast {
 
   taken(picture: number): void {
     if (this.#underWay.delete(picture)) this.#held.shift()?.();
+  }
+
+  /** Without its last picture a page that nobody has looked at for long is there a moment later. */
+  #forgetPictures(): void {
+    let room = KEPT_BYTES;
+    for (const surface of [...this.#left].reverse()) {
+      room -= surface.lastPicture?.length ?? 0;
+      if (room < 0) surface.lastPicture = null;
+      if (!surface.lastPicture || surface.target.session.ended) this.#left.delete(surface);
+    }
   }
 
   #update(): void {

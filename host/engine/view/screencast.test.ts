@@ -64,3 +64,16 @@ test("a page at rest is asked for a picture in its new size when only one in the
   take("too late");
   while (!commands.includes("Page.startScreencast")) await new Promise((resolve) => setTimeout(resolve, 10));
 });
+
+test("pages that were left long ago don't fill the memory with their last pictures", () => {
+  const screencast = new Screencast({ isBehind: false, send() {}, listen: () => () => {} });
+  const pages = [20, 20, 1, 1].map((megabytes) => ({
+    target: { session: {} },
+    lastPicture: new Uint8Array(megabytes * 1024 * 1024),
+  }));
+  for (const page of [...pages, null]) screencast.show(page as unknown as PageSurface);
+  assert.deepEqual(
+    pages.map(({ lastPicture }) => lastPicture !== null),
+    [false, true, true, true],
+  );
+});
