@@ -14,8 +14,11 @@ import { readHostSettings } from "./host-settings.node.ts";
  */
 process.env.UV_THREADPOOL_SIZE ??= "64";
 
-/** A host that is still ending after this time hangs, and is ended by force. */
-const STOP_LIMIT_MS = 20_000;
+/**
+ * A host that is still ending after this time hangs, and is ended by force. Its parts have limits of their own, and all
+ * have time for them: else a Chromium that hangs would go on without the host.
+ */
+const STOP_LIMIT_MS = 35_000;
 
 /** Runs the host until it is told to end. The program's arguments are addresses for the app to open. */
 async function main(args: readonly string[]): Promise<void> {
