@@ -7,6 +7,8 @@ const site = await servePages({
   "/start": "<title>Start</title><body onclick=\"location = '/passage'\">Go on",
   "/passage": "<title>Passage</title><script>onload = () => setTimeout(() => { location = '/trap' }, 50)</script>",
   "/trap": `<title>Trap</title><script>${stay}; onpopstate = () => ${stay}</script>Stay`,
+  "/news": '<title>News</title><iframe src="/ad"></iframe>',
+  "/ad": "<script>onload = () => setTimeout(() => { if (!location.search) location = '?next' }, 50)</script>",
   "/app": "<title>App</title><script>let n = 0; onclick = () => history.pushState(null, '', '?' + ++n)</script>Tap",
 });
 let engine: TestEngine;
@@ -42,6 +44,10 @@ test("back leads past what a page has added to the history by itself, and throug
     await tab.until(isAt(path));
   }
   assert.equal(tab.state.canGoBack, false);
+  await tab.load(`${site.origin}/news`);
+  while ((await tab.run("frames[0].location.search")) !== "?next");
+  await tab.api.goBack();
+  await tab.until(isAt("/app"));
   await app.close();
 });
 

@@ -37,8 +37,11 @@ export class WayBack {
     if (!last || from < 0 || !isNew) return;
     for (let i = from; i < currentIndex; i++) {
       const isUntouched = this.#touchedAt() < (i === from ? last.since : since);
-      // An address that the person has opened from the app isn't the page's doing.
-      if (isUntouched && entries[i + 1]!.transitionType !== "typed") this.#passed.add(entries[i]!.id);
+      const [entry, next] = [entries[i]!, entries[i + 1]!];
+      // An address that the person has opened from the app isn't the page's doing. Where only a frame has gone on,
+      // Chromium repeats the entry.
+      const isOpened = next.transitionType === "typed" && next.url !== entry.url;
+      if (isUntouched && !isOpened) this.#passed.add(entry.id);
     }
   }
 
