@@ -64,6 +64,8 @@ export class PageNavigation {
   readonly #wayBack: WayBack;
   /** When the page has last gone somewhere. */
   #movedAt = 0;
+  /** The entry of the history to which the person has gone back or forward, until there is another document. */
+  #heading: number | null = null;
   /** Hears where the app sends the page. No server is asked before it settles. */
   beforeLoad: (url: string) => Promise<void> = async () => {};
 
@@ -119,7 +121,7 @@ export class PageNavigation {
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
-      this.#movedAt = performance.now();
+      this.#hasMoved();
       this.#document = { ...this.#document, url };
       void this.look();
     });
@@ -150,6 +152,7 @@ export class PageNavigation {
 
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   async load(url: string): Promise<void> {
+    this.#heading = null;
     this.#asked = this.#wanted = url;
     await this.beforeLoad(url);
     this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
@@ -165,6 +168,7 @@ export class PageNavigation {
   }
 
   async reload(): Promise<void> {
+    this.#heading = null;
     const { loader, url } = this.#document;
     // As long as there is no other document, Chromium would load the empty one in which the page begins.
     const missing = this.#lost ?? (url === "" ? this.#asked : null);
@@ -183,8 +187,10 @@ export class PageNavigation {
   drop(): void {
     // Chromium's own documents never hang, and loads behind them can't always be stopped.
     if (!this.#awaited || this.#isBroken || this.#failure || this.#document.url === "") return;
+    const heading = this.#heading;
     this.stop();
     this.#giveUp();
+    this.#heading = heading;
   }
 
   /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
@@ -207,13 +213,19 @@ export class PageNavigation {
   async go(direction: "back" | "forward"): Promise<void> {
     // Refused while the next document is about to come: nobody could say from where it would go.
     const history = await this.#lookAtHistory();
-    const entry =
-      history &&
-      (direction === "back"
-        ? this.#wayBack.before(history, this.#firstOf(history))
-        : history.entries[history.currentIndex + 1]);
+    if (!history) return this.#tellFailure();
+    const { entries, currentIndex } = history;
+    // Pressed again while a slow page is awaited, it leads on from there, or waits for that page anew.
+    const awaited = entries.findIndex(({ id }) => id === this.#heading);
+    const from = awaited < 0 ? currentIndex : awaited;
+    const next =
+      direction === "back"
+        ? this.#wayBack.before({ entries, currentIndex: from }, this.#firstOf(history))
+        : entries[from + 1];
+    const entry = next ?? entries[awaited];
     // The app has hidden its message about the failed load for the page that was to come: it shows it again.
     if (!entry) return this.#tellFailure();
+    this.#heading = entry.id;
     this.#wayBack.enter(entry.id);
     await this.#target.session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
@@ -229,13 +241,18 @@ export class PageNavigation {
     return history;
   }
 
+  #hasMoved(): void {
+    this.#movedAt = performance.now();
+    this.#heading = null;
+  }
+
   /** Nobody wants to go back to the empty document in which a page begins. */
   #firstOf({ entries }: Protocol.Page.GetNavigationHistoryResponse): 0 | 1 {
     return this.#beginsEmpty && entries[0]!.url === "about:blank" ? 1 : 0;
   }
 
   #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
-    this.#movedAt = performance.now();
+    this.#hasMoved();
     // The page may soon go on by itself.
     void this.#lookAtHistory();
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
@@ -269,7 +286,7 @@ export class PageNavigation {
   /** The old document stays. */
   #giveUp(): void {
     this.#dropped = { ...this.#awaited!, at: performance.now() };
-    this.#awaited = null;
+    this.#awaited = this.#heading = null;
     this.#progress = 1;
     this.#tell();
     this.#tellFailure();

@@ -3,7 +3,13 @@ import { after, before, test } from "node:test";
 import { servePages, TestEngine, type TestTab } from "../test-engine.node.ts";
 
 const stay = "history.pushState(null, '', '?stay')";
+let hangs = false;
 const site = await servePages({
+  "/slow": (_, response) => {
+    // Chromium keeps no such page to go back to.
+    response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
+    if (!hangs) response.end("<title>Slow</title><script>onunload = () => {}</script>");
+  },
   "/start": "<title>Start</title><body onclick=\"location = '/passage'\">Go on",
   "/passage": "<title>Passage</title><script>onload = () => setTimeout(() => { location = '/trap' }, 50)</script>",
   "/trap": `<title>Trap</title><script>${stay}; onpopstate = () => ${stay}</script>Stay`,
@@ -46,6 +52,22 @@ test("back leads past what a page has added to the history by itself, and throug
   assert.equal(tab.state.canGoBack, false);
   await tab.load(`${site.origin}/news`);
   while ((await tab.run("frames[0].location.search")) !== "?next");
+  await tab.api.goBack();
+  await tab.until(isAt("/app"));
+  await app.close();
+});
+
+test("back, pressed again while a slow page is awaited, leads one page further", async () => {
+  const app = engine.openApp();
+  const tab = await app.openTab(`${site.origin}/app`);
+  await tab.until(isAt("/app"));
+  for (const path of ["/slow?1", "/slow?2"]) {
+    await tab.api.loadUrl(site.origin + path);
+    await tab.until(isAt(path));
+  }
+  hangs = true;
+  await tab.api.goBack();
+  await tab.until(({ state }) => state.loading);
   await tab.api.goBack();
   await tab.until(isAt("/app"));
   await app.close();
