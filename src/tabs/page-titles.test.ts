@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { isInternalPageUrl, setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { internalPageDisplayText } from "../browser/tab-title.ts";
 import type { UiContext } from "../toolkit/ui-context.ts";
-import { isInformativeTitle } from "./page-titles.ts";
+import { addressDisplayHost, isInformativeTitle } from "./page-titles.ts";
 
 const page = "https://www.shop.example/";
 const file = "https://shop.example/files/my%20plan.pdf";
@@ -46,4 +46,9 @@ test("internal pages show their own name unless their title says more", () => {
   assert.equal(internalPageDisplayText(contextIn("en"), "activity", "Prizes", activity), "Prizes");
   assert.equal(internalPageDisplayText(contextIn("zh-Hans"), "ai-search", "", "chrome-extension://abc/"), "AI 搜片");
   setLocalPageOrigins([]);
+});
+
+test("a page that another one has made is named by the host of that one", () => {
+  assert.equal(addressDisplayHost("blob:https://www.bank.example.evil.example/0f8fad5b"), "bank.example.evil.example");
+  assert.equal(addressDisplayHost("blob:null/0f8fad5b"), null);
 });

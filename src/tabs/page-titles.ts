@@ -12,9 +12,12 @@ export function informativeTitleOrEmpty(title: string, url: string): string {
   return isInformativeTitle(title, appTitles(), url) ? title : "";
 }
 
-/** What the address bar shows of a web address at rest: its host without "www."; null for other addresses. */
+/**
+ * What the address bar shows of a web address at rest: its host without "www."; null for other addresses. A page that
+ * another one has made ("blob:") belongs to the host of that one.
+ */
 export function addressDisplayHost(url: string): string | null {
-  const uri = parseUri(url);
+  const uri = parseUri(url.replace(/^blob:/i, ""));
   if (!uri?.host || !["http", "https"].includes(uri.scheme)) return null;
   return uri.host.replace(/^www\./, "");
 }
