@@ -1,6 +1,8 @@
+import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
 import type { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTab } from "./page-tab.ts";
+import { slowDownSandboxed } from "./slow-down-sandboxed.injected.ts";
 import { watchHead } from "./watch-head.injected.ts";
 
 interface IconLink {
@@ -16,8 +18,16 @@ const WANTED_SIZE = 96;
 /** The app takes no larger icon. */
 const LARGEST_ICON = 512 * 1024;
 
-/** Follows what the head of a page's document says: its title and its icon. */
-export function followHead(frames: PageFrames, navigation: PageNavigation, tab: Promise<PageTab>): void {
+/**
+ * Follows what the head of a page's document says: its title and its icon. Slows down documents whose titles and
+ * addresses would keep Chromium from everything else.
+ */
+export function followHead(
+  target: PageTarget,
+  frames: PageFrames,
+  navigation: PageNavigation,
+  tab: Promise<PageTab>,
+): void {
   /** The icon that was told last, and of which document. */
   let told = "";
 
@@ -32,6 +42,9 @@ export function followHead(frames: PageFrames, navigation: PageNavigation, tab: 
     if (!icon?.length || icon.length > LARGEST_ICON || told !== key) return;
     events.onSiteIcon(frame.url, url, icon);
   };
+  target.onSession((session) => {
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: `"use strict"; (${slowDownSandboxed})()` });
+  });
   frames.addAgent("head", watchHead, (text, frame) => {
     if (frame.parentId !== null) return;
     // Chromium tells of a new address, but not of a new title.

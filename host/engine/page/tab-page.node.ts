@@ -67,7 +67,7 @@ export class TabPage {
     );
     refusePrinting(frames, surface);
     followAppearing(frames, tab);
-    followHead(frames, navigation, tab);
+    followHead(target, frames, navigation, tab);
     followPdfTitle(target, frames, navigation);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);

@@ -6,6 +6,10 @@ import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engi
 const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
 
+/** Gives its page new addresses without end. */
+const longAddresses = `changes = 0;
+  timer = setInterval(() => history.pushState(0, "", "?" + ++changes + "x".repeat(1e6)), 10)`;
+
 const site = await servePages({
   "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
     <link rel="icon" href="/picture.svg" sizes="any">
@@ -20,6 +24,7 @@ const site = await servePages({
     <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
     <p style="margin-top: 3000px">the last fox`,
   "/inner": "a fox in a frame",
+  "/addresses": `<script>${longAddresses}</script>`,
   "/busy-frame": `<p>a fox<script>
     document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/busy"></iframe>')</script>`,
   "/busy": "<script>onmessage = () => { for (;;); }</script>",
@@ -241,11 +246,19 @@ test("a page that gives itself endless new addresses, a megabyte long, holds up 
   await tab.load(`${site.origin}/`);
   await app.api.showTab(tab.id);
   const other = await app.openTab();
-  await tab.run(`changes = 0;
-    timer = setInterval(() => history.pushState(0, "", "?" + ++changes + "x".repeat(1e6)), 10)`);
+  await tab.run(longAddresses);
   for (const path of ["/inner", "/"]) await other.load(site.otherOrigin + path);
   // Without a limit Chromium would be busy with them for minutes.
   assert.ok(Number(await tab.run("clearInterval(timer), changes")) < 10);
+});
+
+test("nor does a sandboxed frame that does so", async () => {
+  await tab.load(`${site.origin}/`);
+  const other = await app.openTab();
+  await tab.run(`frame = document.createElement("iframe"); frame.sandbox = "allow-scripts"; frame.src = "/addresses";
+    document.body.append(frame)`);
+  for (let i = 0; i < 8; i++) await other.load(`${site.otherOrigin}/inner?${i}`);
+  await tab.run("frame.remove()");
 });
 
 test("text is found across words and frames, in the order of the page", async () => {
