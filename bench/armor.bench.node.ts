@@ -60,7 +60,9 @@ export default async function bench(): Promise<Measure[]> {
           await app.api.setIdentity(JSON.stringify(identity));
           await app.api.watchFingerprints();
         }
-        return app.openTab();
+        const tab = await app.openTab();
+        await app.api.showTab(tab.id);
+        return tab;
       }),
     );
     const times: Record<string, [number[], number[]]> = {};
