@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { NavigationState } from "../../../src/platform/engine/engine-messages.ts";
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { loadErrorCode } from "./load-errors.ts";
@@ -11,6 +12,9 @@ import type { WayBack } from "./way-back.ts";
 const STARTED = 0.1;
 const ANSWERED = 0.4;
 const READ = 0.7;
+
+/** A page that hangs can keep the next load from beginning. */
+const LONGEST_START_MS = 1500;
 
 /** Where a page's addresses are longer, taken together, nobody can go back to them. */
 const LONGEST_HISTORY = 5_000_000;
@@ -42,6 +46,8 @@ export class PageNavigation {
   #asked: string | null = null;
   /** The address that the app is loading, until Chromium has begun with it. */
   #wanted: string | null = null;
+  /** Settled when Chromium has begun with what the app has last had it load, or has refused that. */
+  #begun: PromiseWithResolvers<void> | null = null;
   /**
    * The address that the person was waiting for when the page crashed: Chromium forgets it, and would load the document
    * before again. An address that only the page wanted isn't loaded: the server would take that for the person's wish.
@@ -81,6 +87,7 @@ export class PageNavigation {
 
     session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
       if (frameId !== mainFrame || /sameDocument/i.test(navigationType)) return;
+      this.#begun?.resolve();
       // Nobody but the app can have sent an empty page anywhere.
       const isWanted = isSameAddress(url, this.#wanted) || (this.#beginsEmpty && this.#document.url === "");
       if (isWanted) this.#wanted = null;
@@ -145,6 +152,14 @@ export class PageNavigation {
     });
   }
 
+  /**
+   * Settles when Chromium has begun with the last load. A moment before, it already passes no question on to the page,
+   * which would seem to hang.
+   */
+  async untilBegun(): Promise<void> {
+    if (this.#begun) await within(systemClock, LONGEST_START_MS, this.#begun.promise, () => {});
+  }
+
   /** While a load isn't answered, Chromium passes no question on to the document that is still there. */
   get isWaiting(): boolean {
     return this.#awaited !== null;
@@ -155,16 +170,21 @@ export class PageNavigation {
     this.#heading = null;
     this.#asked = this.#wanted = url;
     await this.beforeLoad(url);
-    this.#target.session.send("Page.navigate", { url, transitionType: "typed" }).then(
-      ({ errorText, loaderId }) => {
-        if (this.#wanted === url) this.#wanted = null;
-        if (errorText && this.#awaited?.loader === loaderId) this.#failed(errorText);
-      },
-      (error: unknown) => {
-        // Refused before it began: this is no address.
-        if (error instanceof CdpError && error.kind === "refused") this.#tab?.refuse(url, "ERR_INVALID_URL");
-      },
-    );
+    const begun = Promise.withResolvers<void>();
+    this.#begun = begun;
+    this.#target.session
+      .send("Page.navigate", { url, transitionType: "typed" })
+      .then(
+        ({ errorText, loaderId }) => {
+          if (this.#wanted === url) this.#wanted = null;
+          if (errorText && this.#awaited?.loader === loaderId) this.#failed(errorText);
+        },
+        (error: unknown) => {
+          // Refused before it began: this is no address.
+          if (error instanceof CdpError && error.kind === "refused") this.#tab?.refuse(url, "ERR_INVALID_URL");
+        },
+      )
+      .finally(begun.resolve);
   }
 
   async reload(): Promise<void> {
@@ -175,7 +195,10 @@ export class PageNavigation {
     if (missing) await this.load(missing);
     // To send a form again could order something again.
     else if (this.#requests.isAnswerToForm(loader)) await this.load(url);
-    else this.#target.session.post("Page.reload");
+    else {
+      this.#begun = Promise.withResolvers();
+      this.#target.session.post("Page.reload");
+    }
   }
 
   stop(): void {

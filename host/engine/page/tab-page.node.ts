@@ -111,6 +111,7 @@ export class TabPage {
   /** To be awaited before the person's wish sends the page elsewhere. */
   async prepareToLeave(): Promise<void> {
     this.questions.startAnew();
+    await this.navigation.untilBegun();
     this.navigation.drop();
     // If a load still waits, the page behind it is empty or Chromium's own, and can't hang.
     if (!this.navigation.isWaiting) await this.#hang.free();

@@ -70,6 +70,7 @@ const site = await servePages({
     response.writeHead(200, { "content-type": "text/javascript" }).end("setInterval(() => postMessage(0), 20)");
   },
   "/never": () => {},
+  "/nothing": (_, response) => response.writeHead(204).end(),
   "/picture.svg": (_, response) => response.writeHead(200, { "content-type": "image/svg+xml" }).end(picture),
   "/icon.png": (_, response) => response.writeHead(200, { "content-type": "image/png" }).end(icon, "base64"),
 });
@@ -410,6 +411,18 @@ for (const [what, script] of traps) {
     await tab.until(() => tab.state.title === "Find");
   });
 }
+
+test("a page isn't taken for hung when another address is opened right behind one that never comes", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");
+  void tab.api.loadUrl(`${site.origin}/never`);
+  await tab.api.loadUrl(`${site.origin}/nothing`);
+  while (!site.requests.includes("/nothing")) await new Promise(setImmediate);
+  await tab.until(() => !tab.state.loading);
+  const ticks = await tab.run("ticks");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  assert.notEqual(await tab.run("ticks"), ticks, "a page that hangs loses its timers");
+});
 
 test("a page that hangs leaves nothing behind when it is closed, and its opener as it was", async () => {
   await tab.load(`${site.otherOrigin}/asks`);
