@@ -11,7 +11,13 @@ export const nodePath = path.join(root, "node_modules", ".bin", "node");
 /** For what runs on the project's own Node: with modules that are compiled already it starts in half the time. */
 export function programEnvironment() {
   const compiled = path.join(root, "node_modules", ".cache", "compiled");
-  return { NODE_COMPILE_CACHE: compiled, ...process.env, NIMBREL_CHROMIUM: findChromium() ?? "" };
+  return {
+    NODE_COMPILE_CACHE: compiled,
+    // The system would set memory apart for each of the host's many threads, and get it back from none.
+    MALLOC_ARENA_MAX: "4",
+    ...process.env,
+    NIMBREL_CHROMIUM: findChromium() ?? "",
+  };
 }
 
 /** Installs the packages when they are missing or older than the lock file. */
