@@ -27,13 +27,15 @@ import { PageEngine } from "./page-engine.node.ts";
 export class TestEngine {
   engine!: PageEngine;
   readonly #folder: string;
+  readonly #flags: readonly string[];
 
-  private constructor(folder: string) {
+  private constructor(folder: string, flags: readonly string[]) {
     this.#folder = folder;
+    this.#flags = flags;
   }
 
-  static async start(): Promise<TestEngine> {
-    const engine = new TestEngine(await mkdtemp(path.join(tmpdir(), "page-engine-")));
+  static async start(...flags: string[]): Promise<TestEngine> {
+    const engine = new TestEngine(await mkdtemp(path.join(tmpdir(), "page-engine-")), flags);
     await engine.#start();
     return engine;
   }
@@ -62,7 +64,7 @@ export class TestEngine {
       temporary: this.#folder,
       downloads: this.downloads,
       extensions: this.extensions,
-      flags: ["--use-fake-device-for-media-stream"],
+      flags: ["--use-fake-device-for-media-stream", ...this.#flags],
     });
   }
 

@@ -47,6 +47,7 @@ export class PagePromptCoordinator {
     const { engine } = services;
     engine.dialogHandler = (tab, dialog) => this.onJsDialog(tab, dialog);
     engine.permissionHandler = (tab, origin, permission) => this.onPermissionRequest(tab, origin, permission);
+    engine.insecureFormHandler = (tab, origin, url) => this.onInsecureForm(tab, origin, url);
     const endDownloads = engine.downloadRequests.listen((event) =>
       logFailure(this.onDownloadRequest(event), "download request failed: "),
     );
@@ -54,6 +55,7 @@ export class PagePromptCoordinator {
       endDownloads();
       engine.dialogHandler = null;
       engine.permissionHandler = null;
+      engine.insecureFormHandler = null;
     };
   }
 
@@ -133,6 +135,20 @@ export class PagePromptCoordinator {
     const [chinese, english] = permissionPhrase[permission];
     const question = this.#pick(`${host} 想要${chinese}`, `${host} wants to ${english}`);
     const labels = { confirmLabel: this.#pick("允许", "Allow"), cancelLabel: this.#pick("拒绝", "Block") };
+    return this.#ask(tab, origin, () => this.screen.confirm(question, labels));
+  }
+
+  async onInsecureForm(tab: BrowserTab, origin: string, url: string): Promise<boolean> {
+    if (tab !== this.services.currentTab()) return false;
+    const host = hostOrSelf(url);
+    const question = this.#pick(
+      `你输入的内容会不加密地发送到 ${host}, 网络中的其他人可能看到。`,
+      `What you entered goes to ${host} without encryption. Others on the network could read it.`,
+    );
+    const labels = {
+      title: this.#pick("不加密发送?", "Send unprotected?"),
+      confirmLabel: this.#pick("发送", "Send"),
+    };
     return this.#ask(tab, origin, () => this.screen.confirm(question, labels));
   }
 

@@ -23,6 +23,7 @@ import { BrowserTab } from "./browser-tab.ts";
 
 export type DialogHandler = (tab: BrowserTab, dialog: JsDialog) => Promise<JsDialogResult>;
 export type PermissionHandler = (tab: BrowserTab, origin: string, permission: WebPermission) => Promise<boolean>;
+export type InsecureFormHandler = (tab: BrowserTab, origin: string, url: string) => Promise<boolean>;
 
 /** The longest side that a thumbnail may have. */
 const THUMBNAIL_BOUND = 360;
@@ -82,6 +83,8 @@ export class EngineHost {
   dialogHandler: DialogHandler | null = null;
   /** Decides what sites may use. Without one, nothing is allowed. */
   permissionHandler: PermissionHandler | null = null;
+  /** Decides whether a secure page may send a form without encryption. Without one, it may not. */
+  insecureFormHandler: InsecureFormHandler | null = null;
 
   readonly #stage: EngineStage;
   readonly #storages: EngineStorages;
@@ -286,6 +289,10 @@ export class EngineHost {
       onPermissionRequest: (id, origin, permission) => {
         const tab = this.tabs.get(id);
         return tab && this.permissionHandler ? this.permissionHandler(tab, origin, permission) : false;
+      },
+      onInsecureForm: (id, origin, url) => {
+        const tab = this.tabs.get(id);
+        return tab && this.insecureFormHandler ? this.insecureFormHandler(tab, origin, url) : false;
       },
       onFullscreenChanged: (id, fullscreen) => withTab(id, (tab) => this.fullscreenChanges.add({ fullscreen, tab })),
       onResourceReport: (id, report) => withTab(id, (tab) => this.resourceReports.add({ report, tab })),

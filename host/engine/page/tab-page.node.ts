@@ -5,6 +5,7 @@ import { PageSurface } from "../view/page-surface.node.ts";
 import { holdAppLinks } from "./app-links.ts";
 import { HostBridges } from "./host-bridges.node.ts";
 import { HungPage } from "./hung-page.node.ts";
+import { askForInsecureForms } from "./insecure-forms.node.ts";
 import { followAppearing } from "./page-appearing.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
@@ -71,6 +72,7 @@ export class TabPage {
     followPdfTitle(target, frames, navigation);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
+    askForInsecureForms(frames, questions, tab);
     this.tab = tab;
     this.requests = requests;
     this.frames = frames;
