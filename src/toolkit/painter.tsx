@@ -39,7 +39,8 @@ export function Painter(props: {
     const size = { width: 0, height: 0 };
     const draw = () => {
       context.reset();
-      if (canvas.width === 0 || canvas.height === 0) return;
+      // New inputs may come before the first size is known: nothing can be drawn then.
+      if (size.width === 0 || size.height === 0 || canvas.width === 0 || canvas.height === 0) return;
       context.scale(canvas.width / size.width, canvas.height / size.height);
       painted.current.paint(context, { ...size });
     };
