@@ -73,6 +73,13 @@ test("a first page that comes with the channels belongs to its channel; a damage
   );
 });
 
+test("an endless list of channels is cut to what a page can show", async () => {
+  const service = new FakeFeedService();
+  const channels = Array.from({ length: 20_000 }, (_, i) => ({ id: `${i}`, title: "A" }));
+  service.answers.set("channels", () => ({ channels }));
+  assert.equal((await service.clientFor(new FakeClock()).channels("")).length, 500);
+});
+
 test("what happens within two seconds is reported together", async () => {
   const [service, clock] = [new FakeFeedService(), new FakeClock()];
   const client = service.clientFor(clock);

@@ -16,6 +16,8 @@ const PREFETCH_LIFETIME_MS = 60_000;
 const EVENT_DELAY_MS = 2_000;
 const PAGE_SIZE = "18";
 const EPISODE_PAGE_SIZE = "30";
+/** More than anybody looks through. The home page draws all of them, and would stand still for seconds with thousands. */
+const MAX_CHANNELS = 500;
 
 /** What the service is told about a title. */
 export interface FeedEvent {
@@ -198,7 +200,7 @@ function pageQuery(name: string, id: string, cursor: string | null, limit: strin
 
 function channelsOf(reply: JsonReply): readonly FeedChannel[] {
   if (!Array.isArray(reply.channels)) throw new FeedException("bad channels");
-  const channels = listOf(reply.channels, FeedChannel.fromJson);
+  const channels = listOf(reply.channels.slice(0, MAX_CHANNELS), FeedChannel.fromJson);
   const first = membersOf(reply.first_page);
   // The channels are worth having also without the page that came along.
   if (typeof first?.channel !== "string" || !Array.isArray(first.items)) return channels;
