@@ -100,7 +100,7 @@ export function setPreferences(profile: string, languages: readonly string[], hi
     credentials_enable_service: false,
     translate: { enabled: false },
     // Before it says that a certificate is wrong, Chromium would ask its maker's server whether somebody has to sign in to
-    // the network, and wait for that for seconds.
+    // the network. It still waits three seconds for that answer, except for the first such certificate of a run.
     alternate_error_pages: { enabled: false },
     // Whoever types a secret word on Chromium's warning would get to the unsafe site, and a page can ask people to type it.
     ssl: { error_override_allowed: false },
