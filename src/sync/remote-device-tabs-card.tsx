@@ -17,8 +17,8 @@ import { formatReportAge } from "./report-age.ts";
 import type { SyncedDevice, SyncedTab } from "./synced-device.ts";
 
 const FIRST_TABS = 5;
-/** How many more tabs a press shows: all of a real device, but not the endless list of a fake one. */
-const MORE_TABS = 500;
+/** How many tabs a press shows or opens: all of a real device, but not the endless list of a fake one. */
+export const TABS_A_PRESS = 500;
 
 const platforms: Readonly<Record<string, string>> = {
   android: "Android",
@@ -71,7 +71,7 @@ export function RemoteDeviceTabsCard(props: {
             leading={<span className={styles.site} />}
             title={texts.pick(`再显示 ${hidden} 个`, `再顯示 ${hidden} 個`, `Show ${hidden} more`)}
             titleStyle={{ color: "var(--n-accent-text)", fontWeight: 600 }}
-            onTap={() => setLimit(limit + MORE_TABS)}
+            onTap={() => setLimit(limit + TABS_A_PRESS)}
           />
         )}
       </div>

@@ -21,7 +21,7 @@ import { debugPrint } from "../toolkit/error-reporter.ts";
 import { contextKey, type UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
-import { deviceTitle, RemoteDeviceTabsCard } from "./remote-device-tabs-card.tsx";
+import { deviceTitle, RemoteDeviceTabsCard, TABS_A_PRESS } from "./remote-device-tabs-card.tsx";
 import styles from "./remote-tabs-page.module.css";
 import { isSyncableTab, type SyncedDevice, type SyncedTab } from "./synced-device.ts";
 import type { TabSyncService } from "./tab-sync-service.ts";
@@ -87,7 +87,7 @@ function RemoteTabsView({ service, openUrl }: RemoteTabsProps) {
 
   async function openAll(tabs: readonly SyncedTab[]) {
     // One after the other: while a page is being opened, the browser takes no other.
-    for (const { url } of tabs) await openUrl(url);
+    for (const { url } of tabs.slice(0, TABS_A_PRESS)) await openUrl(url);
   }
 
   async function remove(device: SyncedDevice) {
