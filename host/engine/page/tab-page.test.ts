@@ -7,7 +7,7 @@ const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDw
 const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
 
 /** Gives its page new addresses without end. */
-const longAddresses = `changes = 0;
+const longAddresses = `changes = 0; begunAt = performance.now();
   timer = setInterval(() => history.pushState(0, "", "?" + ++changes + "x".repeat(1e6)), 10)`;
 
 const site = await servePages({
@@ -249,8 +249,8 @@ test("a page that gives itself endless new addresses, a megabyte long, holds up 
   const other = await app.openTab();
   await tab.run(longAddresses);
   for (const path of ["/inner", "/"]) await other.load(site.otherOrigin + path);
-  // Without a limit Chromium would be busy with them for minutes.
-  assert.ok(Number(await tab.run("clearInterval(timer), changes")) < 10);
+  // Without a limit there would be dozens a second, and Chromium would be busy with them for minutes.
+  assert.ok(await tab.run("clearInterval(timer), changes < 3 + (performance.now() - begunAt) / 500"));
 });
 
 test("nor does a sandboxed frame that does so", async () => {
