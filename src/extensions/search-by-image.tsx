@@ -10,6 +10,7 @@ import { recordSearchSubmission } from "../search/recent-searches.ts";
 import type { BrowserPageLink } from "../tabs/browser-page-link.ts";
 import { systemClock } from "../toolkit/clock.ts";
 import { debugPrint, errorName } from "../toolkit/error-reporter.ts";
+import { decodePicture } from "../toolkit/pictures.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { handOffImageToAiSearch } from "./hand-off-image.ts";
 
@@ -84,7 +85,7 @@ function pickImage(source: ImageSource): Promise<File | null> {
 
 /** The picture, not larger than needed, in the format that its name promises. */
 async function dataAddressOf(file: File): Promise<string> {
-  const image = await createImageBitmap(file);
+  const image = await decodePicture(file, { width: MAX_SIDE, height: MAX_SIDE });
   const scale = Math.min(1, MAX_SIDE / Math.max(image.width, image.height));
   const [width, height] = [image.width, image.height].map((side) => Math.max(1, Math.round(side * scale)));
   const canvas = new OffscreenCanvas(width!, height!);

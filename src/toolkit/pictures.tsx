@@ -110,7 +110,8 @@ function drawPicture(canvas: HTMLCanvasElement, picture: ImageBitmap): void {
   canvas.getContext("2d")?.drawImage(picture, 0, 0);
 }
 
-async function decodePicture(bytes: Blob, wanted: PictureSize | undefined): Promise<ImageBitmap> {
+/** Not larger than it takes to cover the box, or the screen without one. Fails for what is no picture, or a huge one. */
+export async function decodePicture(bytes: Blob, wanted: PictureSize | undefined): Promise<ImageBitmap> {
   const image = await openImage(bytes);
   const { width, height, pixelRatio } = deviceFacts.value;
   const cover = wanted ?? { width: width * pixelRatio, height: height * pixelRatio };
