@@ -254,8 +254,8 @@ export class MediaGateway implements GatewayCalls {
         const { status, headers: said } = answer.response;
         if (chances === 0 || (status !== 429 && status < 500)) return answer;
         answer.response.close();
-        const wished = Number(headerOf(said, "retry-after")) * 1000 || RETRY_MS * 2 ** (SECOND_CHANCES - chances);
-        pause = Math.min(wished, LONGEST_PAUSE_MS);
+        const wished = Number(headerOf(said, "retry-after")) * 1000;
+        pause = Math.min(wished > 0 ? wished : RETRY_MS * 2 ** (SECOND_CHANCES - chances), LONGEST_PAUSE_MS);
         chances--;
       } catch (error) {
         const isAway = hasCode(error, "unreachable") && performance.now() < giveUpAt;
