@@ -30,6 +30,7 @@ test.describe("somebody new", () => {
     await app.getByRole("button", { name: "Skip" }).tap();
     await expect.poll(() => cloud.reportedEvents().map(({ event }) => event)).toContain("app_install");
     await search(app, "red fox");
+    await untilIdle(app);
     await app.goto("about:blank");
     await app.goto(host.address);
     await expect.poll(() => searchesOf(cloud)).toEqual(["red fox"]);
