@@ -15,7 +15,7 @@ export function holdInsecureForms(tell: (url: string) => void) {
     const { destination, formData, sourceElement } = event as NavigateEvent;
     const button = sourceElement as HTMLButtonElement | null;
     const form = sourceElement instanceof HTMLFormElement ? sourceElement : button?.form;
-    if (!form || form === sent || !origin.startsWith("https:") || !destination.url.startsWith("http:")) return;
+    if (!form || form === sent || !origin.startsWith("https:") || !isUnprotected(destination.url)) return;
     event.preventDefault();
     const { url } = destination;
     const send = () => {
@@ -41,6 +41,12 @@ export function holdInsecureForms(tell: (url: string) => void) {
     held = { url, send };
     tell(url);
   });
+
+  /** What goes to this machine itself crosses no network. */
+  function isUnprotected(url: string): boolean {
+    const { protocol, hostname } = new URL(url);
+    return protocol === "http:" && !/^(.+\.)?localhost$|^127(\.\d+){3}$|^\[::1\]$/.test(hostname);
+  }
 
   function fieldOf(name: string, value: FormDataEntryValue): HTMLInputElement {
     const field = document.createElement("input");

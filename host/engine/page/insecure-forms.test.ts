@@ -17,11 +17,12 @@ test("a secure page's form goes out unencrypted only if the person says so, and 
     },
   });
   t.after(() => plain.close());
+  const order = `${plain.origin.replace("127.0.0.1", "shop.example")}/order`;
   const certificate = selfSignedCertificate(["127.0.0.1"]);
   const shop = createServer(certificate, (_, response) => {
     response.writeHead(200, { "content-type": "text/html" }).end(`<title>Shop</title>
       <meta name="viewport" content="width=device-width">
-      <form method="post" action="${plain.origin}/order"><input name="article">
+      <form method="post" action="${order}"><input name="article">
         <button name="submit" value="buy" style="position: fixed; inset: 100px 0 0; width: 100%">`);
   });
   shop.listen(0, "127.0.0.1");
@@ -29,7 +30,7 @@ test("a secure page's form goes out unencrypted only if the person says so, and 
   await once(shop, "listening");
   const key = new X509Certificate(certificate.cert).publicKey.export({ type: "spki", format: "der" });
   const trust = `--ignore-certificate-errors-spki-list=${createHash("sha256").update(key).digest("base64")}`;
-  const engine = await TestEngine.start(trust);
+  const engine = await TestEngine.start(trust, "--host-resolver-rules=MAP shop.example 127.0.0.1");
   t.after(() => engine.stop());
 
   const origin = `https://127.0.0.1:${(shop.address() as AddressInfo).port}`;
@@ -46,7 +47,7 @@ test("a secure page's form goes out unencrypted only if the person says so, and 
   await tab.load(`${origin}/`);
   await tab.run("document.forms[0].article.value = 'tea & milk'");
   app.tap(100, 300);
-  assert.deepEqual(await asked.promise, [tab.id, origin, `${plain.origin}/order`]);
+  assert.deepEqual(await asked.promise, [tab.id, origin, order]);
   assert.equal(await tab.run("document.forms[0].article.value"), "tea & milk");
   assert.deepEqual([tab.state.title, tab.state.loading, orders.length], ["Shop", false, 0]);
 
