@@ -147,6 +147,8 @@ async function tap(send: (request: ViewRequest) => void, x: number, y: number) {
   const touch = { type: "touch", points: [point], modifiers: 0 } as const;
   send({ ...touch, phase: "start", time: Date.now() });
   send({ ...touch, phase: "end", time: Date.now() + 30 });
+  // Chromium may take no taps any more when the next finger comes before this one has left.
+  await new Promise((resolve) => setTimeout(resolve, 100));
 }
 
 /** Pictures come until the page rests: the newest counts. */
