@@ -1,8 +1,9 @@
+import { randomUUID } from "node:crypto";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import type { PageFrame, PageFrames } from "./page-frames.node.ts";
 import type { PageNavigation } from "./page-navigation.node.ts";
 import type { PageTab } from "./page-tab.ts";
-import { slowDownSandboxed } from "./slow-down-sandboxed.injected.ts";
+import { tellAddresses } from "./tell-addresses.injected.ts";
 import { watchHead } from "./watch-head.injected.ts";
 
 interface IconLink {
@@ -18,9 +19,12 @@ const WANTED_SIZE = 96;
 /** The app takes no larger icon. */
 const LARGEST_ICON = 512 * 1024;
 
+/** The event by which sandboxed documents tell of new addresses. Pages can't guess its name, and so not listen. */
+const MOVED = randomUUID();
+
 /**
- * Follows what the head of a page's document says: its title and its icon. Slows down documents whose titles and
- * addresses would keep Chromium from everything else.
+ * Follows what the head of a page's document says: its title and its icon. Documents whose titles and addresses would
+ * keep Chromium from everything else have to wait.
  */
 export function followHead(
   target: PageTarget,
@@ -43,14 +47,15 @@ export function followHead(
     events.onSiteIcon(frame.url, url, icon);
   };
   target.onSession((session) => {
-    session.post("Page.addScriptToEvaluateOnNewDocument", { source: `"use strict"; (${slowDownSandboxed})()` });
+    session.post("Page.addScriptToEvaluateOnNewDocument", { source: `"use strict"; (${tellAddresses})("${MOVED}")` });
   });
-  frames.addAgent("head", watchHead, (text, frame) => {
+  const hear = (text: string, frame: PageFrame) => {
     if (frame.parentId !== null) return;
     // Chromium tells of a new address, but not of a new title.
     void navigation.look();
     void takeIcon(JSON.parse(text) as IconLink[], frame);
-  });
+  };
+  frames.addAgent("head", watchHead, hear, MOVED);
 }
 
 /** The page loads the picture, with its own rights, and Chromium hands over the bytes. */

@@ -1,8 +1,10 @@
 /**
- * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Slows down
- * pages whose titles and addresses would keep Chromium from everything else.
+ * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Has pages
+ * wait for Chromium whose titles and addresses would keep it from everything else.
+ *
+ * `moved` is the event by which sandboxed documents tell that they have a new address: see `tellAddresses`.
  */
-export function watchHead(tell: (text: string) => void) {
+export function watchHead(tell: (text: string) => void, moved: string) {
   const selector = "link[rel~=icon i][href], link[rel~=apple-touch-icon i][href]";
   /** How often changes are told at most. The first one is told at once. */
   const REPORT_MS = 300;
@@ -10,11 +12,13 @@ export function watchHead(tell: (text: string) => void) {
   const LONGEST_ADDRESS = 700_000;
   /** No icon needs more to tell its type and its sizes. */
   const LONGEST_FACTS = 1000;
-  /** Chromium takes the titles of all pages in one place, where a page that never ends with them holds up all others. */
-  const TITLE_MS = 5;
-  const MOST_TITLES = 1000;
+  /** How many titles and short addresses may be on their way to Chromium. A long address counts as many. */
+  const MOST_SENT = 100;
   const changes = new MutationObserver((records) => {
-    slowDown(records);
+    const titles = records.filter(({ target, addedNodes }) =>
+      [target, target.parentNode, addedNodes[0]].some((node) => node?.nodeName === "TITLE"),
+    );
+    keepPace(titles.length);
     if (!isDue) setTimeout(report, Math.max(reportedAt + REPORT_MS - performance.now(), 0));
     isDue = true;
   });
@@ -22,9 +26,7 @@ export function watchHead(tell: (text: string) => void) {
   let reportedAt = Number.NEGATIVE_INFINITY;
   let last = "";
   let loading: HTMLImageElement | null = null;
-  /** How many titles the page may still set at once. */
-  let titles = MOST_TITLES;
-  let countedAt = 0;
+  let sent = 0;
 
   function report(): void {
     isDue = false;
@@ -39,31 +41,16 @@ export function watchHead(tell: (text: string) => void) {
     tell(news);
   }
 
-  /**
-   * Holds up a page that changes its title without end, so that only this page pays for what each title costs Chromium.
-   */
-  function slowDown(records: readonly MutationRecord[]): void {
-    const changed = records.filter(({ target, addedNodes }) =>
-      [target, target.parentNode, addedNodes[0]].some((node) => node?.nodeName === "TITLE"),
-    ).length;
-    if (changed === 0) return;
-    const now = performance.now();
-    titles = Math.min(titles + (now - countedAt) / TITLE_MS, MOST_TITLES) - changed;
-    countedAt = now;
-    holdUp(Math.max(-titles * TITLE_MS, 0) + changed * costOfAddress());
-  }
-
-  /**
-   * How long the page waits, in milliseconds, whenever Chromium shows its address anew in its own window, which nobody
-   * sees. For usual addresses that is nothing. From a million characters on Chromium answers no other page for half a
-   * second.
-   */
-  function costOfAddress(): number {
-    return (location.href.length / 100_000) ** 3;
-  }
-
-  function holdUp(ms: number): void {
-    const end = performance.now() + ms;
+  /** Chromium takes the titles and addresses of all pages in one place, each title together with the address. */
+  function keepPace(count: number): void {
+    sent += count * (1 + location.href.length / 1000);
+    if (sent < MOST_SENT) return;
+    sent = 0;
+    const askedAt = performance.now();
+    // The page stands still until Chromium has taken this, and before it all that the page has sent earlier.
+    URL.revokeObjectURL(URL.createObjectURL(new Blob()));
+    // Then it is the turn of the other pages, for as long as that has taken.
+    const end = 2 * performance.now() - askedAt;
     while (performance.now() < end);
   }
 
@@ -75,7 +62,8 @@ export function watchHead(tell: (text: string) => void) {
   }
 
   const { navigation } = window as unknown as { navigation: EventTarget };
-  navigation.addEventListener("currententrychange", () => holdUp(costOfAddress()));
+  navigation.addEventListener("currententrychange", () => keepPace(1));
+  addEventListener(moved, () => keepPace(1));
   if (window === top) {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
