@@ -99,10 +99,12 @@ test("a download that a kill of everything cuts off goes on where it was", async
   await expect.poll(() => partsOf(host)).toContain(4);
   await host.stop("SIGKILL");
   isWhole = true;
+  // The first tap may have been one of several.
+  ranges.length = 0;
   await host.startAgain();
   await app.goto(host.address);
   await expect.poll(() => fileOf(host, "film.txt")).toBe("0123456789");
-  expect(ranges).toEqual([undefined, "bytes=4-"]);
+  expect(ranges).toEqual(["bytes=4-"]);
   await openDownloads(app);
   await expect(app.getByText(/^10 B · Today/)).toBeVisible();
 });

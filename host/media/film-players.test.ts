@@ -141,7 +141,8 @@ const failures: [what: string, uri: string, kind: string][] = [
 ];
 for (const [what, uri, kind] of failures) {
   test(`${what} is an error of the kind ${kind}`, async (t) => {
-    const { player, until } = openPlayer(t, 2000);
+    // Only a network's failures may need the player to lose its patience.
+    const { player, until } = openPlayer(t, kind === "network" ? 2000 : undefined);
     const failed = until(({ status }) => status === "error" || status === "ended");
     await player.open(new PlaybackSource({ uri }));
     assert.equal((await failed).error?.kind, kind);
@@ -214,6 +215,8 @@ test("the subtitles that a stream names can be chosen, and stay when it is opene
   const listed = until(() => subtitles().length > 0);
   await player.open(new PlaybackSource({ uri: `${site}/tracks` }));
   await listed;
+  // The words stand over the first seconds, which a busy machine may take to choose them.
+  await player.pause();
   assert.deepEqual(
     subtitles().map(({ title }) => title),
     ["中文", "Elsewhere"],

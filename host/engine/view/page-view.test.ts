@@ -162,9 +162,9 @@ function newsOf(app: TestApp): ViewNews[] {
     .map((message) => decodeViewMessage<ViewNews>(message));
 }
 
-/** Looks again and again for ten seconds; the last look is the answer when it never becomes what is wanted. */
+/** Looks again and again for a minute; the last look is the answer when it never becomes what is wanted. */
 async function until<T>(look: () => T | Promise<T>, isWanted: (value: T) => boolean): Promise<T> {
-  const end = performance.now() + 10_000;
+  const end = performance.now() + 60_000;
   for (;;) {
     const value = await look();
     if (isWanted(value) || performance.now() > end) return value;

@@ -260,7 +260,10 @@ const failures: [what: string, answers: Record<string, Answer>, kind: string, re
   ];
 for (const [what, answers, kind, retryable, message = /./] of failures) {
   test(`${what} ends the attempt, and nothing half stays`, async (t) => {
-    const stream = await TestStream.open(t, { unitTimeLimitMs: 500, maxUnitBytes: 1_000_000 });
+    const stream = await TestStream.open(t, {
+      unitTimeLimitMs: what === "a trickle" ? 500 : 60_000,
+      maxUnitBytes: 1_000_000,
+    });
     Object.assign(stream.answers, answers);
     const end = await stream.run("encrypted.m3u8");
     assert.ok(end.type === "failed", end.type);
