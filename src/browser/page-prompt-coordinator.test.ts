@@ -127,8 +127,7 @@ test("a site learns or uses only what the person allows it", async (t) => {
 
 test("a form leaves a secure page without encryption only if the person in front of it says so", async (t) => {
   const { engine, front, other, asked } = await openPrompts(t, [true, undefined]);
-  const request = (tab: BrowserTab) =>
-    engine.events.onInsecureForm(tab.id, "https://site.example", "http://shop.example/order");
+  const request = (tab: BrowserTab) => engine.events.onInsecureForm(tab.id, "http://shop.example/order");
   assert.deepEqual([await request(front), await request(front), await request(other)], [true, false, false]);
   const question = "What you entered goes to shop.example without encryption. Others on the network could read it.";
   assert.deepEqual(asked, Array(2).fill(`Send unprotected? | ${question} | Send`));

@@ -47,7 +47,7 @@ export class PagePromptCoordinator {
     const { engine } = services;
     engine.dialogHandler = (tab, dialog) => this.onJsDialog(tab, dialog);
     engine.permissionHandler = (tab, origin, permission) => this.onPermissionRequest(tab, origin, permission);
-    engine.insecureFormHandler = (tab, origin, url) => this.onInsecureForm(tab, origin, url);
+    engine.insecureFormHandler = (tab, url) => this.onInsecureForm(tab, url);
     const endDownloads = engine.downloadRequests.listen((event) =>
       logFailure(this.onDownloadRequest(event), "download request failed: "),
     );
@@ -138,7 +138,7 @@ export class PagePromptCoordinator {
     return this.#ask(tab, origin, () => this.screen.confirm(question, labels));
   }
 
-  async onInsecureForm(tab: BrowserTab, origin: string, url: string): Promise<boolean> {
+  async onInsecureForm(tab: BrowserTab, url: string): Promise<boolean> {
     if (tab !== this.services.currentTab()) return false;
     const host = hostOrSelf(url);
     const question = this.#pick(
@@ -149,7 +149,7 @@ export class PagePromptCoordinator {
       title: this.#pick("不加密发送?", "Send unprotected?"),
       confirmLabel: this.#pick("发送", "Send"),
     };
-    return this.#ask(tab, origin, () => this.screen.confirm(question, labels));
+    return this.#ask(tab, url, () => this.screen.confirm(question, labels));
   }
 
   onDownloadRequest(event: { request: DownloadRequest; tab: BrowserTab }): Promise<void> {

@@ -23,7 +23,7 @@ import { BrowserTab } from "./browser-tab.ts";
 
 export type DialogHandler = (tab: BrowserTab, dialog: JsDialog) => Promise<JsDialogResult>;
 export type PermissionHandler = (tab: BrowserTab, origin: string, permission: WebPermission) => Promise<boolean>;
-export type InsecureFormHandler = (tab: BrowserTab, origin: string, url: string) => Promise<boolean>;
+export type InsecureFormHandler = (tab: BrowserTab, url: string) => Promise<boolean>;
 
 /** The longest side that a thumbnail may have. */
 const THUMBNAIL_BOUND = 360;
@@ -290,9 +290,9 @@ export class EngineHost {
         const tab = this.tabs.get(id);
         return tab && this.permissionHandler ? this.permissionHandler(tab, origin, permission) : false;
       },
-      onInsecureForm: (id, origin, url) => {
+      onInsecureForm: (id, url) => {
         const tab = this.tabs.get(id);
-        return tab && this.insecureFormHandler ? this.insecureFormHandler(tab, origin, url) : false;
+        return tab && this.insecureFormHandler ? this.insecureFormHandler(tab, url) : false;
       },
       onFullscreenChanged: (id, fullscreen) => withTab(id, (tab) => this.fullscreenChanges.add({ fullscreen, tab })),
       onResourceReport: (id, report) => withTab(id, (tab) => this.resourceReports.add({ report, tab })),

@@ -8,7 +8,7 @@ import { test } from "node:test";
 import { selfSignedCertificate } from "../../../src/platform/certificate.node.ts";
 import { servePages, TestEngine } from "../test-engine.node.ts";
 
-test("a secure page's form goes out unencrypted only if the person says so, and else stays as it was typed", async (t) => {
+test("a secure page's form goes out unencrypted only if the person says so, in new windows too, and else stays as typed", async (t) => {
   const orders: string[] = [];
   const plain = await servePages({
     "/order": async (request, response) => {
@@ -47,13 +47,21 @@ test("a secure page's form goes out unencrypted only if the person says so, and 
   await tab.load(`${origin}/`);
   await tab.run("document.forms[0].article.value = 'tea & milk'");
   app.tap(100, 300);
-  assert.deepEqual(await asked.promise, [tab.id, origin, order]);
-  assert.equal(await tab.run("document.forms[0].article.value"), "tea & milk");
-  assert.deepEqual([tab.state.title, tab.state.loading, orders.length], ["Shop", false, 0]);
+  assert.deepEqual(await asked.promise, [tab.id, order]);
+  await tab.until(({ state }) => state.title === "Shop" && !state.loading);
+  assert.deepEqual([await tab.run("document.forms[0].article.value"), orders.length], ["tea & milk", 0]);
 
   isAllowed = true;
+  await tab.run("document.forms[0].target = '_blank'");
   app.tap(100, 300);
-  await tab.until(() => tab.state.title === "Ordered");
-  assert.deepEqual(orders, ["article=tea+%26+milk&submit=buy"]);
+  const [, url] = await app.next("onNewTabRequested");
+  const window = await app.openTab(url);
+  await app.api.showTab(window.id);
+  await window.until(({ state }) => state.title === "Ordered");
+  await app.api.showTab(tab.id);
+  await tab.run("document.forms[0].target = ''");
+  app.tap(100, 300);
+  await tab.until(({ state }) => state.title === "Ordered");
+  assert.deepEqual(orders, Array(2).fill("article=tea+%26+milk&submit=buy"));
   await app.close();
 });

@@ -30,8 +30,8 @@ export interface EngineEvents {
   /** The page waits for the answer, however long it takes. */
   onJsDialog(tabId: bigint, dialog: JsDialog): Promise<JsDialogResult>;
   onPermissionRequest(tabId: bigint, origin: string, permission: WebPermission): Promise<boolean>;
-  /** The page at `origin` waits with a form that would go to `url` without encryption. */
-  onInsecureForm(tabId: bigint, origin: string, url: string): Promise<boolean>;
+  /** A form of a secure page waits, since it would go to `url` without encryption. */
+  onInsecureForm(tabId: bigint, url: string): Promise<boolean>;
   onFullscreenChanged(tabId: bigint, fullscreen: boolean): void;
   onResourceReport(tabId: bigint, report: ResourceReport): void;
   onSniffFrame(tabId: bigint, frame: SniffFrame): void;
@@ -51,7 +51,7 @@ export const engineEventMethods: EngineMethods<EngineEvents> = {
   onDownloadRequested: { args: [id, recordType(DownloadRequest)], result: none },
   onJsDialog: { args: [id, recordType(JsDialog)], result: recordType(JsDialogResult) },
   onPermissionRequest: { args: [id, text, WebPermission], result: bool },
-  onInsecureForm: { args: [id, text, text], result: bool },
+  onInsecureForm: { args: [id, text], result: bool },
   onFullscreenChanged: { args: [id, bool], result: none },
   onResourceReport: { args: [id, recordType(ResourceReport)], result: none },
   onSniffFrame: { args: [id, recordType(SniffFrame)], result: none },
