@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
+import type { AddressInfo } from "node:net";
 import { after, before, beforeEach, test } from "node:test";
+import { WebSocketServer } from "ws";
 import { JsDialogResult } from "../../../src/platform/engine/engine-messages.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 
@@ -194,13 +196,16 @@ test("a page fills the screen and leaves it again", async () => {
   assert.equal(await isFilled(), false, "another page ends it as well");
 });
 
-test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async () => {
+test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async (t) => {
   const isAll = async (page: TestTab, state: string) =>
     (await page.run("[look(), frame].join()")) === Array(4).fill(state).join();
+  const chat = new WebSocketServer({ port: 0 });
+  t.after(() => chat.close());
   const other = await app.openTab();
   for (const page of [other, tab]) {
     await app.api.showTab(page.id);
     await page.load(`${site.origin}/sounds`);
+    await page.run(`chat = new WebSocket("ws://127.0.0.1:${(chat.address() as AddressInfo).port}"), 0`);
     // A frame can be tapped only when it has been drawn.
     while (!(await isAll(page, "plays"))) {
       for (const y of [100, 400]) app.tap(100, y);
@@ -213,6 +218,7 @@ test("what pages play is paused while the app itself plays something, in frames 
   await app.stage.cover(false);
   while (await tab.run("document.hidden")) {}
   assert.ok(await isAll(tab, "paused"));
+  assert.equal(await tab.run("chat.readyState"), WebSocket.OPEN, "pages keep their connections");
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
