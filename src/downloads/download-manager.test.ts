@@ -563,7 +563,7 @@ for (const [what, end, url, asked] of takeovers) {
     };
     const manager = await downloads.start(t, { begun: begun as BegunDownloads });
     const file = { id: "1", url: "", fileName: "", contentType: "", headers: [] };
-    const known = { ...file, wifiOnly: false, canWait: true, storage: "" };
+    const known = { ...file, wifiOnly: false, canWait: true, storage: "", page: null };
     const id = await manager.enqueue(downloads.spec({ begun: known, ...(url && { url }) }));
     await reached(manager, id, "completed");
     assert.equal(await downloads.read("film.mp4"), "0123456789");

@@ -306,13 +306,12 @@ export class DownloadManager extends ChangeNotifier {
       debugPrint(`downloads of the engine not listed: ${errorText(error)}`);
       return [];
     });
-    for (const { id, url, fileName, contentType, headers, wifiOnly, canWait, storage } of found) {
+    for (const { id, url, fileName, contentType, headers, wifiOnly, canWait, storage, page } of found) {
       if (known.has(id)) continue;
-      const named = Object.fromEntries(headers);
       const task = this.#addTask(fileName, {
         url,
-        headers: named,
-        pageUrl: named.referer ?? null,
+        headers: Object.fromEntries(headers),
+        pageUrl: page,
         hints: { begun: id, canWait, ...(contentType && { mimeType: contentType }) },
         storage,
       });

@@ -5,7 +5,6 @@ import { hostOrSelf } from "../formats/web-addresses.ts";
 import type { PromptScreen } from "../kit/overlays/prompt-screen.ts";
 import type { DownloadRequest } from "../platform/engine/engine-messages.ts";
 import { hasCode } from "../platform/platform-call-error.ts";
-import type { BrowserTab } from "../tabs/browser-tab.ts";
 import { debugPrint, errorText, logFailure } from "../toolkit/error-reporter.ts";
 import { sanitizeDownloadFileName } from "./download-file-name.ts";
 import { tellOfDownload } from "./download-notice.ts";
@@ -17,7 +16,7 @@ import { downloadManager } from "./open-downloads.ts";
 export async function confirmPageDownload(
   services: DownloadPromptServices,
   screen: PromptScreen,
-  { request, tab }: { request: DownloadRequest; tab: BrowserTab },
+  { request }: { request: DownloadRequest },
 ): Promise<void> {
   const { engine } = services;
   const isMetered = await needsMeteredConfirmation(services, request.contentLength);
@@ -30,8 +29,7 @@ export async function confirmPageDownload(
   }
   let started = false;
   try {
-    started =
-      (await enqueuePageDownload(request, tab, wifiOnly)) || (await engine.startDownload(request, { wifiOnly }));
+    started = (await enqueuePageDownload(request, wifiOnly)) || (await engine.startDownload(request, { wifiOnly }));
   } catch (error) {
     if (hasCode(error, "noSpace")) return tellFailure(error, "download");
     debugPrint(`download not started: ${errorText(error)}`);
@@ -46,7 +44,7 @@ export async function confirmPageDownload(
  * Adds a page's download to the app's own ones, with what the engine has loaded of it: asking for it a second time might
  * give something else, or nothing. False when the engine has to load it.
  */
-async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wifiOnly: boolean): Promise<boolean> {
+async function enqueuePageDownload(request: DownloadRequest, wifiOnly: boolean): Promise<boolean> {
   const { url, fileName, userAgent, mimeType, contentLength } = request;
   try {
     const begun = (await (await downloadManager())?.keepBegun(request)) ?? null;
@@ -54,7 +52,7 @@ async function enqueuePageDownload(request: DownloadRequest, tab: BrowserTab, wi
     const id = await enqueueDownload(fileName, begun.storage, url, {
       begun,
       wifiOnly,
-      referer: tab.state.value.url || null,
+      referer: begun.page,
       headers: { ...(userAgent && { "user-agent": userAgent }), ...Object.fromEntries(begun.headers) },
       hints: mimeType ? { mimeType } : {},
       size: contentLength >= 1 ? contentLength : null,

@@ -261,6 +261,7 @@ export class Downloads {
     const isRepeatable = isOnWeb(url) && (exchange?.request.method ?? "GET") === "GET";
     // Only Chromium knows the version of all others, so their rest is left to it.
     if (exchange) chromium.setApart();
+    const isWanted = exchange !== null && frameId === page.target.id && page.navigation.isWanted;
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
     await (isOnWeb(url) ? chromium.begun : chromium.ended);
@@ -268,7 +269,7 @@ export class Downloads {
       id: chromium.id,
       url,
       storage: page.target.storage,
-      page: pageBehind(page),
+      page: isWanted ? null : pageBehind(page),
       isRepeatable,
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       // Chromium unpacks what comes packed, and the rest of it wouldn't fit.

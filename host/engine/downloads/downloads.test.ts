@@ -308,25 +308,31 @@ for (const [what, answer] of Object.entries({ restOfOther, tooLong })) {
   });
 }
 
-test("the rest of what another site's page has begun is asked for with the same cookies", async () => {
-  breakOff = null;
-  let cookies: string | undefined;
-  secondAnswer = (response) => {
-    cookies = response.req.headers.cookie;
-    response.writeHead(206, { "content-range": "bytes 4-9/10", etag: '"1"' }).end("456789");
-  };
-  await tab.run("document.cookie = 'lax=1; SameSite=Lax'; document.cookie = 'strict=1; SameSite=Strict'");
-  await tab.load(`${site.otherOrigin}/`);
-  await tab.run(`location = "${site.origin}/half"; 0`);
-  const [, request] = await app.next("onDownloadRequested");
-  await app.api.startDownload(request, false);
-  sent = 4;
-  await arrived(1);
-  breakOff!();
-  assert.equal(await finished(request.fileName), "0123456789");
-  assert.match(cookies!, /lax=1/);
-  assert.doesNotMatch(cookies!, /strict/);
-});
+const beginnings: [who: string, begin: (url: string) => Promise<unknown>, hasStrict: boolean][] = [
+  ["another site's page", (url) => tab.run(`location = "${url}"; 0`), false],
+  ["the person, over another site's page,", (url) => tab.api.loadUrl(url), true],
+];
+for (const [who, begin, hasStrict] of beginnings) {
+  test(`the rest of what ${who} has begun is asked for with the same cookies`, async () => {
+    breakOff = null;
+    let cookies: string | undefined;
+    secondAnswer = (response) => {
+      cookies = response.req.headers.cookie;
+      response.writeHead(206, { "content-range": "bytes 4-9/10", etag: '"1"' }).end("456789");
+    };
+    await tab.run("document.cookie = 'lax=1; SameSite=Lax'; document.cookie = 'strict=1; SameSite=Strict'");
+    await tab.load(`${site.otherOrigin}/`);
+    await begin(`${site.origin}/half`);
+    const [, request] = await app.next("onDownloadRequested");
+    await app.api.startDownload(request, false);
+    sent = 4;
+    await arrived(1);
+    breakOff!();
+    assert.equal(await finished(request.fileName), "0123456789");
+    assert.match(cookies!, /lax=1/);
+    assert.equal(/strict=1/.test(cookies!), hasStrict);
+  });
+}
 
 test("what was begun, for the app or by the engine alone, waits over a restart until the app takes it", async () => {
   sent = 4;

@@ -115,9 +115,9 @@ export class KeptDownloads implements Omit<BegunDownloads, "keep" | "list"> {
 }
 
 function begun(download: UnfinishedDownload, chromium: ChromiumDownload | null): BegunDownload {
-  const { id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator, storage } = download;
+  const { id, url, fileName, contentType, headers, wifiOnly, isRepeatable, validator, storage, page = null } = download;
   const canWait = isRepeatable && (validator !== null || !chromium);
-  return { id, url, fileName, contentType, headers, wifiOnly, canWait, storage };
+  return { id, url, fileName, contentType, headers, wifiOnly, canWait, storage, page };
 }
 
 async function sizeOf(file: string): Promise<number | null> {

@@ -174,6 +174,11 @@ export class PageNavigation {
     if (this.#begun) await within(systemClock, LONGEST_START_MS, this.#begun.promise, () => {});
   }
 
+  /** Whether the person has asked for the load that is awaited, or has ended without a document. */
+  get isWanted(): boolean {
+    return (this.#awaited ?? this.#dropped).isWanted;
+  }
+
   /** While a load isn't answered, Chromium passes no question on to the document that is still there. */
   get isWaiting(): boolean {
     return this.#awaited !== null;

@@ -15,6 +15,8 @@ export interface BegunDownload {
   readonly canWait: boolean;
   /** Whose cookies it was begun with, as `EngineStorages` names them. */
   readonly storage: string;
+  /** The address of the page that has begun it; null when the person has. */
+  readonly page: string | null;
 }
 
 export interface BegunProgress {
