@@ -227,6 +227,8 @@ export class PageNavigation {
 
   /** Ends the load that isn't answered yet: the page behind it may hang, and can then be asked again. */
   drop(): void {
+    // The page can keep the person where they are without a word: then "back" begins from there again.
+    if (!this.#awaited) this.#heading = null;
     // Chromium's own documents never hang, and loads behind them can't always be stopped.
     if (!this.#awaited || this.#isBroken || this.#failure || this.#document.url === "") return;
     const heading = this.#heading;

@@ -73,6 +73,25 @@ test("back, pressed again while a slow page is awaited, leads one page further",
   await app.close();
 });
 
+test("back leads one page back also after the page has kept the person where they were", async () => {
+  const app = engine.openApp();
+  const tab = await app.openTab(`${site.origin}/app`);
+  await tab.until(isAt("/app"));
+  await app.api.showTab(tab.id);
+  for (const path of ["/app?1", "/app?2"]) {
+    app.tap(100, 100);
+    await tab.until(isAt(path));
+  }
+  await tab.run("held = false; navigation.onnavigate = (event) => { event.preventDefault(); held = true }, 0");
+  await tab.api.goBack();
+  while (!(await tab.run("held"))) {}
+  await tab.run("navigation.onnavigate = null");
+  await tab.api.goBack();
+  await tab.until(({ state }) => state.url !== `${site.origin}/app?2`);
+  assert.equal(tab.state.url, `${site.origin}/app?1`);
+  await app.close();
+});
+
 test("a tab that began with a page which holds people back has nothing before it", async () => {
   const app = engine.openApp();
   const tab = await app.openTab(`${site.origin}/trap`);
