@@ -197,6 +197,8 @@ test("what was copied last is pasted: a picture, nothing, or what only a page ha
 
   await page.tap("copy");
   await expect.poll(() => page.valueOf("copy")).toBe("done");
+  const copiedTypes = () => app.evaluate(async () => (await navigator.clipboard.read()).flatMap(({ types }) => types));
+  await expect.poll(copiedTypes).toEqual(["image/png"]);
   await page.tap("editor");
   await expect(keyboard).toHaveValue("x");
   await app.keyboard.press("Control+V");

@@ -23,23 +23,20 @@ export class EngineClipboard {
     this.#openPage = openPage;
   }
 
-  async write(content: ClipboardContent): Promise<void> {
+  async write({ text, html, picture }: ClipboardContent): Promise<void> {
     const session = await this.#session();
-    await run(session, `held = ${JSON.stringify(content)}; document.execCommand("copy")`);
-  }
-
-  async writePicture(png: Uint8Array): Promise<void> {
-    // Empties the clipboard first: if this is no picture, the earlier content must not be pasted in its place.
-    await this.write({ text: "", html: "" });
-    const session = await this.#session();
-    await run(session, `writePicture("${Buffer.from(png).toString("base64")}")`);
+    // Empties the clipboard for a picture: if it is none, the earlier content must not be pasted in its place.
+    await run(session, `held = ${JSON.stringify({ text, html })}; document.execCommand("copy")`);
+    if (picture) await run(session, `writePicture("${picture.toBase64()}")`);
   }
 
   async read(): Promise<ClipboardContent> {
     const session = await this.#session();
     await run(session, `held = { text: "", html: "" }`);
     await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
-    return (await run(session, "held")) as ClipboardContent;
+    const texts = (await run(session, "held")) as ClipboardContent;
+    const picture = texts.text || texts.html ? "" : ((await run(session, "readPicture()")) as string);
+    return picture ? { ...texts, picture: Uint8Array.fromBase64(picture) } : texts;
   }
 
   async close(): Promise<void> {

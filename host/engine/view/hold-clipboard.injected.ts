@@ -1,10 +1,10 @@
-import type { ClipboardContent } from "../../../src/platform/engine/view/view-messages.ts";
-
 /** Has the page copy what is `held`, and hold what is pasted. */
 export function holdClipboard(): void {
   const page = globalThis as unknown as {
-    held: ClipboardContent;
+    held: { text: string; html: string };
     writePicture(base64: string): Promise<void>;
+    /** Answers "" when what was pasted last has no picture. */
+    readPicture(): Promise<string>;
   };
   addEventListener("copy", (event) => {
     event.preventDefault();
@@ -13,10 +13,13 @@ export function holdClipboard(): void {
   });
   /** Longer content would hold up the app. Pages can paste it all the same. */
   const LONGEST = 10_000_000;
+  let picture: File | undefined;
   addEventListener("paste", ({ clipboardData }) => {
     const [text, html] = [clipboardData!.getData("text/plain"), clipboardData!.getData("text/html")];
     if (text.length + html.length <= LONGEST) page.held = { text, html };
+    picture = [...clipboardData!.files].find(({ type, size }) => type === "image/png" && size <= LONGEST);
   });
+  page.readPicture = async () => (picture ? new Uint8Array(await picture.arrayBuffer()).toBase64() : "");
   page.writePicture = (base64) => {
     const png = new Blob([Uint8Array.fromBase64(base64)], { type: "image/png" });
     return navigator.clipboard.write([new ClipboardItem({ [png.type]: png })]);

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import path from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import {
   type ClipboardContent,
   decodeViewMessage,
@@ -191,10 +192,6 @@ export class PageView {
         this.#findClipboard();
         this.#inTurn(() => this.#fillClipboard(request.content));
         break;
-      case "clipboardPicture":
-        this.#findClipboard();
-        this.#inTurn(() => this.#fillWithPicture(request.png));
-        break;
       case "answer":
         this.#inTurn(() => this.#answer(request.request, request.answer));
     }
@@ -263,15 +260,10 @@ export class PageView {
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
-    // A picture that a page has copied is nowhere but in the engine's own clipboard, and stays there.
-    if (!hasText(content) && !hasText(this.#copied)) return;
+    // What the device's clipboard can't take is nowhere but in the engine's own, and stays there.
+    if (!hasText(content) && !content.picture && !hasText(this.#copied)) return;
     this.#copied = content;
     await this.#clipboard.content.write(content);
-  }
-
-  async #fillWithPicture(png: Uint8Array): Promise<void> {
-    this.#copied = { text: "", html: "" };
-    await this.#clipboard.content.writePicture(png);
   }
 
   #openClipboard(storage: string) {
@@ -452,7 +444,7 @@ export class PageView {
 
   async #readClipboard(): Promise<void> {
     const content = await this.#clipboard.content.read();
-    if (content.text === this.#copied?.text && content.html === this.#copied.html) return;
+    if (isDeepStrictEqual(content, this.#copied)) return;
     this.#copied = content;
     this.#tell({ type: "copied", content });
   }

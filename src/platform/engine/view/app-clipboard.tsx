@@ -5,7 +5,16 @@ import type { ClipboardContent, ViewRequest } from "./view-messages.ts";
 const PICTURE = "image/png";
 
 /** Puts what a page, or the menu over it, has copied into the device's clipboard. */
-export async function writeClipboard({ text, html }: ClipboardContent): Promise<void> {
+export async function writeClipboard({ text, html, picture }: ClipboardContent): Promise<void> {
+  if (picture) {
+    try {
+      await navigator.clipboard.write([new ClipboardItem({ [PICTURE]: new Blob([picture], { type: PICTURE }) })]);
+      return;
+    } catch (error) {
+      // What was copied before it must not be pasted in its place, so that the clipboard is emptied.
+      reportError(error, "copying a picture");
+    }
+  }
   let isWritten = false;
   const fill = (event: ClipboardEvent) => {
     event.stopImmediatePropagation();
@@ -51,12 +60,11 @@ export function pastedForPage({ clipboardData }: ClipboardEvent): ViewRequest | 
   return clipboardRequest(get("text/plain"), get("text/html"), picture);
 }
 
-/** A picture counts only without a text: programs that copy a text may add a picture of it. */
 function clipboardRequest(text: string, html: string, picture: Blob | undefined): ViewRequest | Promise<ViewRequest> {
   const texts = { type: "clipboard", content: { text, html } } as const;
   if (text || !picture) return texts;
   return picture.arrayBuffer().then(
-    (bytes) => ({ type: "clipboardPicture", png: new Uint8Array(bytes) }),
+    (bytes) => ({ type: "clipboard", content: { text: "", html: "", picture: new Uint8Array(bytes) } }),
     (error: unknown) => {
       reportError(error, "pasting a picture");
       return texts;

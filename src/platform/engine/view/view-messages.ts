@@ -26,10 +26,8 @@ export type ViewRequest =
   | { type: "suggestion"; value: string | null }
   /** A picker or a menu was closed, with a choice or without one. */
   | { type: "answer"; request: number; answer: PickerAnswer | null }
-  /** What the app or another program has copied; without a text when the device's clipboard is empty. */
-  | { type: "clipboard"; content: ClipboardContent }
-  /** Another program has copied a picture, in the form of a PNG file. */
-  | { type: "clipboardPicture"; png: Uint8Array };
+  /** What the app or another program has copied; without anything in it when the device's clipboard is empty. */
+  | { type: "clipboard"; content: ClipboardContent };
 
 export type ViewNews =
   /** There is no page to show. */
@@ -231,6 +229,8 @@ export interface ClipboardContent {
   readonly text: string;
   /** "" when there is only text. */
   readonly html: string;
+  /** A PNG file. Never beside a text, as programs that copy one may add a picture of it. */
+  readonly picture?: Uint8Array<ArrayBuffer>;
 }
 
 /** A picture of the page. */
