@@ -172,7 +172,11 @@ test("each press of back undoes one thing, and only two in a row leave the app",
     `${child.id}.goBack()`,
   ]);
   await engine.show(child.id, { url: page("child") });
+  // The page may ask before it closes.
+  engine.tabAnswers.closePage = () => true;
   await state.onBackPressed();
+  assert.equal(state.tabs.current, child);
+  await engine.events.onTabClosed(child.id, true);
   assert.equal(shown(), `[${page("a")}]`);
   await state.onBackPressed();
   assert.equal(shown(), `${page("a")} [-]`);

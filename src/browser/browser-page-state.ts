@@ -241,7 +241,7 @@ export class BrowserPageState implements BrowserPageLink {
         await tab?.goBack();
         break;
       case "closeToOpener":
-        await this.tabs.closeTab(tab!);
+        if (!(await tab!.closePage())) await this.tabs.closeTab(tab!);
         break;
       case "goHome":
         this.services.home.feeds?.expectReturn();

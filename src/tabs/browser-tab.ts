@@ -97,6 +97,11 @@ export class BrowserTab {
     await this.api.goForward();
   }
 
+  /** Leaves the page for good: it may ask first. False when the tab has none. */
+  closePage(): Promise<boolean> {
+    return this.api.closePage();
+  }
+
   stopLoading(): Promise<void> {
     return this.api.stopLoading();
   }

@@ -97,7 +97,11 @@ export class FakeEngine {
 
   #openTab(): bigint {
     const id = ++this.#lastTabId;
-    const usual: Partial<EngineHandlers<TabHostApi>> = { setHostBridge: () => true, evaluateJavascript: () => "null" };
+    const usual: Partial<EngineHandlers<TabHostApi>> = {
+      closePage: () => false,
+      setHostBridge: () => true,
+      evaluateJavascript: () => "null",
+    };
     const handlers = this.#recorded(`${id}.`, tabHostApiMethods, usual, this.tabAnswers);
     serveEngineGroup(this.#messenger, "TabHostApi", tabHostApiMethods, handlers, tabSuffix(id));
     return id;

@@ -138,6 +138,13 @@ test("a page that its person doesn't want to leave is there as it was", async ()
   await tab.until(() => !tab.state.loading);
   assert.deepEqual(questions, ["tab shown: beforeUnload"]);
   assert.deepEqual([tab.state.url, tab.state.title], [`${site.origin}/`, "Start"]);
+
+  answer = async () => questions.length === 3;
+  await tab.api.closePage();
+  assert.equal(await tab.run("document.title"), "Start");
+  await tab.api.closePage();
+  assert.deepEqual(await app.next("onTabClosed"), [tab.id, true]);
+  assert.equal(await tab.api.closePage(), false);
 });
 
 test("the camera is used only after the app has allowed it, and pages see nothing of the question", async () => {

@@ -140,6 +140,14 @@ export class EngineTab implements PageTab {
     await this.#page?.navigation.go(direction);
   }
 
+  async closePage(): Promise<boolean> {
+    await this.#page?.prepareToLeave();
+    if (!this.#page) return false;
+    this.#page.surface.isCloseAsked = true;
+    this.#page.target.session.post("Page.close");
+    return true;
+  }
+
   async reload(): Promise<void> {
     await this.#page?.prepareToLeave();
     if (this.#page) await this.#page.navigation.reload();

@@ -12,6 +12,7 @@ export function tabCalls(tab: EngineTab): EngineHandlers<TabHostApi> {
     stopLoading: () => tab.inOrder(() => tab.page?.navigation.stop()),
     goBack: () => tab.inOrder(() => tab.go("back")),
     goForward: () => tab.inOrder(() => tab.go("forward")),
+    closePage: () => tab.inOrder(() => tab.closePage()),
     // Searches don't wait for each other: letters are typed faster than long pages are searched, and each search ends
     // the one before.
     find: (query) => tab.page?.find.find(query),

@@ -82,7 +82,7 @@ export class PageSurface {
   /** When the person has last done anything with the page, and when a film was last seen playing there. */
   movedAt = Number.NEGATIVE_INFINITY;
   #filmAt = Number.NEGATIVE_INFINITY;
-  /** The last key that was pressed on the page is the one that closes it. */
+  /** The last thing that the person wanted of the page is that it closes. */
   isCloseAsked = false;
   /**
    * The time of the press after which the page was last refused something, and a refusal that no view could show yet.

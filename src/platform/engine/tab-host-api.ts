@@ -11,6 +11,8 @@ export interface TabHostApi {
   stopLoading(): Promise<void>;
   goBack(): Promise<void>;
   goForward(): Promise<void>;
+  /** Closes the page, and the tab with it, unless the page asks and the person stays. False when there is no page. */
+  closePage(): Promise<boolean>;
   /** Starts a search; the counts arrive as `onFindResult`. */
   find(query: string): Promise<void>;
   findNext(forward: boolean): Promise<void>;
@@ -37,6 +39,7 @@ export const tabHostApiMethods: EngineMethods<TabHostApi> = {
   stopLoading: { args: [], result: none },
   goBack: { args: [], result: none },
   goForward: { args: [], result: none },
+  closePage: { args: [], result: bool },
   find: { args: [text], result: none },
   findNext: { args: [bool], result: none },
   clearFind: { args: [], result: none },
