@@ -139,6 +139,8 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await expect(keyboard).toHaveAttribute("type", "password");
   await app.keyboard.press("Control+V");
   await expect.poll(() => page.valueOf("secret")).toBe("from the app");
+  await page.tap("name");
+  await expect(app.getByLabel("Web page").and(app.locator("[type=password]"))).toHaveValue("");
 });
 
 test("what was copied last is pasted: a picture, nothing, or what only a page has", async ({

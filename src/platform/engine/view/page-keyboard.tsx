@@ -93,6 +93,8 @@ export class PageKeyboard {
   #fill(field: PageField | null): void {
     const { text, start, end } = this.#mirror.follow(field);
     const target = this.#target;
+    // A password goes with its field.
+    if (target !== this.#secret) this.#secret.value = "";
     target.inputMode = field?.inputMode ?? "none";
     target.enterKeyHint = field?.enterKeyHint ?? "";
     target.autocapitalize = field?.autocapitalize ?? "";
