@@ -22,6 +22,8 @@ export class PageInput {
   /** While two fingers move: the step that waits for the last one, if any. */
   #isPinching = false;
   #nextPinch: TouchInput | null = null;
+  /** Settles when the page has all texts that were written for it. */
+  written: Promise<unknown> = Promise.resolve();
 
   constructor(surface: PageSurface) {
     this.#surface = surface;
@@ -164,8 +166,14 @@ export class PageInput {
     return this.#session.send("Input.dispatchKeyEvent", event);
   }
 
-  text({ text, composing }: TextInput): Promise<unknown> {
+  text(input: TextInput): void {
     this.#surface.touchedAt = performance.now();
+    this.written = this.#write(input).catch(ignore);
+  }
+
+  #write({ text, composing }: TextInput): Promise<unknown> {
+    // Chromium takes an empty text for no text at all.
+    if (text === "" && composing === null) return this.command("deleteBackward");
     if (composing === null) return this.#session.send("Input.insertText", { text });
     return this.#session.send("Input.imeSetComposition", { text, selectionStart: composing, selectionEnd: composing });
   }

@@ -243,20 +243,19 @@ export class PageView {
 
   async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {
     // The text was meant for a page that isn't shown any more.
-    if (input !== this.#input) return;
+    if (!input || input !== this.#input) return;
     const place = this.#fieldAt;
-    try {
-      if (place && (text.before !== 0 || text.after !== 0))
-        await this.#ask(place, "field", "widen", text.before, text.after);
-      // Chromium takes an empty text for no text at all.
-      if (text.text === "" && text.composing === null) await input?.command("deleteBackward");
-      else await input?.text(text);
-    } finally {
-      this.#textsDone = Math.max(this.#textsDone, number);
+    if (place && (text.before !== 0 || text.after !== 0)) {
+      // Counted from where the caret stands after all that was written before.
+      await input.written;
+      await this.#ask(place, "field", "widen", text.before, text.after);
     }
-    const told = place && this.#ask(place, "field", "tellField");
-    // While a load waits for its server the page doesn't answer, and the person may go on typing.
-    if (!this.#page?.navigation.isWaiting) await told;
+    input.text(text);
+    // The next text doesn't wait for this one: a busy page would fall further behind with each letter.
+    void input.written.then(() => {
+      this.#textsDone = Math.max(this.#textsDone, number);
+      if (place) void this.#ask(place, "field", "tellField");
+    });
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
