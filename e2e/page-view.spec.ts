@@ -110,7 +110,12 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   host,
   site,
 }) => {
-  const page = await ShownPage.open(app, host, site, `<input id="name"><input id="secret" type="password">`);
+  const page = await ShownPage.open(
+    app,
+    host,
+    site,
+    `<input id="name"><input id="secret" type="password" style="margin-top: 300px">`,
+  );
   const input = await app.context().newCDPSession(app);
   await page.tap("name");
   const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
@@ -141,6 +146,11 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await expect.poll(() => page.valueOf("secret")).toBe("from the app");
   await page.tap("name");
   await expect(app.getByLabel("Web page").and(app.locator("[type=password]"))).toHaveValue("");
+  await app.keyboard.press("Tab");
+  await expect(keyboard).toHaveAttribute("type", "password");
+  // Input methods show their suggestions beside the keyboard's field.
+  const { y } = await page.placeOf("secret");
+  expect(Math.abs((await keyboard.boundingBox())!.y - y)).toBeLessThan(50);
 });
 
 test("what was copied last is pasted: a picture, nothing, or what only a page has", async ({

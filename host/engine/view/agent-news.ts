@@ -60,6 +60,7 @@ const shapes: Record<AgentNews["type"], object> = {
       text: "",
       start: 0,
       end: 0,
+      place: new OrNull({ left: 0, top: 0, right: 0, bottom: 0 }),
     }),
   },
   written: {},

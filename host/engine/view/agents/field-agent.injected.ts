@@ -57,6 +57,19 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     };
   }
 
+  /** Only an editable element tells where its caret is. Of a field for one line the lower edge is near enough. */
+  function placeOfCaret(element: Element, line: DOMRect | undefined): PageField["place"] {
+    if (window !== top) return null;
+    const box = line ?? element.getBoundingClientRect();
+    const { offsetLeft, offsetTop, width, height } = visualViewport!;
+    // Beyond the view's edge the app's hidden field would move the page's picture.
+    const percent = (place: number, length: number) => Math.min(Math.max(Math.round((100 * place) / length), 0), 99);
+    const [left, right] = [percent(box.left - offsetLeft, width), percent(box.right - offsetLeft, width)];
+    const bottom = percent(box.bottom - offsetTop, height);
+    const isLine = line !== undefined || element instanceof HTMLInputElement;
+    return { left, right, top: isLine ? bottom : percent(box.top - offsetTop, height), bottom };
+  }
+
   function describeField(): PageField | null {
     const element = focusedElement();
     const isText = isTextField(element);
@@ -64,7 +77,8 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     if (!element || (!isText && !root)) return null;
     const type = element instanceof HTMLInputElement ? element.type : "";
     let content = { text: "", start: 0, end: 0 };
-    if (root) content = paragraphAtCaret(root) ?? content;
+    const paragraph = root && paragraphAtCaret(root);
+    if (paragraph) content = paragraph;
     else if (isText && element.selectionStart !== null) {
       content = { text: element.value, start: element.selectionStart, end: element.selectionEnd! };
     }
@@ -92,6 +106,7 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
       text: before + selected + text.slice(end, end + CONTEXT),
       start: before.length,
       end: before.length + selected.length,
+      place: placeOfCaret(element, paragraph?.selection.getRangeAt(0).getClientRects()[0]),
     };
   }
 

@@ -18,6 +18,8 @@ const TOUCH_COUNTS_MS = 1500;
 const WAY_OUT = "F6";
 /** The key code of this letter, wherever the keyboard has it. */
 const V = 86;
+/** From the middle of a line to what stands below it, in pixels. */
+const LINE = 20;
 /** The key code of whatever an input method has taken for itself. */
 const TAKEN = 229;
 
@@ -36,6 +38,7 @@ export class PageKeyboard {
   readonly #held = new Map<string, KeyInput>();
   #field: PageField | null = null;
   #touchedAt = Number.NEGATIVE_INFINITY;
+  #touchedPlace = { x: 0, y: 0 };
   /** The key that pastes waits for what is pasted. */
   #pasteKey: KeyInput | null = null;
   /** Runs while a picture is read that is being pasted: whatever follows it waits. */
@@ -56,8 +59,8 @@ export class PageKeyboard {
   /** A finger or the mouse was on the page at this place: keys are meant for it from now on. */
   touched(x: number, y: number): void {
     this.#touchedAt = performance.now();
-    // Input methods show their suggestions beside the field.
-    for (const element of [this.#lines, this.#secret]) element.style.translate = `${x}px ${y}px`;
+    this.#touchedPlace = { x, y };
+    this.#place();
     if (!this.#hasFocus) this.#target.focus({ preventScroll: true });
   }
 
@@ -73,6 +76,7 @@ export class PageKeyboard {
   follow(field: PageField | null): void {
     const before = this.#field;
     this.#field = field;
+    this.#place();
     if (!this.#mirror.isComposing || !field) this.#fill(field);
     const isMeant = this.#hasFocus || performance.now() - this.#touchedAt < TOUCH_COUNTS_MS;
     const isOther = before?.kind !== field?.kind || before?.inputMode !== field?.inputMode;
@@ -80,6 +84,16 @@ export class PageKeyboard {
     // Phones look at the kind of keyboard only when a field gets the focus.
     if (this.#hasFocus) (document.activeElement as Field).blur();
     this.#target.focus({ preventScroll: true });
+  }
+
+  /** Input methods show their suggestions beside the hidden field: it lies where the person was, but within the page's. */
+  #place(): void {
+    const { x, y } = this.#touchedPlace;
+    const { left, top, right, bottom } = this.#field?.place ?? { left: 0, top: 0, right: 100, bottom: 100 };
+    for (const { style } of [this.#lines, this.#secret]) {
+      style.left = `clamp(${left}%, ${x}px, ${right}%)`;
+      style.top = `clamp(${top}%, ${y + LINE}px, ${bottom}%)`;
+    }
   }
 
   get #target(): Field {

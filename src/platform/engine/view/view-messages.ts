@@ -139,6 +139,13 @@ export interface PageField {
   readonly text: string;
   readonly start: number;
   readonly end: number;
+  /** Where the caret may be, in percent of the view's size; null in a frame, which doesn't know where it lies. */
+  readonly place: {
+    readonly left: number;
+    readonly top: number;
+    readonly right: number;
+    readonly bottom: number;
+  } | null;
 }
 
 /** What a page suggests for the field that has the focus, and where that lies. */
