@@ -208,6 +208,20 @@ test("linking asks for both proofs, uses up neither in vain, and signs other dev
   assert.equal(await api.delete("identities/phone", { reauth }, token), "last_identity");
 });
 
+test("a code replaces a forgotten password, and signs out whoever knew the old one", async (t) => {
+  const { cloud, api, signIn } = await openCloud(t);
+  const { access_token: token, refresh_token } = await signIn("mira@example.com");
+  const address = { channel: "email", target: "mira@example.com" };
+  await api.post("codes", { ...address, purpose: "reset" });
+  const reset = (code: string) => api.post("password/reset", { ...address, code, new_password: password });
+  assert.equal(await reset("wrong"), "invalid_code");
+  assert.equal((await api.get("me", undefined, token)).has_password, false);
+  assert.equal(await reset(cloud.codeFor(address.target)), null);
+  assert.equal(await api.get("me", undefined, token), "unauthorized");
+  assert.equal(await api.post("token/refresh", { refresh_token }), "invalid_refresh_token");
+  assert.equal((await api.post("login/password", { ...address, password, device: phone })).new_user, false);
+});
+
 test("a confirmed age follows the birthday, and nobody confirms for a child", async (t) => {
   const { cloud, register } = await openCloud(t);
   const { access_token: token } = await register("mira");

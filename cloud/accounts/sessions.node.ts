@@ -78,6 +78,10 @@ export class Sessions {
     this.#database.run`DELETE FROM sessions WHERE account = ${account} AND id <> ${id}`;
   }
 
+  endAll(account: string): void {
+    this.#database.run`DELETE FROM sessions WHERE account = ${account}`;
+  }
+
   endDevice(account: string, device: string): void {
     this.#database.run`DELETE FROM sessions WHERE account = ${account} AND device = ${device}`;
   }

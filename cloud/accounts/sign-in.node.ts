@@ -88,6 +88,8 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
       const account = accounts.find(address);
       if (!account) throw new CloudError("invalid_code");
       accounts.setPassword(account.id, password);
+      // Somebody else may have known the old one.
+      sessions.endAll(account.id);
       passwords.forget(account.id);
       spend();
     },

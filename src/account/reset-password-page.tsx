@@ -81,6 +81,7 @@ export function ResetPasswordPage({ api }: { api: AccountProfileApi }) {
           <FormError form={form} />
           <NActionButton label={title} filled busy={form.busy} onPressed={reset} />
         </FieldGroup>
+        <p className={pages.note}>{accountText(texts, "otherDevicesSignOut")}</p>
       </div>
     </NPageScaffold>
   );
