@@ -145,15 +145,15 @@ test("what was withdrawn without a network stays so, and only for the account th
 });
 
 test("what one account has told isn't told of the next", async () => {
-  const { gate, user, profile, settings, clock } = await openGate();
+  const { gate, profile, settings, clock } = await openGate();
   await gate.attest(adult);
   await gate.reconcileWithServer(profile);
-  // The app was closed, and the session has ended meanwhile.
+  // The device keeps its secrets locked at the start, so nobody can tell yet who is signed in.
   const restarted = await openGate(settings, null);
-  assert.equal(restarted.gate.birthday, null);
-  user.value = placeholderUser(8n);
+  assert.equal(isAgeAttestationValid(restarted.gate), true);
+  restarted.user.value = placeholderUser(8n);
   const child = new Profile(clock);
-  await gate.reconcileWithServer(child);
+  await restarted.gate.reconcileWithServer(child);
   assert.deepEqual(child.state, { birthday: null, attestation: null });
 });
 

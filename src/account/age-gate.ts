@@ -141,7 +141,8 @@ export class AgeGate extends ChangeNotifier {
       this.#api = null;
       logFailure(this.#save(birthday, attestation), "age gate: ");
     };
-    update();
+    // Where nobody seems to be signed in at the start, the device may only keep its secrets locked for now.
+    if (user.value) update();
     return user.subscribe(update);
   }
 
