@@ -321,7 +321,8 @@ test("a long press and a right click open menus, unless the page has its own", a
     host,
     site,
     `<a id="link" href="/next">A link</a><p id="text">wonderful</p><a id="own" href="/" oncontextmenu="return false">own</a>
-    <input id="signs" readonly value="share://////////////////">`,
+    <input id="signs" readonly value="share://////////////////">
+    <img id="picture" width=100 height=50 src="data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg'/>">`,
   );
   const input = await app.context().newCDPSession(app);
   const hold = async (id: string) => {
@@ -332,6 +333,10 @@ test("a long press and a right click open menus, unless the page has its own", a
   await hold("link");
   await app.getByRole("menuitem", { name: "Copy link address" }).click();
   expect(await app.evaluate(() => navigator.clipboard.readText())).toBe(`${site.address}/next`);
+
+  await hold("picture");
+  await expect(app.getByRole("menuitem")).toHaveText(["Download image"]);
+  await app.keyboard.press("Escape");
 
   for (const [id, word] of Object.entries({ text: "wonderful", signs: "share" })) {
     await hold(id);

@@ -111,9 +111,10 @@ export class Downloads {
   async offer(url: string, page: TabPage, place: PageFrame): Promise<void> {
     page.surface.touchedAt = performance.now();
     if (!isOnWeb(url)) {
-      // Only the page has it, and it comes as if the page had offered it.
-      const link = `Object.assign(document.createElement("a"), { href: ${JSON.stringify(url)}, download: "" })`;
-      await page.frames.ask(place, `${link}.click()`, true);
+      // Only the page has it, and it comes as if the page had offered it. Long addresses of pictures were cut off.
+      const whole = `Array.from(document.images, ({ currentSrc }) => currentSrc).find((one) => one.startsWith(url)) ?? url`;
+      const keep = `(url) => Object.assign(document.createElement("a"), { href: ${whole}, download: "" }).click()`;
+      await page.frames.ask(place, `(${keep})(${JSON.stringify(url)})`, true);
       return;
     }
     const { storage } = page.target;

@@ -227,10 +227,11 @@ test("the app's own downloads have the cookies of the page in front, and a refus
 
 test("a person keeps pictures and what links lead to", async () => {
   await tab.run(`document.body.innerHTML = '<a href="/file?4" style="position: fixed; inset: 0">' +
-    '<img width=300 height=300 src="data:image/svg+xml,<svg xmlns=%22http://www.w3.org/2000/svg%22/>"></a>'; 0`);
-  for (const [action, type, name] of [
-    ["savePicture", "image/svg+xml", "download.svg"],
-    ["saveLink", "application/x-notes", "nötes.bin"],
+    '<img width=300 height=300 src="data:image/svg+xml,<svg xmlns=%22http://www.w3.org/2000/svg%22>' +
+    '-'.repeat(200_000) + '</svg>"></a>'; 0`);
+  for (const [action, type, name, end] of [
+    ["savePicture", "image/svg+xml", "download.svg", "-</svg>"],
+    ["saveLink", "application/x-notes", "nötes.bin", "789"],
   ] as const) {
     app.frames.sent.length = 0;
     app.tap(100, 100, "right");
@@ -239,7 +240,7 @@ test("a person keeps pictures and what links lead to", async () => {
     const [, download] = await app.next("onDownloadRequested");
     assert.deepEqual([download.mimeType, download.fileName], [type, name]);
     await app.api.startDownload(download, false);
-    await finished(name);
+    assert.ok((await finished(name)).endsWith(end));
   }
 });
 

@@ -13,6 +13,7 @@ type Entry = readonly [text: keyof ViewTexts, action: PageMenuAction | (() => Pr
 export function PageMenuList({ menu, finish }: { menu: PageMenu; finish: Finish }) {
   const texts = pageTexts();
   const list = useRef<HTMLDivElement>(null);
+  const address = menu.link || (isOfPage(menu.picture) ? "" : menu.picture);
   useLayoutEffect(() => list.current!.querySelector("button")?.focus(), []);
 
   async function run(action: Entry[1]) {
@@ -23,7 +24,7 @@ export function PageMenuList({ menu, finish }: { menu: PageMenu; finish: Finish 
 
   return (
     <>
-      {(menu.link || menu.picture) && <p className={styles.address}>{menu.link || menu.picture}</p>}
+      {address && <p className={styles.address}>{address}</p>}
       <div ref={list} className={styles.list} role="menu" tabIndex={-1} onKeyDown={moveInList}>
         {entriesOf(menu).map(([text, action]) => (
           <button key={text} type="button" role="menuitem" className={styles.row} onClick={() => run(action)}>
@@ -44,9 +45,8 @@ export function entriesOf({ link, linkText, picture, selection, editable }: Page
     if (linkText) entries.push(["copyLinkText", copy(linkText)]);
     if (isWeb(link)) entries.push(["saveLink", "saveLink"]);
   }
-  if (picture && isWeb(picture)) {
-    entries.push(["openPicture", "openPicture"], ["copyPicture", copy(picture)], ["savePicture", "savePicture"]);
-  }
+  if (isWeb(picture)) entries.push(["openPicture", "openPicture"], ["copyPicture", copy(picture)]);
+  if (isWeb(picture) || isOfPage(picture)) entries.push(["savePicture", "savePicture"]);
   if (editable && selection) entries.push(["cut", "cut"]);
   if (selection) entries.push(["copy", "copy"]);
   if (editable) entries.push(["paste", "paste"]);
@@ -57,4 +57,9 @@ export function entriesOf({ link, linkText, picture, selection, editable }: Page
 /** Other addresses (scripts, files, the page's own data) aren't opened for a page. */
 function isWeb(url: string): boolean {
   return /^https?:/i.test(url);
+}
+
+/** What a page has made itself can be kept, but its address says nothing and leads nowhere. */
+function isOfPage(url: string): boolean {
+  return /^(blob|data):/i.test(url);
 }
