@@ -19,7 +19,10 @@ export function followPosition(api: DriveApi, file: DriveFile, resumes: VideoRes
   const tell = async () => {
     const entry = lastEntry();
     if (!entry || entry.updatedAt === told) return;
-    if (await resumes.isFurther(entry, begun)) {
+    const isFurther = await resumes.isFurther(entry, begun);
+    // Somebody may have cleared the history meanwhile.
+    if (!lastEntry()) return;
+    if (isFurther) {
       if (hasEnded) resumes.prepare(file, begunAt);
       return;
     }

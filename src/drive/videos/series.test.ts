@@ -123,6 +123,23 @@ test("a film that is started over stays at its new place", async () => {
   assert.deepEqual([saved, minuteOf("over")], [[2 * MINUTE], 2]);
 });
 
+test("a film that is cleared while the drive is asked for its last place stays cleared", async () => {
+  const saved: number[] = [];
+  const api = { savePosition: async (_: string, position: number) => void saved.push(position) } as unknown as DriveApi;
+  for (const places of [[], [stoppedElsewhere("cleared", 30)]]) {
+    const answer = Promise.withResolvers<typeof places>();
+    const resumes = new VideoResumes({ fetchResumeList: () => answer.promise });
+    void resumes.refresh();
+    const endFollowing = followPosition(api, filmOf("cleared"), resumes);
+    watchHere("cleared", 5, 0);
+    const ended = endFollowing();
+    store.clearHistory();
+    answer.resolve(places);
+    await ended;
+    assert.deepEqual([saved, store.lastOf("cleared")], [[], null]);
+  }
+});
+
 test("whoever has seconds left is told of a minute", () => {
   const left = (seconds: number) => minutesLeft({ position: 0, duration: seconds * 1000 });
   assert.deepEqual([30, 61 * 60 + 1, -5].map(left), [1, 62, 1]);
