@@ -197,6 +197,29 @@ test("the private space is seen by nobody without its token, and by no list with
   assert.deepEqual([...new Set(answers)], ["vault_wrong_password", "vault_throttled"]);
 });
 
+test("a folder hides what is on its way into it and what was deleted from it, too", async (t) => {
+  const { signIn } = await openDrive(t);
+  const { ask, put, upload, state } = await signIn("phone");
+  const { id: folder } = await ask("POST folders", { name: "Diaries" });
+  const { id: deleted } = await upload("deleted", "x", folder);
+  await ask(`POST files/${deleted}/trash`);
+  const { upload_id: late, url } = await ask("POST uploads", { name: "late", size: 4, parent_id: folder });
+  await put(url, "late");
+  const { token, root_id: root } = await ask("POST vault/setup", { password: "1234", remember: false });
+  state.vault = token;
+  await ask(`POST files/${folder}/move`, { parent_id: root });
+  state.vault = null;
+  assert.equal((await ask(`POST uploads/${late}/complete`)).parent_id, folder);
+  for (const list of ["files/recent", "trash"]) assert.deepEqual((await ask(`GET ${list}?limit=50`)).items, [], list);
+
+  // What was deleted doesn't come out with it.
+  state.vault = token;
+  await ask(`POST files/${folder}/move`, { parent_id: null });
+  assert.deepEqual(namesOf(await ask("GET files/recent?limit=50")), ["late"]);
+  assert.deepEqual((await ask("GET trash?limit=50")).items, []);
+  assert.equal((await ask(`POST trash/${deleted}/restore`)).parent_id, root);
+});
+
 test("addresses of private files work while the space is open in which they were given, and films keep it open", async (t) => {
   const { cloud, signIn, get } = await openDrive(t);
   const [phone, tablet] = [await signIn("phone"), await signIn("tablet")];

@@ -278,12 +278,13 @@ export class Entries {
       )
       SELECT max(size) AS largest FROM below`!;
     if (largest > this.#limits.privateMoveBytes) throw new CloudError("vault_file_too_large");
+    // What was deleted from it hides with it, too, but never comes out with it.
     this.#database.run`
       WITH RECURSIVE below (id) AS (
         VALUES (${id})
         UNION ALL
         SELECT e.id FROM below CROSS JOIN drive_entries e
-          ON e.account = ${account} AND e.parent = below.id AND e.trash IS NULL
+          ON e.account = ${account} AND e.parent = below.id AND (e.trash IS NULL OR ${isPrivate} = 1)
       )
       UPDATE drive_entries SET private = ${isPrivate} WHERE id IN (SELECT id FROM below)`;
   }

@@ -200,7 +200,8 @@ export class Uploads {
   #folderOf({ account, parent, private: isPrivate }: Upload): Folder {
     const root = isPrivate ? { id: this.#drive.entries.privateRoot(account)!, private: isPrivate } : topLevel;
     const folder: Entry | null = parent === root.id ? null : this.#drive.entries.findAnywhere(account, parent);
-    return folder && folder.trash === null && folder.private === isPrivate ? folder : root;
+    // Where it has become private, so does the file.
+    return folder && folder.trash === null && folder.private >= isPrivate ? folder : root;
   }
 
   async #receive(request: CloudRequest): Promise<void> {

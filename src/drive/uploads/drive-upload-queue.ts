@@ -81,6 +81,11 @@ export class DriveUploadItem {
     return Math.min(Math.max(this.bytesSent / this.source.size, 0), 1);
   }
 
+  /** The file that it has become or, before that, the folder that it goes to. */
+  get placeId(): string | null {
+    return this.resultFileId ?? this.folderId;
+  }
+
   get isWaitingOrRunning(): boolean {
     return this.state === "queued" || this.state === "uploading";
   }
@@ -209,9 +214,9 @@ export class DriveUploadQueue extends ServerTransfers {
     this.notify();
   }
 
-  /** For files that have been moved to the private space. */
-  hideNames(fileIds: ReadonlySet<string>): void {
-    for (const item of this.#uploads) if (fileIds.has(item.resultFileId ?? "")) item.isPrivate = true;
+  /** For files that have been moved to the private space, and those on their way into folders that have. */
+  hideNames(ids: ReadonlySet<string>): void {
+    for (const item of this.#uploads) if (ids.has(item.placeId ?? "")) item.isPrivate = true;
     this.notify();
   }
 

@@ -24,7 +24,7 @@ export async function hideTraces(
 ): Promise<void> {
   const history = WatchProgressStore.instance;
   const films = history.history().flatMap(({ showId }) => (showId && !history.itemOf(showId) ? showId : []));
-  const uploads = queue.uploads.flatMap(({ resultFileId }) => resultFileId ?? []);
+  const uploads = queue.uploads.flatMap(({ placeId }) => placeId ?? []);
   const manager = await downloadManager();
   const downloads = Map.groupBy(manager?.tasksWith("driveFile") ?? [], ([hint]) => driveFileIdOf(hint));
   const ids = new Set([...films, ...uploads, ...downloads.keys()]);
