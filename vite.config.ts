@@ -16,5 +16,7 @@ export default defineConfig({
     assetsInlineLimit: 0,
     // It comes from the same machine: one file is read faster than many.
     chunkSizeWarningLimit: 10_000,
+    // On a slow machine the first start would print a table of the bundler's times.
+    rolldownOptions: { checks: { bundlerTimings: false } },
   },
 });

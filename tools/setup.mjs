@@ -25,7 +25,9 @@ export function installPackages() {
   const lock = path.join(root, "package-lock.json");
   if (existsSync(nodePath) && existsSync(marker) && statSync(marker).mtimeMs >= statSync(lock).mtimeMs) return;
   console.log("Installing packages …");
-  run("npm", ["ci", "--no-audit", "--no-fund"]);
+  // All are needed, whatever npm is told to leave out elsewhere. On a Node that is too old it would also leave some out.
+  const all = ["--include=dev", "--include=optional", "--ignore-scripts=false", "--engine-strict"];
+  run("npm", ["ci", "--no-audit", "--no-fund", ...all]);
   utimesSync(marker, new Date(), new Date());
 }
 
