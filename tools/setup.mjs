@@ -38,14 +38,21 @@ export function installPackages() {
 export function installPrograms({ forTests = false } = {}) {
   const missing = [];
   if (!findChromium()) missing.push("chromium");
+  if (!knowsLanguage()) missing.push("chromium-l10n");
   if (!hasFontFor("zh")) missing.push("fonts-noto-cjk");
   if (!hasFontFor("und-zsye")) missing.push("fonts-noto-color-emoji");
   if (!answers("/sbin/ldconfig", ["-p"]).includes("libmpv.so.2")) missing.push("libmpv2");
   if (forTests && !answers("ffmpeg", ["-version"])) missing.push("ffmpeg");
   if (missing.length === 0) return;
+  if (missing[0] === "chromium" && systemIs(/^ID="?ubuntu/m)) {
+    console.log("Missing on this machine: chromium. Ubuntu only has it as a snap, which can't use the app's folders.");
+    console.log("Please install one that is no snap. Its place can be named in the setting NIMBREL_CHROMIUM.");
+    process.exit(1);
+  }
   const command = `apt-get install -y --no-install-recommends ${missing.join(" ")}`;
-  if (process.getuid?.() !== 0 || !isDebian()) {
-    const how = isDebian() ? `run: sudo ${command}` : `install them with your system's package manager`;
+  const isDebian = systemIs(/^ID(_LIKE)?=.*(debian|ubuntu)/m);
+  if (process.getuid?.() !== 0 || !isDebian) {
+    const how = isDebian ? `run: sudo ${command}` : `install them with your system's package manager`;
     console.log(`Missing on this machine: ${missing.join(", ")}. Please ${how}`);
     if (missing.includes("chromium")) {
       console.log("A Chromium elsewhere can be named in the setting NIMBREL_CHROMIUM.");
@@ -79,7 +86,8 @@ function newestChange(source) {
 
 export function findChromium() {
   if (process.env.NIMBREL_CHROMIUM) return process.env.NIMBREL_CHROMIUM;
-  const folders = (process.env.PATH ?? "").split(path.delimiter);
+  // A snap may not use hidden folders, such as the app's.
+  const folders = (process.env.PATH ?? "").split(path.delimiter).filter((folder) => !folder.startsWith("/snap/"));
   for (const name of ["chromium", "chromium-browser"]) {
     const found = folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
     if (found) return found;
@@ -94,6 +102,13 @@ export function run(command, args, env = {}) {
   if (result.status !== 0) process.exit(result.status ?? 1);
 }
 
+/** Debian's Chromium speaks American English alone: a web page's fields would have the month before the day. */
+function knowsLanguage() {
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  const isDebians = [null, "/usr/bin/chromium"].includes(findChromium()) && systemIs(/^ID="?debian/m);
+  return !isDebians || /^(en-US|und)/.test(locale) || existsSync("/usr/lib/chromium/locales/de.pak");
+}
+
 /** A language by its code, "und-zsye" for emoji. */
 function hasFontFor(language) {
   return answers("fc-list", [`:lang=${language}`, "family"]) !== "";
@@ -105,9 +120,10 @@ function answers(program, args) {
   return status === 0 ? stdout.trim() : "";
 }
 
-function isDebian() {
+/** Whether the system describes itself like this. */
+function systemIs(pattern) {
   try {
-    return /^ID(_LIKE)?=.*(debian|ubuntu)/m.test(readFileSync("/etc/os-release", "utf8"));
+    return pattern.test(readFileSync("/etc/os-release", "utf8"));
   } catch {
     return false;
   }
