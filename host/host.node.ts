@@ -101,6 +101,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
 function onceStarted(starting: Promise<HostPart>): HostPart {
   return {
     attach: async (session) => (await starting).attach(session),
-    stop: async () => (await starting).stop?.(),
+    // What never started has nothing to end: Ctrl+C ends a Chromium that has just begun, too.
+    stop: async () => (await starting.catch(() => null))?.stop?.(),
   };
 }
