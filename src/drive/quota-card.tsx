@@ -68,7 +68,7 @@ function Card(props: QuotaCardProps) {
       </div>
       {tokens.showMascot && (
         <div className={styles.mascot} aria-hidden="true">
-          <NMascotImage mood="happy" size={diameter * (isWide ? 2.8 : 1.05)} />
+          <NMascotImage mood="happy" size={diameter * (isWide ? 2.8 : 0.9)} />
         </div>
       )}
       <div className={styles.content} aria-hidden="true">

@@ -31,7 +31,6 @@ export function NOptionSheet<T>(props: {
           <NListTile
             key={options.indexOf(option)}
             title={text}
-            titleMaxLines={1}
             leading={leadingBuilder?.(value)}
             trailing={isSelected && <NIcon glyph={glyphs.check} size={24} className={styles.check} />}
             role="radio"
