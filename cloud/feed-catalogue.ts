@@ -1,4 +1,4 @@
-/** The titles of the content feed. All of them are made up, and drawn by `tools/catalogue-art.node.ts`. */
+/** The titles of the content feed, all made up. After a change run `tools/feed-snapshot.node.ts`. */
 
 export type FeedLanguage = "zh" | "en";
 

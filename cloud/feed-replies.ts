@@ -8,8 +8,8 @@ import {
 } from "./feed-catalogue.ts";
 
 /** Sizes of the pictures, in pixels. */
-export const poster = { width: 480, height: 720 };
-export const banner = { width: 1280, height: 720 };
+const poster = { width: 480, height: 720 };
+const banner = { width: 1280, height: 720 };
 
 /** What the feed says, in one language. */
 export class FeedReplies {
