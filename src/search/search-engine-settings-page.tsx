@@ -10,6 +10,8 @@ import { NInfoRow } from "../kit/content/rows/info-row.tsx";
 import { NListGroup } from "../kit/content/rows/list-group.tsx";
 import { NNoticeBanner } from "../kit/content/rows/notice-banner.tsx";
 import { glyphs } from "../kit/glyphs.ts";
+import { useGridOrder } from "../kit/grid-order.tsx";
+import { NIcon } from "../kit/icon.tsx";
 import { showAdaptiveSheet } from "../kit/overlays/sheets.tsx";
 import { showToast } from "../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
@@ -21,7 +23,6 @@ import type { UiContext } from "../toolkit/ui-context.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier } from "../toolkit/use-value.ts";
 import { engineDisplayAddress } from "./engine-display-address.ts";
-import { useReordering } from "./reordering.tsx";
 import { SearchEngineEditor } from "./search-engine-editor.tsx";
 import { engineImage, prefetchEngineIcons, SearchEngineIcon } from "./search-engine-icon.tsx";
 import styles from "./search-engine-settings-page.module.css";
@@ -66,7 +67,12 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
   useNotifier(appServices()?.favicons ?? noIcons);
   const { visibleSearchEngines: engines, hiddenEngines } = settings;
   const defaultEngine = settings.searchConfig.defaultEngine(BrandPack.current);
-  const reordering = useReordering(engines.length, (from, to) => settings.moveEngine(from, to));
+  const orderOf = useGridOrder({
+    count: engines.length,
+    columns: 1,
+    fixed: 0,
+    onMoved: (from, to) => settings.moveEngine(from, to),
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each site is asked once, when the list opens.
   useEffect(() => prefetchEngineIcons(engines), []);
   return (
@@ -74,7 +80,7 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
       {engines.length > 0 && (
         <NListGroup title={texts.pick("默认引擎与列表", "預設引擎與清單", "Default engine and list")}>
           {engines.map((engine, index) => (
-            <div key={engine.id} {...reordering.row(index)}>
+            <div key={engine.id} {...orderOf(index)}>
               <NInfoRow
                 {...looksOf(context, engine)}
                 chips={[
@@ -87,7 +93,11 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
                     <NBadge key="kind" text={texts.pick("内置", "內建", "Built-in")} tone="neutral" />
                   ),
                 ]}
-                trailing={reordering.handle(index, texts.pick("拖动排序", "拖曳排序", "Drag to reorder"))}
+                trailing={
+                  <span className={styles.grip} data-grip>
+                    <NIcon glyph={glyphs.gripVertical} size={20} />
+                  </span>
+                }
                 onTap={() => openEngineActions(context, settings, engine)}
               />
             </div>

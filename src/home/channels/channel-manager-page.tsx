@@ -7,6 +7,7 @@ import type { FeedChannel } from "../../feed/feed-channel.ts";
 import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../../feed/home-channels.ts";
 import { NInfoRow } from "../../kit/content/rows/info-row.tsx";
 import { type Glyph, glyphs } from "../../kit/glyphs.ts";
+import { useGridOrder } from "../../kit/grid-order.tsx";
 import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";
 import { type PressAction, runAction } from "../../kit/press.tsx";
@@ -17,7 +18,6 @@ import { deviceFacts } from "../../toolkit/device-facts.ts";
 import type { UiContext } from "../../toolkit/ui-context.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useSelected, useValue } from "../../toolkit/use-value.ts";
-import { useGridOrder } from "../grid-order.tsx";
 import { channelIcon } from "./channel-icon.ts";
 import styles from "./channel-manager-page.module.css";
 

@@ -8,14 +8,29 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import { runAction } from "../kit/press.tsx";
 import { systemClock, type Timer } from "../toolkit/clock.ts";
+import { onNextFrame } from "../toolkit/frame-ticker.ts";
 import styles from "./grid-order.module.css";
+import { runAction } from "./press.tsx";
 
 const HOLD_MS = 350;
 const SETTLE_MS = 160;
 /** A finger that has moved further before it was lifted is scrolling. */
 const SLOP = 10;
+/** A cell that is held this near to the upper or lower edge scrolls what it lies in, by SCROLL_STEP pixels a frame. */
+const EDGE = 72;
+const SCROLL_STEP = 10;
+
+/** The finger or mouse on a cell. */
+interface Pointer {
+  readonly hold: Timer;
+  readonly startX: number;
+  readonly startY: number;
+  readonly scroller: Element;
+  readonly startTop: number;
+  x: number;
+  y: number;
+}
 
 interface Drag {
   readonly from: number;
@@ -34,8 +49,9 @@ type CellProps = HTMLAttributes<HTMLElement> & {
 };
 
 /**
- * Lets a person put the cells of a grid into an order: a cell that is held can be moved, its neighbours make room. The
- * arrow keys move it too. Spread the result on each cell. The first `fixed` ones stay where they are.
+ * Lets a person put the cells of a grid or the rows of a list into an order: a cell that is held can be moved, its
+ * neighbours make room. Where it has a part with the attribute "data-grip", that part moves it at once. The arrow keys
+ * move it too. Spread the result on each cell. The first `fixed` ones stay where they are.
  */
 export function useGridOrder(options: {
   count: number;
@@ -48,7 +64,7 @@ export function useGridOrder(options: {
   const { count, columns, fixed, onMoved, onLifted } = options;
   const [drag, setDrag] = useState<Drag | null>(null);
   const cells = useRef<(HTMLElement | null)[]>([]);
-  const start = useRef<{ x: number; y: number; hold: Timer } | null>(null);
+  const pointer = useRef<Pointer | null>(null);
   const settled = useRef<Timer | null>(null);
   const wasHeld = useRef(false);
   const isMoving = useRef(false);
@@ -58,26 +74,46 @@ export function useGridOrder(options: {
     document.addEventListener("touchmove", keep, { passive: false });
     return () => {
       document.removeEventListener("touchmove", keep);
-      start.current?.hold.cancel();
+      pointer.current?.hold.cancel();
+      pointer.current = null;
       settled.current?.cancel();
     };
   }, []);
 
-  const lift = (index: number, element: Element, pointer: number) => {
+  const follow = (held: Pointer) => {
+    const { x, y } = distanceOf(held);
+    setDrag((old) => old && { ...old, x, y, to: Math.max(nearest(old, x, y), fixed) });
+  };
+  const scrollAtEdge = () => {
+    const held = pointer.current;
+    if (!held || !isMoving.current) return;
+    const { top, bottom } = held.scroller.getBoundingClientRect();
+    const step = held.y < top + EDGE ? -SCROLL_STEP : held.y > bottom - EDGE ? SCROLL_STEP : 0;
+    if (step !== 0) {
+      held.scroller.scrollTop += step;
+      follow(held);
+    }
+    onNextFrame(scrollAtEdge);
+  };
+  const lift = (index: number, element: Element, pointerId: number) => {
     wasHeld.current = isMoving.current = true;
     onLifted?.();
-    element.setPointerCapture(pointer);
+    element.setPointerCapture(pointerId);
+    onNextFrame(scrollAtEdge);
     const places = cells.current.slice(0, count).map((cell) => cell!.getBoundingClientRect());
     setDrag({ from: index, to: index, x: 0, y: 0, places, settling: false });
   };
   const end = (event: PointerEvent) => {
-    const begin = start.current;
-    begin?.hold.cancel();
-    start.current = null;
-    if (!isMoving.current || !drag || !begin) return;
+    const held = pointer.current;
+    held?.hold.cancel();
+    pointer.current = null;
+    if (!isMoving.current || !held) return;
     isMoving.current = false;
+    // Let go before it was drawn as lifted.
+    if (!drag) return setDrag(null);
     // From where the finger was lifted: a slow phone may not have drawn that yet.
-    const place = nearest(drag, event.clientX - begin.x, event.clientY - begin.y);
+    const { x, y } = distanceOf({ ...held, x: event.clientX, y: event.clientY });
+    const place = nearest(drag, x, y);
     const to = event.type === "pointerup" ? Math.max(place, fixed) : drag.from;
     setDrag({ ...drag, to, ...between(drag.places[drag.from]!, drag.places[to]!), settling: true });
     settled.current = systemClock.after(SETTLE_MS, () => {
@@ -101,14 +137,19 @@ export function useGridOrder(options: {
       wasHeld.current = false;
       if (index < fixed || drag || event.button !== 0 || !event.isPrimary) return;
       const { currentTarget, pointerId, clientX: x, clientY: y } = event;
-      start.current = { x, y, hold: systemClock.after(HOLD_MS, () => lift(index, currentTarget, pointerId)) };
+      const scroller = scrollerOf(currentTarget);
+      const hold = systemClock.after(HOLD_MS, () => lift(index, currentTarget, pointerId));
+      pointer.current = { hold, startX: x, startY: y, scroller, startTop: scroller.scrollTop, x, y };
+      if (!(event.target as Element).closest("[data-grip]")) return;
+      hold.cancel();
+      lift(index, currentTarget, pointerId);
     },
     onPointerMove(event) {
-      const { current } = start;
-      if (!current) return;
-      const [x, y] = [event.clientX - current.x, event.clientY - current.y];
-      if (isMoving.current) setDrag((old) => old && { ...old, x, y, to: Math.max(nearest(old, x, y), fixed) });
-      else if (Math.hypot(x, y) > SLOP) current.hold.cancel();
+      const held = pointer.current;
+      if (!held) return;
+      [held.x, held.y] = [event.clientX, event.clientY];
+      if (isMoving.current) follow(held);
+      else if (Math.hypot(held.x - held.startX, held.y - held.startY) > SLOP) held.hold.cancel();
     },
     onPointerUp: end,
     onPointerCancel: end,
@@ -126,6 +167,19 @@ export function useGridOrder(options: {
       (cells.current[to]!.querySelector<HTMLElement>("button, [role=button]") ?? cells.current[to]!).focus();
     },
   });
+}
+
+function scrollerOf(element: Element): Element {
+  let scroller = element;
+  while (scroller.parentElement && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) {
+    scroller = scroller.parentElement;
+  }
+  return scroller;
+}
+
+/** How far the pointer has moved over the grid, scrolling included. */
+function distanceOf({ x, y, startX, startY, scroller, startTop }: Pointer): { x: number; y: number } {
+  return { x: x - startX, y: y - startY + scroller.scrollTop - startTop };
 }
 
 /** The place whose middle is nearest to that of the lifted cell. */
