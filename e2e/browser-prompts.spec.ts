@@ -103,7 +103,8 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
 
 test("tabs are found, closed, brought back and kept apart from private ones", async ({ app, site }) => {
   for (const name of ["Apples", "Bread", "Cheese"]) {
-    await open(app, site.page(`/${name}`, `${head}<title>${name}</title>`));
+    const script = `document.onvisibilitychange = () => document.hidden || fetch("/again?${name}")`;
+    await open(app, site.page(`/${name}`, `${head}<title>${name}</title><script>${script}</script>`));
     await expect.poll(() => site.requests).toContain(`/${name}`);
     if (name !== "Cheese") await press(app, "Home");
   }
@@ -115,8 +116,11 @@ test("tabs are found, closed, brought back and kept apart from private ones", as
   await press(app, "Close: Bread");
   await expect(app.getByText("No matching tabs")).toBeVisible();
   await press(app, "Undo");
-  await expect(card("Bread")).toBeVisible();
-  await app.getByRole("searchbox").fill("");
+  site.requests.length = 0;
+  await card("Bread").tap();
+  await expect.poll(() => site.requests).toContain("/again?Bread");
+  expect(site.requests).not.toContain("/Bread");
+  await app.getByRole("button", { name: "Tabs" }).tap();
 
   // Pushed aside, and taken from the list of closed ones.
   const box = (await card("Apples").boundingBox())!;
@@ -130,9 +134,8 @@ test("tabs are found, closed, brought back and kept apart from private ones", as
   }).toPass();
   await press(app, "Recently closed · 1");
   await app.getByRole("button", { name: /^Apples http/ }).tap();
-  await expect.poll(() => site.requests.filter((path) => path === "/Apples")).toHaveLength(2);
-
   await app.getByRole("button", { name: "Tabs" }).tap();
+  await expect(card("Apples")).toBeVisible();
   await app.getByRole("tab", { name: "Incognito · 0" }).tap();
   await expect(app.getByText("No history")).toBeVisible();
   await app.getByRole("button", { name: "New incognito tab" }).first().tap();

@@ -49,10 +49,14 @@ export class TabSwitcherActions implements TabActions {
     const title = displayTitle(this.#context, tabs, tab);
     const toasts = toastPresenterOf(this.#context);
     trackTabsAction("tab_close", tab.incognito);
-    const closed = await tabs.closeTab(tab);
+    const closed = await tabs.closeTab(tab, { canReturn: true });
     if (!closed) return;
     const hide = toasts.show(this.#pick(`已关闭「${title}」`, `Closed "${title}"`), {
-      action: { label: this.#pick("撤销", "Undo"), onPressed: () => tabs.reopenClosed(closed) },
+      action: {
+        label: this.#pick("撤销", "Undo"),
+        onPressed: () => tabs.reopenClosed(closed),
+        onGone: () => tabs.letGo(closed),
+      },
     });
     this.#offer = { closed, hide };
   }

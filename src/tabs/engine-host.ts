@@ -167,6 +167,11 @@ export class EngineHost {
     }
   }
 
+  /** See `EngineStage.rest`. */
+  restTab(tab: BrowserTab): Promise<boolean> {
+    return this.#stage.rest(tab.id);
+  }
+
   /** The colour that shows until a page has painted something, as 0xAARRGGBB. */
   setBackgroundColor(color: number): Promise<void> {
     return this.api.setBackgroundColor(color);

@@ -13,6 +13,7 @@ import {
   tabEventMethods,
 } from "../platform/engine/engine-events.ts";
 import { EngineCapabilities, NavigationState } from "../platform/engine/engine-messages.ts";
+import { ENGINE_STAGE, type EngineStage } from "../platform/engine/engine-stage.ts";
 import { ENGINE_STORAGES, type EngineStorages } from "../platform/engine/engine-storages.ts";
 import { type TabHostApi, tabHostApiMethods } from "../platform/engine/tab-host-api.ts";
 import { linkedMessengers } from "../platform/message-link.ts";
@@ -47,6 +48,8 @@ export class FakeEngine {
   /** Answers that a test gives instead of the usual ones. */
   readonly answers: Partial<EngineHandlers<EngineApi>> = {};
   readonly tabAnswers: Partial<EngineHandlers<TabHostApi>> = {};
+  /** Whether pages can stand still while nobody needs them. */
+  canRest = true;
   readonly #messenger;
   #lastTabId = 0n;
 
@@ -64,6 +67,13 @@ export class FakeEngine {
       revokeMediaUrl: () => true,
     };
     serveEngineGroup(engine, "EngineApi", engineApiMethods, this.#recorded("", engineApiMethods, usual, this.answers));
+    serveService<EngineStage>(engine, ENGINE_STAGE, {
+      cover: async () => {},
+      rest: async (id) => {
+        this.calls.push(`rest(${id})`);
+        return this.canRest;
+      },
+    });
     serveService<EngineStorages>(engine, ENGINE_STORAGES, {
       use: async (storage) => void this.storages.push(`use ${storage}`),
       hasDrafts: async () => false,

@@ -76,6 +76,35 @@ test("a closed page opens again where it was and replaces an empty tab", async (
   ]);
 });
 
+test("a page that was closed a moment ago comes back as it was", async (t) => {
+  const { engine, tabs, shown, saved } = openTabs(t);
+  const [a, b] = await openPages(tabs, "a", "b");
+  await engine.show(a!.id, { url: page("a") });
+  const calls = () => engine.takeCalls("captureThumbnail");
+  calls();
+  const close = async () => (await tabs.closeTab(a!, { canReturn: true }))!;
+  let closed = await close();
+  await tabs.saveSession();
+  assert.deepEqual(saved().tabs, [{ url: page("b"), title: "" }]);
+  assert.equal(await tabs.reopenClosed(closed), a);
+  assert.equal(shown(), `${page("a")} [${page("b")}]`);
+  tabs.letGo(closed);
+  assert.deepEqual(calls(), ["rest(1)"]);
+
+  closed = await close();
+  await engine.events.onTabCrashed(a!.id);
+  await tabs.reopenClosed(closed);
+  await tabs.activate(a!);
+  assert.deepEqual(calls(), ["rest(1)", `1.loadUrl(${page("a")})`]);
+
+  tabs.letGo(await close());
+  engine.canRest = false;
+  closed = (await tabs.closeTab(b!, { canReturn: true }))!;
+  assert.deepEqual(calls(), ["rest(1)", "closeTab(1)", "rest(2)", "closeTab(2)"]);
+  await tabs.reopenClosed(closed);
+  assert.deepEqual(calls(), ["createTab(null, false)", `3.loadUrl(${page("b")})`]);
+});
+
 test("only web pages of ordinary tabs can be reopened, the last 20 of them", async (t) => {
   const { tabs } = openTabs(t);
   setLocalPageOrigins(["http://127.0.0.1:9/"]);

@@ -88,6 +88,8 @@ export class TabManager extends ChangeNotifier {
   #tabs: readonly BrowserTab[] = [];
   #current: TabEntry | null = null;
   #recentlyClosed: readonly ClosedTab[] = [];
+  /** Closed tabs whose pages stand still for as long as the person is offered to have them back. */
+  readonly #resting = new Map<ClosedTab, TabEntry>();
   #unrestored: readonly UnrestoredTab[] = [];
   /** Tabs whose pages have closed themselves before the tabs were in the list. */
   readonly #closedEarly = new WeakSet<BrowserTab>();
@@ -110,7 +112,7 @@ export class TabManager extends ChangeNotifier {
     this.#autosave = new Autosave(services.clock, () => logFailure(this.#saveTabs(), "session autosave failed: "));
     this.onDispose(() => {
       this.#autosave.cancel();
-      for (const tab of this.#tabs) logFailure(tab.close(), "tab not closed: ");
+      for (const { tab } of [...this.#entries, ...this.#resting.values()]) logFailure(tab.close(), "tab not closed: ");
     });
     this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
     this.onDispose(this.#host.tabCalls.listen((tab) => logFailure(this.activate(tab), "called-up tab not shown: ")));
@@ -220,17 +222,29 @@ export class TabManager extends ChangeNotifier {
     }
   }
 
-  /** Closes a tab. Answers what `reopenClosed` takes: null for incognito tabs and for all but web pages. */
-  async closeTab(tab: BrowserTab): Promise<ClosedTab | null> {
+  /**
+   * Closes a tab. Answers what `reopenClosed` takes: null for incognito tabs and for all but web pages. With `canReturn`,
+   * that brings back the page as it was, with what was written in it, until `letGo` is called.
+   */
+  async closeTab(tab: BrowserTab, { canReturn = false } = {}): Promise<ClosedTab | null> {
     const entry = this.#entryOf(tab);
     if (!entry) return null;
     const closed = this.#remember(entry);
-    await this.#remove(entry);
+    this.#remove(entry);
+    if (closed && canReturn && (await this.#host.restTab(tab))) this.#resting.set(closed, entry);
+    else await tab.close();
     return closed;
   }
 
-  /** Ends a tab. When it was the current one, its opener comes to the front, else a neighbour. */
-  async #remove(entry: TabEntry): Promise<void> {
+  /** Ends the page of a closed tab that `closeTab` has kept. */
+  letGo(closed: ClosedTab): void {
+    const entry = this.#resting.get(closed);
+    this.#resting.delete(closed);
+    if (entry) logFailure(entry.tab.close(), "tab not closed: ");
+  }
+
+  /** Takes a tab out of the list. When it was the current one, its opener comes to the front, else a neighbour. */
+  #remove(entry: TabEntry): void {
     const { tab } = entry;
     const index = this.#entries.indexOf(entry);
     const opener = this.openerOf(tab);
@@ -243,7 +257,6 @@ export class TabManager extends ChangeNotifier {
     if (tab.incognito && !this.#tabs.some((other) => other.incognito)) {
       for (const hook of this.onLastIncognitoClosed.all) hook();
     }
-    await tab.close();
   }
 
   /** Closes all incognito tabs, or all others. */
@@ -269,23 +282,28 @@ export class TabManager extends ChangeNotifier {
     if (place < 0) return null;
     // Taken out at once, or a second tap would open it twice.
     this.#recentlyClosed = this.#recentlyClosed.toSpliced(place, 1);
-    let tab: BrowserTab;
+    let entry = this.#resting.get(closed);
+    this.#resting.delete(closed);
     try {
-      tab = await this.#host.createTab();
+      entry ??= await this.#openAgain(closed);
     } catch (error) {
       this.#recentlyClosed = this.#recentlyClosed.toSpliced(place, 0, closed);
       throw error;
     }
-    const { url, title, thumbnail, index } = closed;
-    const entry = this.#newEntry(tab, { pendingPage: { url, title }, thumbnail });
-    await this.#prepare(tab);
-    this.#insert(entry, index);
+    this.#insert(entry, closed.index);
     const before = this.current;
     const replaces = before && !before.incognito && this.isShowingNewTabPage(before);
     if (!before || replaces) this.#makeCurrent(entry);
     this.notify();
     if (replaces) await this.closeTab(before);
-    return tab;
+    return entry.tab;
+  }
+
+  async #openAgain({ url, title, thumbnail }: ClosedTab): Promise<TabEntry> {
+    const tab = await this.#host.createTab();
+    const entry = this.#newEntry(tab, { pendingPage: { url, title }, thumbnail });
+    await this.#prepare(tab);
+    return entry;
   }
 
   /** Forgets the closed tabs, so that they can't be opened again. */
@@ -501,7 +519,7 @@ export class TabManager extends ChangeNotifier {
   }
 
   #onTabCrashed(tab: BrowserTab): void {
-    const entry = this.#entryOf(tab);
+    const entry = this.#entryOf(tab) ?? [...this.#resting.values()].find((resting) => resting.tab === tab);
     if (!entry) return;
     const now = this.#clock.elapsed();
     entry.crashTimes = [...entry.crashTimes.filter((time) => now - time <= CRASH_WINDOW_MS), now];
@@ -522,7 +540,8 @@ export class TabManager extends ChangeNotifier {
     }
     if (byPerson) this.#remember(entry);
     else if (entry.thumbnail) this.#thumbnails.release(entry.thumbnail);
-    logFailure(this.#remove(entry), "tab not closed: ");
+    this.#remove(entry);
+    logFailure(tab.close(), "tab not closed: ");
   }
 
   #newEntry(tab: BrowserTab, known: Partial<TabEntry>): TabEntry {

@@ -24,6 +24,8 @@ export class Browser {
   readonly storage: string;
   /** Whether it was started in another time zone than this machine's. */
   readonly isElsewhere: boolean;
+  /** The sites that may use the camera or the microphone, those of incognito pages aside. */
+  readonly allowedOrigins = new Set<string>();
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;

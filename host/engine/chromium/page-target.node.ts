@@ -29,6 +29,8 @@ export class PageTarget {
   /** Talks with the page itself and all frames that share its process. */
   readonly session: CdpSession;
   readonly browser: Browser;
+  /** Settles when Chromium has drawn the page for its last picture. Until then it doesn't let it stand still. */
+  drawn: Promise<unknown> = Promise.resolve();
   readonly #sessions = new Set<CdpSession>();
   #running: Promise<unknown> = Promise.resolve();
   readonly #infoListeners: (() => void)[] = [];
@@ -103,6 +105,7 @@ export class PageTarget {
 
   /** Lets a site use something that Chromium refuses otherwise, for as long as the browser runs. */
   async allow(permission: string, origin: string, embeddedOrigin: string): Promise<void> {
+    if (!this.incognito) this.browser.allowedOrigins.add(origin);
     await this.browser.session.send("Browser.setPermission", {
       permission: { name: permission },
       setting: "granted",

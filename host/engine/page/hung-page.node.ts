@@ -3,7 +3,7 @@ import { endSilence, isHung, silence } from "../chromium/endless-scripts.node.ts
 import type { PageTarget } from "../chromium/page-target.node.ts";
 
 /** A page whose script has run this long without a pause counts as hung. */
-const HUNG_MS = 1500;
+export const HUNG_MS = 1500;
 /** After an endless script was ended, messages from workers and servers may begin the next one within this time. */
 const PAUSE_MS = 100;
 const AGAIN_MS = 400;

@@ -1,3 +1,4 @@
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 
@@ -27,10 +28,10 @@ export async function captureThumbnail(target: PageTarget, bound: number): Promi
       if (error instanceof CdpError && error.kind === "refused") setTimeout(begin, RETRY_MS).unref();
     }
   };
-  void begin();
+  target.drawn = within(systemClock, LIMIT_MS, begin(), () => {});
   const bytes = await picture;
   session.post("Page.stopScreencast");
-  await target.closeSession(session);
+  void target.drawn.then(() => target.closeSession(session));
   return bytes;
 }
 

@@ -1,10 +1,11 @@
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { FindInPage } from "../find/find-in-page.node.ts";
 import { followPdfTitle } from "../pdf/pdf-title.node.ts";
 import { PageSurface } from "../view/page-surface.node.ts";
 import { holdAppLinks } from "./app-links.ts";
 import { HostBridges } from "./host-bridges.node.ts";
-import { HungPage } from "./hung-page.node.ts";
+import { HUNG_MS, HungPage } from "./hung-page.node.ts";
 import { askForInsecureForms } from "./insecure-forms.node.ts";
 import { followAppearing } from "./page-appearing.ts";
 import { answerDialogs } from "./page-dialogs.node.ts";
@@ -108,6 +109,19 @@ export class TabPage {
   async isPressed(): Promise<boolean> {
     const { top } = this.frames;
     return top !== null && (await this.frames.ask(top, "navigator.userActivation.isActive")) === true;
+  }
+
+  /** Has the page stand still until it is shown again. False when something of it would go on. */
+  async rest(): Promise<boolean> {
+    const { frames, navigation, target } = this;
+    const { top } = frames;
+    // Chromium would let the next document run, and go on to record what it was allowed to.
+    if (!top || navigation.isWaiting || target.browser.allowedOrigins.has(top.origin)) return false;
+    // An endless script would go on, too, and gives no answer.
+    const isReady = target.drawn.then(() => frames.ask(top, "true"));
+    if ((await within(systemClock, HUNG_MS, isReady, () => false)) !== true) return false;
+    target.session.post("Page.setWebLifecycleState", { state: "frozen" });
+    return true;
   }
 
   /** To be awaited before the person's wish sends the page elsewhere. */

@@ -425,6 +425,35 @@ for (const [what, script] of traps) {
   });
 }
 
+test("a page stands still until it is shown again, unless something of it would go on", async () => {
+  const next = await app.openTab();
+  for (const page of [next, tab]) await page.load(`${site.otherOrigin}/inner`);
+  await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");
+  assert.equal(await app.stage.rest(tab.id), true);
+  const ticks = await tab.run("ticks");
+  await app.api.showTab(next.id);
+  while (await next.run("document.hidden")) {}
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  assert.equal(await tab.run("ticks"), ticks);
+  await app.api.showTab(tab.id);
+  while ((await tab.run("ticks")) === ticks) {}
+
+  answer = async () => true;
+  const goesOn: [what: string, begin: () => Promise<unknown>][] = [
+    ["a call", () => tab.outcome("camera()")],
+    ["the next document", () => tab.run("location = '/never'; 0").then(() => tab.until(() => tab.state.loading))],
+    ["an endless script", () => Promise.race([tab.run(`${hang}; hang()`), untilHung()])],
+  ];
+  for (const [what, begin] of goesOn) {
+    tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    await tab.load(`${site.origin}/`);
+    await begin();
+    assert.equal(await app.stage.rest(tab.id), false, what);
+    await app.api.closeTab(tab.id);
+  }
+});
+
 test("a page isn't taken for hung when another address is opened right behind one that never comes", async () => {
   await tab.load(`${site.origin}/`);
   await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");

@@ -60,7 +60,14 @@ export class EngineRun {
     serveEngineGroup(messenger, "EngineApi", engineApiMethods, this.#calls);
     serveService<BegunDownloads>(messenger, BEGUN_DOWNLOADS, engine.downloads.begun);
     serveService<EngineVisits>(messenger, ENGINE_VISITS, { forget: () => engine.forgetVisits() });
-    serveService<EngineStage>(messenger, ENGINE_STAGE, { cover: async (isCovered) => this.#cover(isCovered) });
+    serveService<EngineStage>(messenger, ENGINE_STAGE, {
+      cover: async (isCovered) => this.#cover(isCovered),
+      rest: async (id) => {
+        const tab = this.tab(id);
+        if (tab === this.#shownTab) this.#showTab(null);
+        return tab.page?.rest() ?? false;
+      },
+    });
     serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
       use: async (storage, region) => {
         engine.storages.place(storage, region ?? null);

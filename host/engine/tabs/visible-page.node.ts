@@ -46,8 +46,9 @@ export class VisiblePage {
     }
     const window = await target.window();
     this.#seen = { target, window };
-    await target.setWindowState(window, "normal");
+    // In this order, or the page that was last in the window would appear for a moment, and wake if it stands still.
     await target.session.send("Page.bringToFront");
+    await target.setWindowState(window, "normal");
     if (last && (last.window !== window || last.target.browser !== target.browser))
       await last.target.setWindowState(last.window, "minimized");
   }

@@ -21,6 +21,8 @@ export type NToastTone = "normal" | "success" | "warning" | "error";
 export interface NToastAction {
   readonly label: string;
   readonly onPressed: PressAction;
+  /** Called when the action can't be pressed any more. */
+  readonly onGone?: () => void;
 }
 
 interface ToastOptions {
@@ -87,6 +89,7 @@ export class NToastPresenter {
         />
       </ToastPlace>
     ));
+    toast.onGone = action?.onGone;
     shown.set(this.#overlays, toast);
     toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
     return () => toast.hide();
@@ -115,6 +118,7 @@ const shown = new WeakMap<OverlayHost, ShownToast>();
 
 class ShownToast {
   readonly hasAction: boolean;
+  onGone: (() => void) | undefined;
   readonly #leaving = new ValueNotifier(false);
   readonly #takeAway: () => void;
   #timer: Timer | null = null;
@@ -154,6 +158,7 @@ class ShownToast {
     this.#isGone = true;
     this.#timer?.cancel();
     this.#takeAway();
+    this.onGone?.();
   }
 }
 

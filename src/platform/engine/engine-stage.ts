@@ -8,6 +8,11 @@ export interface EngineStage {
    * `false` they can be seen again; what was paused stays so.
    */
   cover(isCovered: boolean): Promise<void>;
+  /**
+   * Has the page of a tab stand still, unseen and silent, until the tab is shown again. False when something of it would
+   * go on, such as a call.
+   */
+  rest(tabId: bigint): Promise<boolean>;
 }
 
 export const ENGINE_STAGE = "engineStage";
