@@ -75,6 +75,11 @@ export class AccountSession implements BackendSession {
     return this.#tokens;
   }
 
+  /** Whether the device keeps its secrets locked: nobody can tell yet who was signed in. */
+  get isLocked(): boolean {
+    return this.#storageUnreadable;
+  }
+
   get serverNowSeconds(): number {
     return this.client.serverNowSeconds;
   }

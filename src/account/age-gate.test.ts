@@ -49,15 +49,15 @@ class Profile implements AgeProfileApi {
   }
 }
 
-async function openGate(settings = new Map<string, string>(), signedIn: AccountUser | null = placeholderUser(7n)) {
+async function openGate(settings = new Map<string, string>(), start: "signedIn" | "signedOut" | "locked" = "signedIn") {
   const clock = new FakeClock();
-  const user = new ValueNotifier(signedIn);
+  const user = new ValueNotifier<AccountUser | null>(start === "signedIn" ? placeholderUser(7n) : null);
   const gate = new AgeGate(clock);
   await gate.load({
     getSetting: async (key) => settings.get(key) ?? null,
     setSetting: async (key, value) => void settings.set(key, value),
   });
-  gate.followAccount(user);
+  gate.followAccount({ currentUser: user, isLocked: start === "locked" });
   return { gate, clock, user, settings, profile: new Profile(clock) };
 }
 
@@ -109,6 +109,9 @@ test("an account and its device agree on one state", async () => {
 
   await gate.withdraw();
   await clock.advance(0);
+  await other.gate.setBirthday("1990-07-03");
+  await clock.advance(0);
+  assert.deepEqual(profile.state, { birthday: "1990-07-03", attestation: null });
   profile.isOffline = true;
   await other.gate.setBirthday("1990-07-05");
   await clock.advance(0);
@@ -148,8 +151,10 @@ test("what one account has told isn't told of the next", async () => {
   const { gate, profile, settings, clock } = await openGate();
   await gate.attest(adult);
   await gate.reconcileWithServer(profile);
-  // The device keeps its secrets locked at the start, so nobody can tell yet who is signed in.
-  const restarted = await openGate(settings, null);
+  const stored = new Map(settings);
+  // Somebody has signed out, and the app was killed before the gate had heard of it.
+  assert.equal((await openGate(stored, "signedOut")).gate.birthday, null);
+  const restarted = await openGate(settings, "locked");
   assert.equal(isAgeAttestationValid(restarted.gate), true);
   restarted.user.value = placeholderUser(8n);
   const child = new Profile(clock);

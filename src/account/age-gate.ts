@@ -2,11 +2,11 @@ import { ApiException } from "../backend/api-exception.ts";
 import { formatIsoDate } from "../formats/dates.ts";
 import { type JsonMembers, membersOf, readJson } from "../formats/json.ts";
 import type { SettingsTable } from "../settings/settings-table.ts";
-import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
+import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, systemClock } from "../toolkit/clock.ts";
 import { logFailure } from "../toolkit/error-reporter.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";
-import type { AccountUser } from "./account-user.ts";
+import type { AccountSession } from "./account-session.ts";
 import {
   type AgeAttestation,
   type AgeAttestationReply,
@@ -131,9 +131,9 @@ export class AgeGate extends ChangeNotifier {
   }
 
   /** Follows who is signed in. After a change, nothing is sent until the new account has been reconciled. */
-  followAccount(user: ValueListenable<AccountUser | null>): () => void {
+  followAccount({ currentUser, isLocked }: Pick<AccountSession, "currentUser" | "isLocked">): () => void {
     const update = () => {
-      const id = user.value?.id ?? 0n;
+      const id = currentUser.value?.id ?? 0n;
       if (id === this.#accountId) return;
       // What was told without an account joins the next one. What an account has told isn't true of any other.
       const [birthday, attestation] = this.#accountId === 0n ? [this.#birthday, this.#attestation] : [null, null];
@@ -141,9 +141,8 @@ export class AgeGate extends ChangeNotifier {
       this.#api = null;
       logFailure(this.#save(birthday, attestation), "age gate: ");
     };
-    // Where nobody seems to be signed in at the start, the device may only keep its secrets locked for now.
-    if (user.value) update();
-    return user.subscribe(update);
+    if (!isLocked) update();
+    return currentUser.subscribe(update);
   }
 
   /** Agrees with the signed-in account's profile on one state. The server's confirmation counts, if it has one. */
@@ -183,7 +182,8 @@ export class AgeGate extends ChangeNotifier {
       await api.updateBirthday(this.#birthday);
       if (this.#api !== api) return;
       if (this.#attestation === null) await this.#withdrawOn(api);
-      else if (isAgeAttestationValid(this)) {
+      // Another device may have taken back what the profile once had: only a new confirmation is sent.
+      else if (!this.#isKept && isAgeAttestationValid(this)) {
         const { version } = this;
         await api.attestAge(this.#attestation.termsVersion);
         if (this.#api === api && this.version === version) await this.#save(this.#birthday, this.#attestation, true);

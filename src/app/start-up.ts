@@ -171,7 +171,7 @@ export async function startUp(
   if (settings.onboardingDone) void shown.then(() => analytics.start());
   logFailure(reportInstallOnce(database, settings.onboardingDone, analytics.ready), "install attribution: ");
   await timed("account", () => session);
-  AgeGate.instance.followAccount(accounts.currentUser);
+  AgeGate.instance.followAccount(accounts);
   const drive = new DriveUploadManager({ platform, accounts, netWorker, clock: systemClock, network: engine });
   const capabilities = await needed("engine", "page engine", () => engine.capabilities());
   const pageHosts = startExtensionsAtLaunch({

@@ -15,7 +15,7 @@ test("a member who has confirmed their age has done so for their other devices",
     const accounts = openTestDevice(t, cloud.place, name);
     await signIn(accounts);
     const gate = new AgeGate(systemClock);
-    gate.followAccount(accounts.currentUser);
+    gate.followAccount({ currentUser: accounts.currentUser, isLocked: false });
     await gate.reconcileWithServer(new MemberApi(accounts.client));
     return { gate, benefits: new BenefitApi(accounts.client) };
   }
