@@ -60,8 +60,6 @@ export const chromiumFlags: readonly string[] = [
     "WebPayments",
     // Sandboxed frames would begin before anybody could tell them which device they see.
     "IsolateSandboxedIframes",
-    // A page that stands still for a moment would lose its open connections, and chats and games with them.
-    "DisconnectWebSocketOnBFCache",
     // Old request headers in which Chromium would tell sites this machine's own memory and screen.
     "ClientHintsDeviceMemory_DEPRECATED",
     "ClientHintsDPR_DEPRECATED",

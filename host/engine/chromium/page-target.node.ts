@@ -133,10 +133,13 @@ export class PageTarget {
     await this.browser.session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
-  /** Pauses whatever the page plays, also in frames of other sites and without an element. Chromium hides the page. */
+  /** Pauses whatever the page plays, also in frames of other sites and without an element. */
   pausePlayers(): void {
-    // Chromium does so with pages that it lets stand still. This one may go on at once.
-    for (const state of ["frozen", "active"] as const) this.session.post("Page.setWebLifecycleState", { state });
+    for (const session of this.#sessions) {
+      // Chromium names all players to whoever begins to listen.
+      session.post("Media.enable");
+      session.post("Media.disable");
+    }
   }
 
   /** Ends the page without asking it. */
@@ -198,11 +201,20 @@ export class PageTarget {
       else this.addWorker(attached, targetInfo.type as WorkerKind);
     });
     this.#attachRelated(session);
+    session.on("Media.playerCreated", ({ player }) => void pause(session, player.domNodeId).catch(() => {}));
     // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.
     session.post("WebAuthn.enable");
     for (const setUp of this.#setUps) setUp(session);
     return run(session);
   }
+}
+
+async function pause(session: CdpSession, backendNodeId?: number): Promise<void> {
+  if (backendNodeId === undefined) return;
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId });
+  const functionDeclaration = "function () { this.pause() }";
+  await session.send("Runtime.callFunctionOn", { objectId: object.objectId!, functionDeclaration });
+  await session.send("Runtime.releaseObject", { objectId: object.objectId! });
 }
 
 function run(session: CdpSession): Promise<unknown> {

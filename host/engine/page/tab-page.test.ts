@@ -226,6 +226,11 @@ test("what pages play is paused while the app itself plays something, in frames 
   while (await tab.run("document.hidden")) {}
   assert.ok(await isAll(tab, "paused"));
   assert.equal(await tab.run("chat.readyState"), WebSocket.OPEN, "pages keep their connections");
+
+  await tab.load(`${site.origin}/inner`);
+  await tab.api.goBack();
+  await tab.until(({ state }) => !state.loading && state.url.endsWith("/sounds"));
+  assert.equal(await tab.run("typeof chat"), "object", "with one, too, a page comes back as it was");
 });
 
 test("the icon that fits best comes as bytes, and every tab has a small picture", async () => {
