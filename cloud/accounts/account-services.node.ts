@@ -20,13 +20,17 @@ export class AccountServices {
     this.codes = new VerificationCodes(cloud.now);
   }
 
+  async checkPassword({ id }: Account, password: string): Promise<void> {
+    await this.passwords.check(id, () => this.accounts.byId(id).password, password);
+  }
+
   /**
    * Checks that it is really the account's person who asks: by password, or by a code that went to one of the account's
    * own addresses. The answer uses up the code.
    */
   async checkProof(account: Account, proof: JsonFields, purpose: "reauth" | "delete"): Promise<() => void> {
     if (proof.has("password")) {
-      await this.passwords.check(account.id, account.password, proof.text("password"));
+      await this.checkPassword(account, proof.text("password"));
       return () => {};
     }
     if (!proof.has("code")) throw new CloudError("reauth_required");

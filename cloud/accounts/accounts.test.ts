@@ -212,14 +212,25 @@ test("a code replaces a forgotten password, and signs out whoever knew the old o
   const { cloud, api, signIn } = await openCloud(t);
   const { access_token: token, refresh_token } = await signIn("mira@example.com");
   const address = { channel: "email", target: "mira@example.com" };
-  await api.post("codes", { ...address, purpose: "reset" });
-  const reset = (code: string) => api.post("password/reset", { ...address, code, new_password: password });
+  const askForCode = () => api.post("codes", { ...address, purpose: "reset" });
+  await askForCode();
+  const reset = (code: string, new_password = password) =>
+    api.post("password/reset", { ...address, code, new_password });
   assert.equal(await reset("wrong"), "invalid_code");
   assert.equal((await api.get("me", undefined, token)).has_password, false);
   assert.equal(await reset(cloud.codeFor(address.target)), null);
   assert.equal(await api.get("me", undefined, token), "unauthorized");
   assert.equal(await api.post("token/refresh", { refresh_token }), "invalid_refresh_token");
-  assert.equal((await api.post("login/password", { ...address, password, device: phone })).new_user, false);
+  const login = () => api.post("login/password", { ...address, password, device: phone });
+  assert.equal((await login()).new_user, false);
+
+  // Those who sign in with the old one at the same moment.
+  cloud.clockOffsetMs += 60_000;
+  await askForCode();
+  const late = [reset(cloud.codeFor(address.target), "a new password"), login(), login(), login(), login(), login()];
+  for (const answer of await Promise.all(late)) {
+    assert.equal(await api.get("me", undefined, answer?.access_token), "unauthorized");
+  }
 });
 
 test("a confirmed age follows the birthday, and nobody confirms for a child", async (t) => {

@@ -38,9 +38,10 @@ export class PasswordCheck {
 
   /**
    * Refuses a wrong password. `who` is the account or, when there is none, whatever was typed: both are locked alike,
-   * so nobody learns which it was.
+   * so nobody learns which it was. `read` answers what is stored of the right one, and null where there is none.
    */
-  async check(who: string, stored: string | null, password: string): Promise<void> {
+  async check(who: string, read: () => string | null, password: string): Promise<void> {
+    const stored = read();
     const now = this.#now();
     this.#database.run`DELETE FROM wrong_passwords WHERE last_at <= ${now - LOCK_MS} OR last_at > ${now}`;
     const known = this.#database.one<{ tries: number; last_at: number }>`
@@ -53,7 +54,9 @@ export class PasswordCheck {
       ON CONFLICT DO UPDATE SET tries = tries + 1, last_at = ${now}`;
     const [salt = "", hash = ""] = (stored ?? nobodysPassword).split(".");
     const derived = await derive(password, Buffer.from(salt, "base64url"), 32, COST);
-    if (!timingSafeEqual(derived, Buffer.from(hash, "base64url"))) throw new CloudError("invalid_credentials");
+    const isRight = timingSafeEqual(derived, Buffer.from(hash, "base64url"));
+    // Whoever has just replaced it has signed out all who know the old one: nobody may come in behind them.
+    if (!isRight || read() !== stored) throw new CloudError("invalid_credentials");
     this.forget(who);
   }
 

@@ -11,7 +11,7 @@ const MAX_DISPLAY_NAME = 300;
 
 /** What people change in their own account, and where they are signed in. */
 export function securityRoutes(services: AccountServices): Routes {
-  const { cloud, accounts, passwords, codes } = services;
+  const { cloud, accounts, codes } = services;
   const { sessions } = cloud;
 
   const accountWithSpare = (id: string, kind: "email" | "phone") => {
@@ -25,14 +25,13 @@ export function securityRoutes(services: AccountServices): Routes {
 
   const unlink = (kind: "email" | "phone") => async (request: CloudRequest) => {
     const fields = await request.json();
-    const { session } = request;
-    const account = accountWithSpare(session.account, kind);
+    const account = accountWithSpare(request.session.account, kind);
     if (!fields.has("reauth")) throw new CloudError("reauth_required");
     const spend = await services.checkProof(account, fields.object("reauth"), "reauth");
     // The other address may have been unlinked at the same moment.
     accountWithSpare(account.id, kind);
+    sessions.endOthers(request.session);
     accounts.setAddress(account.id, kind, null);
-    sessions.endOthers(session);
     spend();
     return profileOf(accounts.byId(account.id));
   };
@@ -53,30 +52,30 @@ export function securityRoutes(services: AccountServices): Routes {
       const password = await hashPassword(fields.text("new_password"));
       let spend = () => {};
       if (fields.has("current_password")) {
-        await passwords.check(account.id, account.password, fields.text("current_password"));
+        await services.checkPassword(account, fields.text("current_password"));
       } else {
         // A code is enough for the first password only.
         if (account.password !== null) throw new CloudError("invalid_credentials");
         if (!fields.has("reauth")) throw new CloudError("reauth_required");
         spend = await services.checkProof(account, fields.object("reauth"), "reauth");
       }
-      accounts.setPassword(account.id, password);
+      // First, since it refuses whoever was signed out meanwhile.
       sessions.endOthers(request.session);
+      accounts.setPassword(account.id, password);
       spend();
     },
 
     "POST /api/v1/account/identities": async (request) => {
       const fields = await request.json();
       const address = readCodeAddress(fields);
-      const { session } = request;
-      const account = accounts.byId(session.account);
+      const account = accounts.byId(request.session.account);
       if (!fields.has("reauth")) throw new CloudError("reauth_required");
       const spendProof = await services.checkProof(account, fields.object("reauth"), "reauth");
       const spendCode = codes.check("bind", address, account.id, fields.text("code").trim());
       const owner = accounts.find(address);
       if (owner && owner.id !== account.id) throw new CloudError("identity_taken");
+      sessions.endOthers(request.session);
       accounts.setAddress(account.id, address.kind as "email" | "phone", address.value);
-      sessions.endOthers(session);
       spendProof();
       spendCode();
       return profileOf(accounts.byId(account.id));

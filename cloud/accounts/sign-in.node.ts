@@ -44,10 +44,9 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
       const fields = await request.json();
       const identity = readIdentity(fields);
       const device = readDevice(fields);
-      const account = accounts.find(identity);
-      const who = account?.id ?? `${identity.kind} ${identity.value}`;
-      await passwords.check(who, account?.password ?? null, fields.text("password"));
-      return signIn(accounts.byId(account!.id), device, false);
+      const who = accounts.find(identity)?.id ?? `${identity.kind} ${identity.value}`;
+      await passwords.check(who, () => accounts.find(identity)?.password ?? null, fields.text("password"));
+      return signIn(accounts.find(identity)!, device, false);
     },
 
     "POST /api/v1/account/codes": async (request) => {
@@ -106,10 +105,8 @@ export function signInRoutes({ cloud, accounts, passwords, codes }: AccountServi
           return account && sessions.devices(account.id).some(({ id }) => id === device.id) ? account : null;
         };
         const who = `${device.id} ${identity.value}`;
-        await passwords.check(who, accountOnDevice()?.password ?? null, fields.text("password"));
-        const account = accountOnDevice();
-        if (!account) throw new CloudError("invalid_refresh_token");
-        return signIn(account, device, false);
+        await passwords.check(who, () => accountOnDevice()?.password ?? null, fields.text("password"));
+        return signIn(accountOnDevice()!, device, false);
       }
       const { account, ...tokens } = sessions.refresh(fields.text("refresh_token"));
       return { ...tokens, user: profileOf(accounts.byId(account)) };

@@ -187,7 +187,11 @@ test("the private space is seen by nobody without its token, and by no list with
     assert.equal(await ask(line), "vault_locked", line);
   }
   state.vault = token;
+  const other = (await ask("POST vault/unlock", { password: "1234", remember: false })).token;
   assert.equal(await ask("POST vault/password", { old_password: "1234", new_password: "a new one" }), null);
+  state.vault = other;
+  assert.equal(await ask(`GET files/${file.id}/download`), "vault_locked");
+  state.vault = token;
   assert.equal(await ask("POST vault/unlock", { device_key: key, remember: false }), "vault_device_revoked");
   assert.equal(typeof (await ask(`GET files/${file.id}/download`)).url, "string");
   await ask("POST vault/lock");

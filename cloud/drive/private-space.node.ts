@@ -3,7 +3,7 @@ import { hashSecret, PasswordCheck } from "../accounts/passwords.node.ts";
 import { hashOfToken } from "../accounts/sessions.node.ts";
 import type { CloudDatabase } from "../cloud-database.node.ts";
 import { CloudError } from "../cloud-error.ts";
-import type { Session } from "../cloud-request.node.ts";
+import type { CloudRequest, Session } from "../cloud-request.node.ts";
 import type { Routes } from "../subject.node.ts";
 import type { DriveLimits } from "./drive-limits.ts";
 import { newId } from "./entries.node.ts";
@@ -64,24 +64,27 @@ export class PrivateSpace {
       "POST /api/v1/drive/vault/unlock": async (request) => {
         const fields = await request.json();
         const { session } = request;
-        const vault = this.#findOrRefuse(session.account);
         if (fields.has("device_key")) this.#checkKey(session.account, fields.text("device_key"));
-        else await this.#checkPassword(session.account, vault, fields.text("password"));
+        else await this.#checkPassword(session.account, fields.text("password"));
         return this.#open(session, fields.boolean("remember"));
       },
       "POST /api/v1/drive/vault/password": async (request) => {
         const fields = await request.json();
         const { account } = request.session;
-        await this.#checkPassword(account, this.#findOrRefuse(account), fields.text("old_password"));
+        await this.#checkPassword(account, fields.text("old_password"));
         const password = await hashNew(fields.text("new_password"));
+        const own = ownSession(request);
         this.#database.transaction(() => {
           this.#database.run`UPDATE drive_vaults SET password = ${password} WHERE account = ${account}`;
           this.#database.run`DELETE FROM drive_vault_keys WHERE account = ${account}`;
+          // Somebody else may have known the old one.
+          this.#database.run`DELETE FROM drive_vault_sessions WHERE account = ${account} AND hash <> ${own}`;
         });
       },
-      "POST /api/v1/drive/vault/lock": ({ session, headers }) => {
-        const hash = hashOfToken(String(headers["x-drive-vault"]));
-        this.#database.run`DELETE FROM drive_vault_sessions WHERE hash = ${hash} AND account = ${session.account}`;
+      "POST /api/v1/drive/vault/lock": (request) => {
+        const { account } = request.session;
+        this.#database
+          .run`DELETE FROM drive_vault_sessions WHERE hash = ${ownSession(request)} AND account = ${account}`;
       },
     };
   }
@@ -132,14 +135,20 @@ export class PrivateSpace {
     if (!known) throw new CloudError("vault_device_revoked");
   }
 
-  async #checkPassword(account: string, { password }: Vault, typed: string): Promise<void> {
+  async #checkPassword(account: string, typed: string): Promise<void> {
+    const read = () => this.#findOrRefuse(account).password;
     try {
-      await this.#passwords.check(`private space of ${account}`, password, typed);
+      await this.#passwords.check(`private space of ${account}`, read, typed);
     } catch (error) {
-      if (!(error instanceof CloudError)) throw error;
+      if (!(error instanceof CloudError) || error.code === "not_found") throw error;
       throw new CloudError(error.code === "login_locked" ? "vault_throttled" : "vault_wrong_password");
     }
   }
+}
+
+/** The session that whoever asks has opened, if any. */
+function ownSession({ headers }: CloudRequest): string {
+  return hashOfToken(String(headers["x-drive-vault"]));
 }
 
 function hashNew(password: string): Promise<string> {

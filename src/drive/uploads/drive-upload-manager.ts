@@ -179,14 +179,16 @@ export class DriveUploadManager {
     this.#accountId = this.#accounts.currentUser.value?.id ?? null;
     if (this.#accountId === previous) return;
     this.#removed.delete(String(this.#accountId));
+    this.api.vault.value = null;
+    // A device that opens its secrets only now has the same person as before, who keeps the key.
+    const isBack = previous === null && this.#accounts.isLocked;
+    if (!isBack) logFailure(vaultClear(), "private space: key not deleted: ");
     const current = this.#current;
     if (previous === null) {
       if (current) current.account = this.#accountId;
       logFailure(this.#goOn(), "uploads of the last run: ");
       return;
     }
-    this.api.vault.value = null;
-    logFailure(vaultClear(), "private space: key not deleted: ");
     if (current === null) return;
     this.#current = null;
     const stopped = current.queue.stopAll().then((names) => this.#rememberInterrupted(String(previous), names));
