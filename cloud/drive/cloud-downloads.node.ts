@@ -70,6 +70,11 @@ export class CloudDownloads {
         created INTEGER NOT NULL, tries INTEGER NOT NULL DEFAULT 0, validator TEXT
       ) STRICT;
       UPDATE drive_downloads SET state = 'queued' WHERE state = 'running';
+      CREATE TRIGGER IF NOT EXISTS drive_private_downloads AFTER UPDATE OF private ON drive_entries
+        WHEN NEW.private = 1 BEGIN
+        DELETE FROM drive_downloads WHERE account = NEW.account AND entry = NEW.id;
+      END;
+      DELETE FROM drive_downloads WHERE entry IN (SELECT id FROM drive_entries WHERE private = 1);
     `);
     onEnd(async () => {
       this.#isOver = true;
@@ -82,10 +87,8 @@ export class CloudDownloads {
     const { database, limits, now } = this.#drive;
     return {
       "GET /api/v1/drive/offline": (request) => {
-        // What has become private since is named in no list.
         const rows = database.all<Download>`
           SELECT * FROM drive_downloads WHERE account = ${this.#drive.callerOf(request).account}
-            AND NOT EXISTS (SELECT 1 FROM drive_entries WHERE id = entry AND private = 1)
           ORDER BY created DESC, rowid DESC`;
         return { items: rows.map(downloadJson) };
       },

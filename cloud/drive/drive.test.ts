@@ -207,17 +207,26 @@ test("a folder hides what is on its way into it and what was deleted from it, to
   const { id: folder } = await ask("POST folders", { name: "Diaries" });
   const { id: deleted } = await upload("deleted", "x", folder);
   await ask(`POST files/${deleted}/trash`);
-  const { upload_id: late, url } = await ask("POST uploads", { name: "late", size: 4, parent_id: folder });
-  await put(url, "late");
+  const begin = async (name: string) => {
+    const { upload_id: id, url } = await ask("POST uploads", { name, size: name.length, parent_id: folder });
+    await put(url, name);
+    return id;
+  };
+  const [late, later] = [await begin("late"), await begin("later")];
   const { token, root_id: root } = await ask("POST vault/setup", { password: "1234", remember: false });
   state.vault = token;
   await ask(`POST files/${folder}/move`, { parent_id: root });
   state.vault = null;
   assert.equal((await ask(`POST uploads/${late}/complete`)).parent_id, folder);
+  state.vault = token;
+  await ask(`POST files/${folder}/trash`);
+  state.vault = null;
+  assert.equal((await ask(`POST uploads/${later}/complete`)).parent_id, root);
   for (const list of ["files/recent", "trash"]) assert.deepEqual((await ask(`GET ${list}?limit=50`)).items, [], list);
 
   // What was deleted doesn't come out with it.
   state.vault = token;
+  await ask(`POST trash/${folder}/restore`);
   await ask(`POST files/${folder}/move`, { parent_id: null });
   assert.deepEqual(namesOf(await ask("GET files/recent?limit=50")), ["late"]);
   assert.deepEqual((await ask("GET trash?limit=50")).items, []);

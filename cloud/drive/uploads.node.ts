@@ -18,6 +18,7 @@ interface Upload {
   readonly size: number;
   readonly type: string;
   readonly parent: string;
+  /** As its folder is, or was when that had to go. */
   readonly private: 0 | 1;
   readonly part_size: number;
   /** When it was last heard of. */
@@ -50,6 +51,9 @@ export class Uploads {
         upload TEXT NOT NULL REFERENCES drive_uploads ON DELETE CASCADE, number INTEGER NOT NULL,
         PRIMARY KEY (upload, number)
       ) STRICT, WITHOUT ROWID;
+      CREATE TRIGGER IF NOT EXISTS drive_private_uploads AFTER UPDATE OF private ON drive_entries BEGIN
+        UPDATE drive_uploads SET private = NEW.private WHERE account = NEW.account AND parent = NEW.id;
+      END;
     `);
   }
 
@@ -200,8 +204,7 @@ export class Uploads {
   #folderOf({ account, parent, private: isPrivate }: Upload): Folder {
     const root = isPrivate ? { id: this.#drive.entries.privateRoot(account)!, private: isPrivate } : topLevel;
     const folder: Entry | null = parent === root.id ? null : this.#drive.entries.findAnywhere(account, parent);
-    // Where it has become private, so does the file.
-    return folder && folder.trash === null && folder.private >= isPrivate ? folder : root;
+    return folder?.trash === null ? folder : root;
   }
 
   async #receive(request: CloudRequest): Promise<void> {

@@ -216,7 +216,11 @@ export class DriveUploadQueue extends ServerTransfers {
 
   /** For files that have been moved to the private space, and those on their way into folders that have. */
   hideNames(ids: ReadonlySet<string>): void {
-    for (const item of this.#uploads) if (ids.has(item.placeId ?? "")) item.isPrivate = true;
+    for (const item of this.#uploads) {
+      if (!ids.has(item.placeId ?? "")) continue;
+      item.isPrivate = true;
+      this.#options.forgetUpload(item);
+    }
     this.notify();
   }
 

@@ -200,6 +200,8 @@ test("an app that is closed goes on with its uploads, for the same account only"
   const { queue } = drive;
   queue.addUploads([await pick("film.mkv", 64 * MIB), await pick("sent.jpg", 9), await pick("later.jpg", 9)], null);
   queue.addUploads([await pick("private.jpg", 9)], null, true);
+  queue.addUploads([await pick("hidden.jpg", 9)], "a folder");
+  queue.hideNames(new Set(["a folder"]));
   await settled(queue, () => queue.uploads.slice(0, 2).every(isWaiting));
   queue.cancelUpload(queue.uploads[2]!);
   queue.dispose();
