@@ -7,8 +7,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { debugPrint, errorText, logFailure } from "../src/toolkit/error-reporter.ts";
 import { CdpConnection, type CdpSession } from "./engine/chromium/cdp-connection.node.ts";
 import {
-  CRASHES,
   changePreferences,
+  chromiumEnvironment,
   forgetPages,
   noisyFeatures,
   quietFlags,
@@ -88,8 +88,7 @@ export class AppWindow {
     ];
     // Detached, since Ctrl+C is for the host alone: it lets the page save first.
     const child = spawn(program, flags, {
-      // Else the person's own Chromium would keep what was on the screen in a crash.
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(this.#profile, CRASHES) },
+      env: chromiumEnvironment(this.#profile),
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
       detached: true,
     });

@@ -1,4 +1,3 @@
-import { spawnSync } from "node:child_process";
 import { mkdir } from "node:fs/promises";
 import { appWorkers } from "../src/app/workers.node.ts";
 import { webAddressOf } from "../src/formats/web-addresses.ts";
@@ -14,11 +13,6 @@ import { readHostSettings } from "./host-settings.node.ts";
  * network loses would hold up all others.
  */
 process.env.UV_THREADPOOL_SIZE ??= "64";
-/**
- * Chromium reads the names of files by this. Without a locale of the system, as over SSH or in a container, no site and
- * no drive would get a file with an "ü" in its name. A locale that is there stays: accents are typed by it, too.
- */
-if (!/^UTF-8/.test(spawnSync("locale", ["charmap"], { encoding: "utf8" }).stdout)) process.env.LC_CTYPE = "C.UTF-8";
 
 /**
  * A host that is still ending after this time hangs, and is ended by force. Its parts have limits of their own, and all

@@ -1,11 +1,10 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { RegionSpec } from "../../../src/platform/engine/regions.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import { CdpConnection } from "./cdp-connection.node.ts";
-import { CRASHES, chromiumFlags, forgetPages, setPreferences } from "./chromium-settings.node.ts";
+import { chromiumEnvironment, chromiumFlags, forgetPages, setPreferences } from "./chromium-settings.node.ts";
 
 export interface ChromiumOptions {
   /** The folder of cookies, caches and site data. Two processes can't share one. */
@@ -52,12 +51,7 @@ export class ChromiumProcess {
       ...(region?.languages[0] ? [`--lang=${region.languages[0]}`] : []),
       ...(options.flags ?? []),
     ];
-    const env = {
-      ...process.env,
-      ...(region?.tz && { TZ: region.tz }),
-      // Else the sites of crashed pages, incognito ones included, would stay with the person's own Chromium.
-      BREAKPAD_DUMP_LOCATION: path.join(options.profile, CRASHES),
-    };
+    const env = { ...chromiumEnvironment(options.profile), ...(region?.tz && { TZ: region.tz }) };
     const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {

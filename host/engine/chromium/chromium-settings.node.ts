@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 
@@ -82,6 +83,20 @@ export const chromiumFlags: readonly string[] = [
   ].join()}`,
 ];
 
+/** The environment of a Chromium with this profile. */
+export function chromiumEnvironment(profile: string): NodeJS.ProcessEnv {
+  // Chromium reads the names of files by the system's locale. Without one, as over SSH or in a container, or with one
+  // that isn't installed, no file with an "ü" in its name would come or go. One that works stays: it knows accents, too.
+  const { stdout, stderr } = spawnSync("locale", ["charmap"], { encoding: "utf8" });
+  const hasLocale = stdout?.startsWith("UTF-8") && stderr === "";
+  return {
+    ...process.env,
+    ...(!hasLocale && { LC_ALL: "C.UTF-8" }),
+    // Else the sites of crashed pages, incognito ones included, would stay with the person's own Chromium.
+    BREAKPAD_DUMP_LOCATION: path.join(profile, CRASHES),
+  };
+}
+
 /**
  * Writes the settings that Chromium reads only from its profile. No Chromium may run on the profile meanwhile. Without
  * `languages` Chromium uses its own.
@@ -121,7 +136,7 @@ export function setPreferences(profile: string, languages: readonly string[], hi
 }
 
 /** The folder in a profile in which Chromium describes crashed pages. */
-export const CRASHES = "crashes";
+const CRASHES = "crashes";
 
 /**
  * Together with the sign-ins Chromium would also bring back its last pages, where nobody sees them and they go on for
