@@ -18,7 +18,6 @@ import { whenTaken } from "./when-taken.node.ts";
 const THUMBNAIL_PIXELS = 512;
 /** A small file can hold a picture that fills the memory. */
 const LARGEST_PICTURE = 200_000_000;
-const THUMBNAIL_SECONDS = 20;
 /** Photos tell local time, which may be ahead of the cloud's by less than this. */
 const DAY_MS = 24 * 60 * 60_000;
 
@@ -36,6 +35,8 @@ export class Contents {
   readonly #thumbnails: string;
   readonly #key: Buffer;
   readonly #painters = new JobLimit(2);
+  /** The contents whose thumbnail wasn't done in time. */
+  readonly #slow = new Set<string>();
   #isOver = false;
 
   constructor(cloud: CloudServices, limits: DriveLimits, privateSpace: PrivateSpace) {
@@ -169,17 +170,26 @@ export class Contents {
       );
     if (await isThere()) return file;
     return this.#painters.run(async () => {
-      if (!(await isThere())) await writeFile(file, await paintThumbnail(this.file(content), category === "video"));
+      if (await isThere()) return file;
+      const { thumbnailMs } = this.#limits;
+      const begun = performance.now();
+      const picture = await paintThumbnail(this.file(content), category === "video", thumbnailMs);
+      if (picture.length === 0 && performance.now() - begun >= thumbnailMs && !this.#slow.has(content)) {
+        // This machine may only have been busy: the file gets a second try.
+        this.#slow.add(content);
+        throw new CloudError("not_found");
+      }
+      await writeFile(file, picture);
       return file;
     });
   }
 }
 
-function drawFilm(file: string): Promise<FilmPicture> {
+function drawFilm(file: string, timeout: number): Promise<FilmPicture> {
   const program = fork(path.join(import.meta.dirname, "film-picture.node.ts"), [file, String(THUMBNAIL_PIXELS)], {
     serialization: "advanced",
     stdio: ["ignore", "ignore", "ignore", "ipc"],
-    timeout: THUMBNAIL_SECONDS * 1000,
+    timeout,
     killSignal: "SIGKILL",
   });
   const { promise, resolve, reject } = Promise.withResolvers<FilmPicture>();
@@ -191,16 +201,16 @@ function drawFilm(file: string): Promise<FilmPicture> {
 }
 
 /** No bytes for a file that can't be read as a picture: that is stored, too, since trying again wouldn't help. */
-async function paintThumbnail(file: string, isFilm: boolean): Promise<Uint8Array> {
+async function paintThumbnail(file: string, isFilm: boolean, limitMs: number): Promise<Uint8Array> {
   try {
     // Loaded only now: that takes a tenth of a second, for which no start has to wait.
     const { default: sharp } = await import("sharp");
-    const film = isFilm ? await drawFilm(file) : null;
+    const film = isFilm ? await drawFilm(file, limitMs) : null;
     const picture = film
       ? sharp(film.pixels, { raw: { width: film.width, height: film.height, channels: 4 } })
       : sharp(file, { limitInputPixels: LARGEST_PICTURE });
     return await picture
-      .timeout({ seconds: THUMBNAIL_SECONDS })
+      .timeout({ seconds: Math.ceil(limitMs / 1000) })
       .rotate()
       .resize(THUMBNAIL_PIXELS, THUMBNAIL_PIXELS, { fit: "inside", withoutEnlargement: true })
       .webp({ quality: 80 })

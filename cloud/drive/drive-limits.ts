@@ -18,6 +18,8 @@ export const driveLimits = {
   trashLifeMs: 30 * DAY_MS,
   jobLifeMs: DAY_MS,
   vaultSessionMs: 4 * 60 * MINUTE_MS,
+  /** Some files keep a program busy for ever. */
+  thumbnailMs: 20_000,
   cloudDownloads: 20,
   cloudDownloadBytes: 5 * GIB,
   cloudDownloadTries: 4,

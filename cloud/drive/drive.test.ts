@@ -531,8 +531,16 @@ test("a job does what it can and tells what it had to skip; shares end with thei
 });
 
 test("pictures have thumbnails, and what only claims to be one has none", async (t) => {
-  const { signIn, get } = await openDrive(t);
+  const limits = { thumbnailMs: 1 };
+  const { cloud, signIn, get } = await openDrive(t, limits);
   const { upload } = await signIn("phone");
+  const film = await upload("aurora.mp4", readFileSync(path.join(import.meta.dirname, "../feed/clips/aurora.mp4")));
+  assert.equal((await get(film.thumb_url)).status, 404);
+  // The machine isn't as busy any more.
+  limits.thumbnailMs = 600_000;
+  await cloud.stop();
+  await cloud.startAgain();
+  assert.equal((await get(film.thumb_url)).headers.get("Content-Type"), "image/webp");
   const photo = await sharp({ create: { width: 3000, height: 2000, channels: 3, background: "teal" } })
     .jpeg()
     .toBuffer();
@@ -540,8 +548,6 @@ test("pictures have thumbnails, and what only claims to be one has none", async 
   const thumbnail = await get(url);
   assert.deepEqual([thumbnail.status, thumbnail.headers.get("Content-Type")], [200, "image/webp"]);
   assert.equal((await get((await upload("fake.png", "no picture")).thumb_url)).status, 404);
-  const film = await upload("aurora.mp4", readFileSync(path.join(import.meta.dirname, "../feed/clips/aurora.mp4")));
-  assert.equal((await get(film.thumb_url)).headers.get("Content-Type"), "image/webp");
   const playlist = `#EXTM3U\n#EXTINF:9,\nfile://${import.meta.dirname}/../feed/clips/aurora.mp4\n#EXT-X-ENDLIST\n`;
   assert.equal((await get((await upload("playlist.mp4", playlist)).thumb_url)).status, 404);
   assert.equal((await upload("film.txt")).thumb_url, null);
