@@ -3,7 +3,8 @@
  * that ships with the brand. To be run after a change of `cloud/feed-catalogue.ts`.
  *
  * A new title needs files of its own in `cloud/feed/`: `pictures/SCENE-tall.webp` (480 × 720), `pictures/SCENE-wide.webp`
- * (1280 × 720) and, unless it is an article, `clips/SCENE.mp4`.
+ * (1280 × 720) and, if there is something to watch, `clips/SCENE.mp4` (12 s of 512 × 288). With `streams` it also needs
+ * `streams/SCENE/master.m3u8`.
  *
  *     node_modules/.bin/node tools/feed-snapshot.node.ts
  */
@@ -22,8 +23,8 @@ const snapshot = path.join(root, "assets", "brand", "feed");
 /** How many titles stand on the first page. */
 const FIRST_PAGE = 18;
 
-await rm(snapshot, { recursive: true, force: true });
 await writeColours();
+await rm(snapshot, { recursive: true, force: true });
 await writeSnapshot();
 
 /** What the search by picture compares: 8 × 8 colours of each picture, as `parseColours` reads them. */
