@@ -1,4 +1,5 @@
-import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
+import { surviveErrors } from "../src/platform/survive-errors.node.ts";
+import { errorText } from "../src/toolkit/error-reporter.ts";
 import { Cloud } from "./cloud.node.ts";
 import { Lifeline } from "./lifeline.node.ts";
 
@@ -13,7 +14,7 @@ async function main(folder: string): Promise<void> {
   const cloud = await Cloud.start(folder, { tell: (line) => lifeline.tell(line) });
   await lifeline.open(folder);
   // One request that fails must not take the others with it.
-  process.on("uncaughtException", (error) => reportError(error, "cloud"));
+  surviveErrors("cloud");
   const told = new Promise<void>((resolve) => {
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => resolve());
   });

@@ -174,7 +174,7 @@ export class AppHost {
         NIMBREL_CLOUD: "off",
         ...this.#settings,
       },
-      stdio: ["ignore", "pipe", "pipe"],
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     for (const output of [child.stdout!, child.stderr!]) {
       output.setEncoding("utf8").on("data", (text: string) => {

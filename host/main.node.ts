@@ -1,6 +1,8 @@
+import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
 import { appWorkers } from "../src/app/workers.node.ts";
 import { webAddressOf } from "../src/formats/web-addresses.ts";
+import { surviveErrors } from "../src/platform/survive-errors.node.ts";
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 import { keepCloud } from "./cloud-link.node.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
@@ -43,7 +45,9 @@ async function main(args: readonly string[]): Promise<void> {
   }
 
   // Web pages cause errors in many ways, and none of them may take the whole app with it.
-  process.on("uncaughtException", (error) => reportError(error, "host"));
+  surviveErrors("host");
+  // The end of whoever has started the host, also one by force, of which no signal tells.
+  const left = once(process, "disconnect");
   if (settings.http.cloud) void keepCloud(settings.http.cloud.folder);
   const host = await startHost(settings, appWorkers);
   void host.engineFailure.then(async (error) => {
@@ -66,7 +70,7 @@ async function main(args: readonly string[]): Promise<void> {
   };
   // SIGHUP comes when the terminal is closed.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
-  void host.closed.then(end);
+  void Promise.race([host.closed, left]).then(end);
 }
 
 function giveUp(error: unknown): never {

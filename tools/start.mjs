@@ -8,7 +8,8 @@ buildPage();
 
 const host = spawn(nodePath, ["host/main.node.ts", ...process.argv.slice(2)], {
   cwd: root,
-  stdio: "inherit",
+  // The host ends with this process, also when somebody kills that.
+  stdio: ["inherit", "inherit", "inherit", "ipc"],
   env: programEnvironment(),
 });
 // The terminal sends Ctrl+C to both: this process stays until the host has ended in good order.
