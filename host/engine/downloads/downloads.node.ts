@@ -110,13 +110,8 @@ export class Downloads {
   /** Announces what a person wants to keep of a page: a picture, or what a link leads to. */
   async offer(url: string, page: TabPage, place: PageFrame): Promise<void> {
     page.surface.touchedAt = performance.now();
-    if (!isOnWeb(url)) {
-      // Only the page has it, and it comes as if the page had offered it. Long addresses of pictures were cut off.
-      const whole = `Array.from(document.images, ({ currentSrc }) => currentSrc).find((one) => one.startsWith(url)) ?? url`;
-      const keep = `(url) => Object.assign(document.createElement("a"), { href: ${whole}, download: "" }).click()`;
-      await page.frames.ask(place, `(${keep})(${JSON.stringify(url)})`, true);
-      return;
-    }
+    // It comes as if the page had offered it.
+    if (!isOnWeb(url)) return void (await page.surface.ask(place, "touch", "keepPicture"));
     const { storage } = page.target;
     const { userAgent } = page.requests;
     const download = newDownload({

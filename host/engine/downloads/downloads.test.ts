@@ -226,21 +226,29 @@ test("the app's own downloads have the cookies of the page in front, and a refus
 });
 
 test("a person keeps pictures and what links lead to", async () => {
-  await tab.run(`document.body.innerHTML = '<a href="/file?4" style="position: fixed; inset: 0">' +
+  await tab.run(`document.body.attachShadow({ mode: "open" }).innerHTML = '<a href="/file?4" style="position: fixed; inset: 0">' +
     '<img width=300 height=300 src="data:image/svg+xml,<svg xmlns=%22http://www.w3.org/2000/svg%22>' +
     '-'.repeat(200_000) + '</svg>"></a>'; 0`);
-  for (const [action, type, name, end] of [
-    ["savePicture", "image/svg+xml", "download.svg", "-</svg>"],
-    ["saveLink", "application/x-notes", "nötes.bin", "789"],
+  const takeBack = `new Promise((resolve) => {
+    const picture = document.body.shadowRoot.querySelector("img");
+    picture.onload = () => resolve(URL.revokeObjectURL(picture.src));
+    picture.src = URL.createObjectURL(new Blob([decodeURI(picture.src.split(",")[1])], { type: "image/svg+xml" }));
+  })`;
+  for (const [before, action, type, name, end] of [
+    ["0", "savePicture", "image/svg+xml", /^download.svg$/, "-</svg>"],
+    ["0", "saveLink", "application/x-notes", /^nötes.bin$/, "789"],
+    [takeBack, "savePicture", "image/png", /.png$/, "IEND"],
   ] as const) {
+    await tab.run(before);
     app.frames.sent.length = 0;
     app.tap(100, 100, "right");
     const request = await menuOpened();
     app.frames.send(encodeViewMessage({ type: "answer", request, answer: { kind: "menu", action } }));
     const [, download] = await app.next("onDownloadRequested");
-    assert.deepEqual([download.mimeType, download.fileName], [type, name]);
+    assert.equal(download.mimeType, type);
+    assert.match(download.fileName, name);
     await app.api.startDownload(download, false);
-    assert.ok((await finished(name)).endsWith(end));
+    assert.ok((await finished(download.fileName)).includes(end));
   }
 });
 

@@ -21,6 +21,8 @@ export interface TouchAgent {
   extend(edge: "start" | "end", begins: boolean, x: number, y: number): void;
   /** This command of the person's was carried out on the selection. */
   edited(command: EditCommand): void;
+  /** Offers the picture of the last menu as a file of the page, since nobody else has it. */
+  keepPicture(): Promise<void>;
 }
 
 export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
@@ -35,6 +37,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
   let ignoresTap = false;
   /** The last key asks for a menu. */
   let wantsMenu = false;
+  /** Under the last menu, with its whole address at that time. */
+  let picture: { readonly image: HTMLImageElement; readonly url: string } | null = null;
 
   function menuOf(origin: Element): PageMenu {
     const path: Element[] = [];
@@ -43,7 +47,8 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       element = element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null;
     }
     const link = path.find((element) => element instanceof HTMLAnchorElement || element instanceof HTMLAreaElement);
-    const picture = path[0] instanceof HTMLImageElement ? path[0].currentSrc || path[0].src : "";
+    const image = path[0] instanceof HTMLImageElement ? path[0] : null;
+    picture = image && { image, url: image.currentSrc || image.src };
     const field = path.find(holdsText);
     const selection = field
       ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
@@ -52,10 +57,26 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
       kind: "menu",
       link: link?.href.slice(0, 100_000) ?? "",
       linkText: (link?.textContent ?? "").trim().slice(0, 1000),
-      picture: picture.slice(0, 100_000),
+      picture: picture?.url.slice(0, 100_000) ?? "",
       selection: selection.slice(0, 1000),
       editable: isTextField(field ?? null) || editableRoot(origin) !== null,
     };
+  }
+
+  async function keepPicture(): Promise<void> {
+    if (!picture) return;
+    const { image, url } = picture;
+    const link = Object.assign(document.createElement("a"), { href: url, download: "" });
+    try {
+      // With a "#" it is another address, which Chromium doesn't have in its cache.
+      if (url.startsWith("blob:")) await Object.assign(new Image(), { src: `${url}#` }).decode();
+    } catch {
+      // Many pages take the address back as soon as the picture is there: then what is seen of it is kept.
+      const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+      canvas.getContext("2d")!.drawImage(image, 0, 0);
+      link.href = URL.createObjectURL(await canvas.convertToBlob());
+    }
+    link.click();
   }
 
   function hold(x: number, y: number, pixel: number): boolean {
@@ -367,5 +388,5 @@ export function startTouchAgent(tellHost: (news: string) => void): TouchAgent {
     true,
   );
 
-  return { hold, extend, edited };
+  return { hold, extend, edited, keepPicture };
 }
