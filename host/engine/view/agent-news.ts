@@ -5,18 +5,23 @@ import type {
   PageMenu,
   PageSelection,
   PickerOption,
+  ViewBox,
 } from "../../../src/platform/engine/view/view-messages.ts";
 
-/** What the agents in a page's documents tell. */
+/**
+ * What the agents in a page's documents tell. A `ViewBox` is counted in the document's own pixels, from the corner of what
+ * is seen of it.
+ */
 export type AgentNews =
   /** A document has begun. */
   | { type: "begin" }
   /** This document now has the person's finger or mouse. */
   | { type: "touched" }
   | { type: "field"; field: PageField | null }
+  /** The line of the field with the focus in which the caret is. */
+  | { type: "caret"; line: ViewBox }
   /** The person has written something into a field of this document. */
   | { type: "written" }
-  /** Places are counted in the document's own pixels, from the corner of what is seen of it. */
   | { type: "suggestions"; suggestions: FieldSuggestions | null }
   /** `native` tells that Chromium has opened a picker of its own, which nobody sees. */
   | { type: "options"; native: boolean; label: string; multiple: boolean; options: PickerOption[] }
@@ -43,6 +48,7 @@ class OrNull {
   }
 }
 
+const box = { x: 0, y: 0, width: 0, height: 0 };
 const edge = new OrNull({ x: 0, y: 0, height: 0 });
 
 /** An example of each kind of news: `like` takes from a stranger's value what has the example's shape. */
@@ -60,15 +66,12 @@ const shapes: Record<AgentNews["type"], object> = {
       text: "",
       start: 0,
       end: 0,
-      place: new OrNull({ left: 0, top: 0, right: 0, bottom: 0 }),
     }),
   },
+  caret: { line: box },
   written: {},
   suggestions: {
-    suggestions: new OrNull({
-      field: { x: 0, y: 0, width: 0, height: 0 },
-      options: [{ value: "", label: "" }],
-    }),
+    suggestions: new OrNull({ field: box, options: [{ value: "", label: "" }] }),
   },
   options: {
     native: false,

@@ -11,6 +11,7 @@ import {
   type PickerAnswer,
   type SelectInput,
   type TextInput,
+  type ViewBox,
   type ViewNews,
   type ViewRequest,
 } from "../../../src/platform/engine/view/view-messages.ts";
@@ -25,6 +26,7 @@ import type { AgentNews } from "./agent-news.ts";
 import { EngineClipboard } from "./engine-clipboard.node.ts";
 import { PageInput } from "./page-input.node.ts";
 import type { AskAgent } from "./page-surface.node.ts";
+import { placeInView } from "./place-in-view.node.ts";
 import { Screencast } from "./screencast.node.ts";
 import { SuggestionsPlace } from "./suggestions-place.node.ts";
 
@@ -296,6 +298,9 @@ export class PageView {
         this.#fieldAt = news.field && place;
         this.#tell({ ...news, edits: this.#textsDone });
         break;
+      case "caret":
+        void this.#placeCaret(news.line, place);
+        break;
       case "suggestions":
         if (this.#page) void this.#suggestions.follow(news.suggestions, place, this.#page);
         break;
@@ -336,6 +341,12 @@ export class PageView {
       case "leave":
         void this.#leave(news.backwards);
     }
+  }
+
+  async #placeCaret(line: ViewBox, place: PageFrame): Promise<void> {
+    const page = this.#page;
+    const seen = page && (await placeInView(line, place, page));
+    if (place === this.#fieldAt) this.#tell({ type: "caret", line: seen });
   }
 
   #askForOptions(news: Extract<AgentNews, { type: "options" }>, place: PageFrame): void {

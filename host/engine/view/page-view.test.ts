@@ -707,3 +707,35 @@ test("a page that loads unseen with another identity fits the view from its firs
   );
   assert.deepEqual([first?.width, first?.height], [VIEW.width, VIEW.height]);
 });
+
+const endOf = "writer.setSelectionRange(1e6, 1e6)";
+const framed = `<iframe onload="frames[0].document.body.lastChild.focus()" srcdoc="<body style='margin: 0'>
+  <input style='height: 40px; margin: 60px 50px; padding: 0; border: 0'>">`;
+/** Where the caret is put, and the middle of the line in which it is seen. */
+const carets: [where: string, writing: string, put: string, x: number, y: number][] = [
+  [
+    "at the end of a long text",
+    `<textarea>${"line\n".repeat(99)}last</textarea>`,
+    `${endOf}; writer.scrollTop = 1e6`,
+    48,
+    180,
+  ],
+  ["on an empty line", "<textarea>one\n\n</textarea>", endOf, 0, 100],
+  ["in an empty field", "<input>", "", 0, 20],
+  ["in an empty paragraph", editor, "getSelection().collapse(writer.children[1], 0)", 0, 60],
+  ["in a frame", framed, "", 52, 82],
+];
+
+test("the app's input methods know the line in which somebody writes", async (t) => {
+  const { app, tab } = await openView(t, "/writing");
+  for (const [where, writing, put, x, y] of carets) {
+    await tab.run(`document.body.innerHTML = ${JSON.stringify(writing)};
+      writer = document.body.firstElementChild; writer.focus(); ${put}; 0`);
+    const middle = () => {
+      const line = newsOf(app).findLast((news) => news.type === "caret")?.line;
+      return line && [Math.round(line.x), Math.round(line.y + line.height / 2)];
+    };
+    const isThere = (place: ReturnType<typeof middle>) => `${place}` === `${[x, y]}`;
+    assert.deepEqual(await until(middle, isThere), [x, y], where);
+  }
+});

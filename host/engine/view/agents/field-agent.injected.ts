@@ -1,6 +1,7 @@
 import type { PageField } from "../../../../src/platform/engine/view/view-messages.ts";
 import type { AgentNews } from "../agent-news.ts";
 import type { DomAgent } from "./dom-agent.injected.ts";
+import type { MeasuredField } from "./touch-agent.injected.ts";
 
 declare const dom: DomAgent;
 
@@ -21,14 +22,21 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   const { after, focusedElement, isTextField, editableRoot, labelOf } = dom;
   /** More context than an input method looks at. */
   const CONTEXT = 400;
+  /** The height of the first line in an empty field, its margin included. */
+  const FIRST_LINE = 30;
   let toldField = "null";
+  let toldLine = "null";
   let fieldIsDue = false;
+
+  function selectionIn(root: HTMLElement): Selection | null {
+    return (root.getRootNode() as Document).getSelection?.() ?? getSelection();
+  }
 
   /** The paragraph around the caret of an editable element: its texts, and where the selection lies in them. */
   function paragraphAtCaret(root: HTMLElement) {
     // Only the page knows what an element with an `EditContext` holds, and where.
     if ("editContext" in root && root.editContext) return null;
-    const selection = (root.getRootNode() as Document).getSelection?.() ?? getSelection();
+    const selection = selectionIn(root);
     const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
     if (!range || !root.contains(range.startContainer)) return null;
     let block: Node = range.commonAncestorContainer;
@@ -57,17 +65,41 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     };
   }
 
-  /** Only an editable element tells where its caret is. Of a field for one line the lower edge is near enough. */
-  function placeOfCaret(element: Element, line: DOMRect | undefined): PageField["place"] {
-    if (window !== top) return null;
-    const box = line ?? element.getBoundingClientRect();
-    const { offsetLeft, offsetTop, width, height } = visualViewport!;
-    // Beyond the view's edge the app's hidden field would move the page's picture.
-    const percent = (place: number, length: number) => Math.min(Math.max(Math.round((100 * place) / length), 0), 99);
-    const [left, right] = [percent(box.left - offsetLeft, width), percent(box.right - offsetLeft, width)];
-    const bottom = percent(box.bottom - offsetTop, height);
-    const isLine = line !== undefined || element instanceof HTMLInputElement;
-    return { left, right, top: isLine ? bottom : percent(box.top - offsetTop, height), bottom };
+  /** The line in which the caret is, as far as that can be measured. */
+  function lineAtCaret(): DOMRect | null {
+    const element = focusedElement();
+    if (isTextField(element)) return lineInField(element);
+    const root = editableRoot(element);
+    return root && lineInEditor(root);
+  }
+
+  function lineInField(field: MeasuredField): DOMRect {
+    const { value, selectionEnd } = field;
+    const caret = selectionEnd ?? 0;
+    let end = caret;
+    // A line break has no box of its own.
+    while (value[end - 1] === "\n") end--;
+    const line = end > 0 && [...(field.createValueRange?.(end - 1, end).getClientRects() ?? [])].at(-1);
+    const box = field.getBoundingClientRect();
+    if (!line) return beginOf(box, field instanceof HTMLInputElement ? box.height : FIRST_LINE);
+    if (end === caret) return new DOMRect(line.right, line.top, 0, line.height);
+    const below = (caret - end) * (Number.parseFloat(getComputedStyle(field).lineHeight) || line.height);
+    return new DOMRect(box.left, line.top + below, 0, line.height);
+  }
+
+  function lineInEditor(root: HTMLElement): DOMRect {
+    // Only the page knows where in it the caret is.
+    if ("editContext" in root && root.editContext) return root.getBoundingClientRect();
+    const selection = selectionIn(root);
+    const range = selection?.rangeCount ? selection.getRangeAt(0) : null;
+    // An empty line has no text, only the element that breaks it.
+    const child = range?.startContainer.childNodes[range.startOffset];
+    const element = child instanceof Element ? child : root;
+    return range?.getClientRects()[0] ?? beginOf(element.getBoundingClientRect(), FIRST_LINE);
+  }
+
+  function beginOf({ left, top, height }: DOMRect, most: number): DOMRect {
+    return new DOMRect(left, top, 0, Math.min(height, most));
   }
 
   function describeField(): PageField | null {
@@ -77,8 +109,7 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     if (!element || (!isText && !root)) return null;
     const type = element instanceof HTMLInputElement ? element.type : "";
     let content = { text: "", start: 0, end: 0 };
-    const paragraph = root && paragraphAtCaret(root);
-    if (paragraph) content = paragraph;
+    if (root) content = paragraphAtCaret(root) ?? content;
     else if (isText && element.selectionStart !== null) {
       content = { text: element.value, start: element.selectionStart, end: element.selectionEnd! };
     }
@@ -106,7 +137,6 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
       text: before + selected + text.slice(end, end + CONTEXT),
       start: before.length,
       end: before.length + selected.length,
-      place: placeOfCaret(element, paragraph?.selection.getRangeAt(0).getClientRects()[0]),
     };
   }
 
@@ -122,7 +152,19 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     after(() => {
       fieldIsDue = false;
       if (JSON.stringify(describeField()) !== toldField) tellField();
+      tellLine();
     });
+  }
+
+  function tellLine(): void {
+    const box = lineAtCaret();
+    if (!box) return;
+    const { offsetLeft, offsetTop } = visualViewport!;
+    const line = { x: box.x - offsetLeft, y: box.y - offsetTop, width: Math.max(box.width, 1), height: box.height };
+    const news = JSON.stringify(line);
+    // A frame doesn't know when it is moved itself.
+    if (news !== toldLine || window !== top) tell({ type: "caret", line });
+    toldLine = news;
   }
 
   function widen(before: number, after: number): void {
@@ -148,9 +190,10 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     if (start && end) paragraph.selection.setBaseAndExtent(...start, ...end);
   }
 
-  for (const type of ["focusin", "focusout", "selectionchange", "input", "pageshow"]) {
+  for (const type of ["focusin", "focusout", "selectionchange", "input", "pageshow", "scroll"]) {
     addEventListener(type, followField, true);
   }
+  visualViewport!.addEventListener("scroll", followField);
   // A tap on the field that has the focus already opens the keyboard again.
   addEventListener("click", () => after(tellField), true);
 

@@ -6,7 +6,7 @@ declare const dom: DomAgent;
 
 type Measured = Pick<Range, "getClientRects">;
 /** Too new for TypeScript, and for an older Chromium: text in a field can be measured. */
-type MeasuredField = (HTMLInputElement | HTMLTextAreaElement) & {
+export type MeasuredField = (HTMLInputElement | HTMLTextAreaElement) & {
   createValueRange?(start: number, end: number): Measured;
 };
 

@@ -1,7 +1,7 @@
 import { pastedForPage } from "./app-clipboard.tsx";
 import { modifiersOf } from "./pointer-input.tsx";
 import { TextMirror } from "./text-mirror.ts";
-import type { KeyInput, PageField, ViewRequest } from "./view-messages.ts";
+import type { KeyInput, PageField, ViewBox, ViewRequest } from "./view-messages.ts";
 
 type Field = HTMLTextAreaElement | HTMLInputElement;
 
@@ -18,7 +18,7 @@ const TOUCH_COUNTS_MS = 1500;
 const WAY_OUT = "F6";
 /** The key code of this letter, wherever the keyboard has it. */
 const V = 86;
-/** From the middle of a line to what stands below it, in pixels. */
+/** The height of the hidden field, and about that of a line, in pixels. */
 const LINE = 20;
 /** The key code of whatever an input method has taken for itself. */
 const TAKEN = 229;
@@ -39,6 +39,7 @@ export class PageKeyboard {
   #field: PageField | null = null;
   #touchedAt = Number.NEGATIVE_INFINITY;
   #touchedPlace = { x: 0, y: 0 };
+  #line: ViewBox | null = null;
   /** The key that pastes waits for what is pasted. */
   #pasteKey: KeyInput | null = null;
   /** Runs while a picture is read that is being pasted: whatever follows it waits. */
@@ -60,7 +61,7 @@ export class PageKeyboard {
   touched(x: number, y: number): void {
     this.#touchedAt = performance.now();
     this.#touchedPlace = { x, y };
-    this.#place();
+    this.place(this.#line);
     if (!this.#hasFocus) this.#target.focus({ preventScroll: true });
   }
 
@@ -76,7 +77,6 @@ export class PageKeyboard {
   follow(field: PageField | null): void {
     const before = this.#field;
     this.#field = field;
-    this.#place();
     if (!this.#mirror.isComposing || !field) this.#fill(field);
     const isMeant = this.#hasFocus || performance.now() - this.#touchedAt < TOUCH_COUNTS_MS;
     const isOther = before?.kind !== field?.kind || before?.inputMode !== field?.inputMode;
@@ -86,13 +86,19 @@ export class PageKeyboard {
     this.#target.focus({ preventScroll: true });
   }
 
-  /** Input methods show their suggestions beside the hidden field: it lies where the person was, but within the page's. */
-  #place(): void {
+  /**
+   * Input methods show their suggestions below the hidden field, so that it lies at the end of this line: where the person
+   * was, if the line is a whole element whose caret nobody knows, or isn't in sight.
+   */
+  place(line: ViewBox | null): void {
+    this.#line = line;
     const { x, y } = this.#touchedPlace;
-    const { left, top, right, bottom } = this.#field?.place ?? { left: 0, top: 0, right: 100, bottom: 100 };
+    const { x: left, y: top, width, height } = line ?? { x, y, width: 0, height: LINE };
+    const bottom = Math.min(Math.max(y + LINE, top + LINE), top + height);
     for (const { style } of [this.#lines, this.#secret]) {
-      style.left = `clamp(${left}%, ${x}px, ${right}%)`;
-      style.top = `clamp(${top}%, ${y + LINE}px, ${bottom}%)`;
+      // Beyond the view's edge it would move the page's picture.
+      style.left = `clamp(0px, ${Math.min(Math.max(x, left), left + width)}px, 100% - 1px)`;
+      style.top = `clamp(0px, ${bottom - LINE}px, 100% - ${LINE}px)`;
     }
   }
 

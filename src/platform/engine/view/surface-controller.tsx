@@ -77,6 +77,7 @@ export class SurfaceController {
     this.#link = new ViewLink(this.#platform.frames, {
       showPicture: (picture) => void (picture ? pictures.show(picture) : pictures.clear()),
       followField: (field) => this.#keyboard.follow(field),
+      followCaret: (line) => this.#keyboard.place(line),
       followCursor: shown.cursor,
       followSelection: shown.selection,
       followSuggestions: shown.suggestions,

@@ -16,6 +16,7 @@ import {
   type PickerAnswer,
   type Refusal,
   readPicture,
+  type ViewBox,
   type ViewNews,
   type ViewRequest,
 } from "./view-messages.ts";
@@ -52,6 +53,8 @@ export interface ViewListener {
   /** Null when there is no page to show. */
   showPicture(picture: PagePicture | null): void;
   followField(field: PageField | null): void;
+  /** Null when the line in which the person writes isn't in sight. */
+  followCaret(line: ViewBox | null): void;
   followCursor(cursor: Cursor): void;
   /** Null when nothing is selected any more, or the page moves. */
   followSelection(selection: PageSelection | null): void;
@@ -138,6 +141,9 @@ export class ViewLink {
       case "field":
         // Until all edits have reached the page, the field's text is out of date.
         if (news.edits >= textsSent) this.#listener.followField(news.field);
+        break;
+      case "caret":
+        this.#listener.followCaret(news.line);
         break;
       case "cursor":
         this.#listener.followCursor({

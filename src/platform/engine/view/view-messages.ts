@@ -35,6 +35,8 @@ export type ViewNews =
   | { type: "cursor"; cursor: string; title: string }
   | { type: "selection"; selection: PageSelection | null }
   | { type: "field"; field: PageField | null; edits: number }
+  /** The line in which the person writes; null when it isn't in sight. */
+  | { type: "caret"; line: ViewBox | null }
   /** Null when there are none any more, or the page moves. */
   | { type: "suggestions"; suggestions: FieldSuggestions | null }
   | { type: "ask"; request: number; question: Picker }
@@ -139,18 +141,18 @@ export interface PageField {
   readonly text: string;
   readonly start: number;
   readonly end: number;
-  /** Where the caret may be, in percent of the view's size; null in a frame, which doesn't know where it lies. */
-  readonly place: {
-    readonly left: number;
-    readonly top: number;
-    readonly right: number;
-    readonly bottom: number;
-  } | null;
+}
+
+export interface ViewBox {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
 }
 
 /** What a page suggests for the field that has the focus, and where that lies. */
 export interface FieldSuggestions {
-  readonly field: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
+  readonly field: ViewBox;
   readonly options: readonly Suggestion[];
 }
 
