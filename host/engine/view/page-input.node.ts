@@ -22,8 +22,10 @@ export class PageInput {
   /** While two fingers move: the step that waits for the last one, if any. */
   #isPinching = false;
   #nextPinch: TouchInput | null = null;
-  /** Settles when the page has all texts that were written for it. */
-  written: Promise<unknown> = Promise.resolve();
+  /** Settles when the page has all texts that were written for it, or its document has gone. */
+  written: Promise<void> = Promise.resolve();
+  /** The document with the field has gone: of texts that it never got, Chromium tells nothing more. */
+  endWriting: () => void = () => {};
 
   constructor(surface: PageSurface) {
     this.#surface = surface;
@@ -168,7 +170,12 @@ export class PageInput {
 
   text(input: TextInput): void {
     this.#surface.touchedAt = performance.now();
-    this.written = this.#write(input).catch(ignore);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.written = promise;
+    this.endWriting = resolve;
+    this.#write(input)
+      .catch(ignore)
+      .then(() => resolve());
   }
 
   #write({ text, composing }: TextInput): Promise<unknown> {

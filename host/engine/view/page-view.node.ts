@@ -122,7 +122,10 @@ export class PageView {
       // The field may be gone again.
       fileChooser: (event, session) => logFailure(this.#askForFiles(event, session, page), "no file chooser: "),
       refused: (refusal) => this.#tell({ type: "refused", refusal }),
-      gone: () => this.#withdraw(({ place }) => !this.#isThere(place)),
+      gone: () => {
+        this.#withdraw(({ place }) => !this.#isThere(place));
+        if (!this.#fieldAt || !this.#isThere(this.#fieldAt)) this.#input?.endWriting();
+      },
     });
   }
 
@@ -248,16 +251,21 @@ export class PageView {
     if (!input || input !== this.#input) return;
     const place = this.#fieldAt;
     if (place && (text.before !== 0 || text.after !== 0)) {
+      const frames = this.#page!.frames;
       // Counted from where the caret stands after all that was written before.
       await input.written;
       await this.#ask(place, "field", "widen", text.before, text.after);
+      // The next document must not get what was meant for this one.
+      if (frames.get(place.id) !== place) return this.#hasTyped(number);
     }
     input.text(text);
     // The next text doesn't wait for this one: a busy page would fall further behind with each letter.
-    void input.written.then(() => {
-      this.#textsDone = Math.max(this.#textsDone, number);
-      if (place) void this.#ask(place, "field", "tellField");
-    });
+    void input.written.then(() => this.#hasTyped(number));
+  }
+
+  #hasTyped(number: number): void {
+    this.#textsDone = Math.max(this.#textsDone, number);
+    if (this.#fieldAt) void this.#ask(this.#fieldAt, "field", "tellField");
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {

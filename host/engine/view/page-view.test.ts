@@ -23,6 +23,8 @@ const fitting = `<!doctype html><meta name="viewport" content="width=device-widt
 
 let engine: TestEngine;
 let pages: Awaited<ReturnType<typeof servePages>>;
+/** Sends the page that was asked for at "/late". */
+let answerLate: (() => void) | null = null;
 before(async () => {
   engine = await TestEngine.start();
   pages = await servePages({
@@ -34,6 +36,10 @@ before(async () => {
         onmessage = ({ data }) => { window.typed = data };
         document.querySelector("iframe").src = location.origin.replace("127.0.0.1", "localhost") + "/inner";
       </script>`,
+    "/late": (_, response) => {
+      response.writeHead(200, { "content-type": "text/html" });
+      answerLate = () => response.end("<input value=teh style='width: 300px; height: 100px'>");
+    },
     "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
       oninput="parent.postMessage(this.value, '*')">`,
     "/writing": `<!doctype html><meta name="viewport" content="width=device-width"><style>
@@ -706,6 +712,50 @@ test("a page that loads unseen with another identity fits the view from its firs
     (picture) => picture !== undefined,
   );
   assert.deepEqual([first?.width, first?.height], [VIEW.width, VIEW.height]);
+});
+
+test("a busy page gets texts and keys whole and in order, and what it never got holds up nothing in the next one", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  await focusField(tab, send);
+  await tab.run(`field = document.querySelector("input"); field.value = ""; heard = [];
+    onkeydown = ({ key }) => { heard.push(key) };
+    oninput = () => { heard.push(field.value); for (const end = Date.now() + 100; Date.now() < end; ); }; 0`);
+  const write = (text: string, composing: number | null, before = 0) =>
+    send({ type: "text", before, after: 0, text, composing });
+  const press = (key: string, keyCode: number) =>
+    send({ type: "key", phase: "down", key, code: key, keyCode, location: 0, repeat: false, modifiers: 0, text: "" });
+  for (const text of ["n", "ni", "你"]) write(text, text.length);
+  write("你", null);
+  press("Home", 36);
+  press("End", 35);
+  write("teh", null);
+  write("he", null, 2);
+  press("F2", 113);
+  const heard = await until(
+    () => tab.run("heard.join()"),
+    (all) => String(all).endsWith("F2"),
+  );
+  assert.equal(heard, "n,ni,你,你,Home,End,你teh,你the,F2");
+
+  // Chromium never tells what became of a text whose page has gone to another process.
+  await tab.run(`onunload = () => {}; location = "${pages.otherOrigin}/late";
+    setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })`);
+  const answer = await until(() => answerLate, Boolean);
+  write("lost", null);
+  answer!();
+  await until(
+    () => tab.run("location.pathname"),
+    (path) => path === "/late",
+  );
+  await focusField(tab, send);
+  const field = await until(
+    () => newsOf(app).findLast((news) => news.type === "field"),
+    (news) => news?.field?.start === 3 && news.edits === 7,
+  );
+  assert.equal(field?.edits, 7);
+  write("he", null, 2);
+  const typed = () => tab.run("document.activeElement.value");
+  assert.equal(await until(typed, (text) => text === "the"), "the");
 });
 
 const endOf = "writer.setSelectionRange(1e6, 1e6)";
