@@ -129,7 +129,7 @@ export function usePress(actions: PressActions): HTMLAttributes<HTMLElement> {
 }
 
 /** The click that ends a long press isn't a tap: neither on what was held nor on what has opened under the finger. */
-function ignoreClickOfThisPress(): void {
+export function ignoreClickOfThisPress(): void {
   const over = new AbortController();
   const listen = { capture: true, signal: over.signal };
   window.addEventListener("pointerdown", () => over.abort(), listen);

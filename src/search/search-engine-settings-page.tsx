@@ -67,6 +67,7 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
   useNotifier(appServices()?.favicons ?? noIcons);
   const { visibleSearchEngines: engines, hiddenEngines } = settings;
   const defaultEngine = settings.searchConfig.defaultEngine(BrandPack.current);
+  const gripLabel = texts.pick("拖动排序", "拖曳排序", "Drag to reorder");
   const orderOf = useGridOrder({
     count: engines.length,
     columns: 1,
@@ -94,9 +95,9 @@ function SearchEngineListSection({ settings }: { settings: SettingsStore }) {
                   ),
                 ]}
                 trailing={
-                  <span className={styles.grip} data-grip>
+                  <button type="button" className={styles.grip} title={gripLabel} aria-label={gripLabel} data-grip>
                     <NIcon glyph={glyphs.gripVertical} size={20} />
-                  </span>
+                  </button>
                 }
                 onTap={() => openEngineActions(context, settings, engine)}
               />
