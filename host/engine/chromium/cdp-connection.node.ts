@@ -178,8 +178,8 @@ export class CdpSession {
   #ended = false;
   #isCrashed = false;
   /**
-   * Settings that were sent while the target had no process. Chromium would refuse them, so they wait for the next
-   * process.
+   * Settings that were sent while the target had no process, or that it has lost with its process. Chromium would
+   * refuse them, so they wait for the next one.
    */
   readonly #settings: (() => void)[] = [];
 
@@ -215,12 +215,12 @@ export class CdpSession {
 
   /** Sends a command whose answer nobody needs. That its target has gone is no failure; a refusal is reported. */
   post<M extends keyof CdpCommands>(method: M, ...params: CdpCommands[M]["paramsType"]): void {
-    if (this.#isCrashed && /^(Emulation|Network)\./.test(method)) {
-      this.#settings.push(() => this.post(method, ...params));
-      return;
-    }
+    const isLost = () => this.#isCrashed && /^(Emulation|Network)\./.test(method);
+    const postLater = () => this.#settings.push(() => this.post(method, ...params));
+    if (isLost()) return void postLater();
     this.send(method, ...params).catch((error: unknown) => {
-      if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page engine");
+      if (isLost()) postLater();
+      else if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page engine");
     });
   }
 

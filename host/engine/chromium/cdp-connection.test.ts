@@ -38,3 +38,17 @@ test("a frame that goes with its page leaves nobody waiting, nor do the frames i
   say("Target.detachedFromTarget", "page");
   await assert.rejects(answer, { kind: "closed" });
 });
+
+test("a setting on its way to a page that crashes holds for the next process", async () => {
+  const [input, output] = [new PassThrough(), new PassThrough()];
+  const page = new CdpConnection(input, output).session("AB");
+  const isReloaded = new Promise((resolve) => page.on("Inspector.targetReloadedAfterCrash", resolve));
+  page.post("Emulation.setScriptExecutionDisabled", { value: false });
+  assert.match(String(input.read()), /setScript/);
+  for (const event of ["targetCrashed", "targetReloadedAfterCrash"]) {
+    output.write(`{"method":"Inspector.${event}","sessionId":"AB"}\0`);
+    await wait(0);
+  }
+  await isReloaded;
+  assert.match(String(input.read()), /setScript/);
+});

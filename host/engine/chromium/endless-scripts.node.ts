@@ -22,7 +22,7 @@ export function silence(session: CdpSession): void {
 /** Lets scripts run again in a page that was silenced, except those for which the page had set a timer. */
 export async function endSilence(session: CdpSession, patienceMs: number): Promise<void> {
   await settlesWithin(dropTimers(session), patienceMs);
-  session.send("Emulation.setScriptExecutionDisabled", { value: false }).catch(() => {});
+  session.post("Emulation.setScriptExecutionDisabled", { value: false });
 }
 
 async function dropTimers(session: CdpSession): Promise<void> {
