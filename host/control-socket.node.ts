@@ -1,9 +1,8 @@
 import { once } from "node:events";
 import { rmSync } from "node:fs";
 import { createConnection, createServer, type Socket } from "node:net";
-import path from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { PlatformCallError } from "../src/platform/platform-call-error.ts";
+import { socketPathIn } from "../src/platform/socket-path.node.ts";
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 
 /**
@@ -23,24 +22,16 @@ export async function serveControl(folder: string, handle: (request: unknown) =>
   return () => server.close();
 }
 
-/** Asks the host that uses this data folder, and tries again for some seconds: it may still be starting. */
+/** Asks the host that uses this data folder. */
 export async function askRunningHost(folder: string, request: unknown): Promise<unknown> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await ask(socketPathOf(folder), request);
-    } catch (error) {
-      if (error instanceof PlatformCallError || attempt === 50) throw error;
-      await sleep(100);
-    }
-  }
+  const socket = createConnection({ path: socketPathOf(folder), allowHalfOpen: true });
+  socket.end(JSON.stringify(request));
+  const reply = JSON.parse(await textOf(socket)) as { result?: unknown; error?: string };
+  if (reply.error !== undefined) throw new PlatformCallError("failed", reply.error);
+  return reply.result;
 }
 
-function socketPathOf(folder: string): string {
-  const socketPath = path.join(folder, "host.sock");
-  // A limit of the system; a longer path would be cut short without a word.
-  if (Buffer.byteLength(socketPath) > 103) throw new Error(`The path of the data folder is too long: ${folder}`);
-  return socketPath;
-}
+const socketPathOf = (folder: string) => socketPathIn(folder, "host.sock", "NIMBREL_DATA");
 
 async function answer(socket: Socket, handle: (request: unknown) => unknown): Promise<void> {
   socket.on("error", () => socket.destroy());
@@ -51,14 +42,6 @@ async function answer(socket: Socket, handle: (request: unknown) => unknown): Pr
     reply = { error: errorText(error) };
   }
   socket.end(JSON.stringify(reply));
-}
-
-async function ask(socketPath: string, request: unknown): Promise<unknown> {
-  const socket = createConnection({ path: socketPath, allowHalfOpen: true });
-  socket.end(JSON.stringify(request));
-  const reply = JSON.parse(await textOf(socket)) as { result?: unknown; error?: string };
-  if (reply.error !== undefined) throw new PlatformCallError("failed", reply.error);
-  return reply.result;
 }
 
 /** Reads all that the other side sends. Unlike a loop over the socket, this leaves it open for the answer. */

@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import { mkdir } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { appWorkers } from "../src/app/workers.node.ts";
 import { webAddressOf } from "../src/formats/web-addresses.ts";
 import { surviveErrors } from "../src/platform/survive-errors.node.ts";
+import { systemClock, within } from "../src/toolkit/clock.ts";
 import { errorText, reportError } from "../src/toolkit/error-reporter.ts";
 import { keepCloud } from "./cloud-link.node.ts";
 import { askRunningHost, serveControl } from "./control-socket.node.ts";
@@ -31,18 +33,13 @@ async function main(args: readonly string[]): Promise<void> {
   });
   const settings = readHostSettings(process.env);
   await mkdir(settings.dataFolder, { recursive: true, mode: 0o700 });
-  let lock = lockFolder(settings.dataFolder);
-  if (!lock) {
-    const request: ControlRequest = { type: "open", urls };
-    try {
-      console.log(`Nimbrel is already running at ${await askRunningHost(settings.dataFolder, request)}`);
-      return;
-    } catch (error) {
-      // The host that had the folder may have ended meanwhile.
-      lock = lockFolder(settings.dataFolder);
-      if (!lock) throw error;
-    }
-  }
+  const lock = await within(systemClock, STOP_LIMIT_MS, takeFolder(settings.dataFolder, urls), () => {
+    throw new Error(
+      `another copy of it uses ${settings.dataFolder} and neither answers nor ends. ` +
+        "Please end that one, or name another folder in the setting NIMBREL_DATA.",
+    );
+  });
+  if (!lock) return;
 
   // Web pages cause errors in many ways, and none of them may take the whole app with it.
   surviveErrors("host");
@@ -71,6 +68,22 @@ async function main(args: readonly string[]): Promise<void> {
   // SIGHUP comes when the terminal is closed.
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end);
   void Promise.race([host.closed, left]).then(end);
+}
+
+/** Makes this host the only one on the folder. Null when another one runs there, which then opens the addresses. */
+async function takeFolder(folder: string, urls: readonly string[]): Promise<ReturnType<typeof lockFolder>> {
+  for (;;) {
+    const lock = lockFolder(folder);
+    if (lock) return lock;
+    try {
+      const request: ControlRequest = { type: "open", urls };
+      console.log(`Nimbrel is already running at ${await askRunningHost(folder, request)}`);
+      return null;
+    } catch {
+      // The other one is still starting, or about to end.
+      await sleep(100);
+    }
+  }
 }
 
 function giveUp(error: unknown): never {

@@ -4,6 +4,7 @@ import path from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { parseUri } from "../formats/uri.ts";
 import { PlatformCallError } from "./platform-call-error.ts";
+import { socketPathIn } from "./socket-path.node.ts";
 
 /**
  * Where to find the cloud: the program of this machine that plays the app's servers.
@@ -90,8 +91,5 @@ export function addressFileIn(folder: string): string {
 
 /** The socket on which copies of the app tell the cloud that they need it, and hear what it has to say. */
 export function lifelineIn(folder: string): string {
-  const socketPath = path.join(folder, "cloud.sock");
-  // A limit of the system; a longer path would be cut short without a word.
-  if (Buffer.byteLength(socketPath) > 103) throw new Error(`The path of the cloud's folder is too long: ${folder}`);
-  return socketPath;
+  return socketPathIn(folder, "cloud.sock", "NIMBREL_CLOUD");
 }
