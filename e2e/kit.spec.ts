@@ -93,6 +93,25 @@ test("a menu is used with the keyboard, and acts when it has closed", async ({ p
   await expect(log).toHaveText("Details closed closed");
 });
 
+test("a menu stays with its button when the phone turns", async ({ page, openDemo }) => {
+  await openDemo("Menus");
+  const opener = page.getByRole("button", { name: "Open menu here" });
+  await opener.click();
+  const menu = page.getByRole("menu");
+  for (const [width, height] of [
+    [900, 412],
+    [320, 700],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await expect(menu).toBeInViewport({ ratio: 1 });
+    const distance = async () => {
+      const [lines, button] = [(await menu.boundingBox())!, (await opener.boundingBox())!];
+      return Math.max(lines.x - button.x - button.width, button.x - lines.x - lines.width, 0);
+    };
+    await expect.poll(distance).toBe(0);
+  }
+});
+
 test("a dialog can be answered however long its text and however low the screen", async ({ page, openDemo }) => {
   await openDemo("Dialogs");
   await page.getByRole("button", { name: "Long question" }).click();

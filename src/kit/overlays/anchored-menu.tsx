@@ -23,25 +23,43 @@ export interface NSheetAction {
 
 export const menuSeparator: NSheetAction = { label: "", enabled: false };
 
-let lastPress: MenuAnchor | null = null;
+/** The height up to which a button counts as small, in pixels: higher ones are rows or cards. */
+const SMALL = 56;
+
+let lastPress: (() => MenuAnchor) | null = null;
 addEventListener(
   "pointerdown",
-  ({ clientX: x, clientY: y, button, target }) => {
-    const control = button === 0 && target instanceof Element ? target.closest("button") : null;
-    const box = control?.getBoundingClientRect();
-    // A menu opens at a place, or below its own small button: it must not cover the row that it is about.
-    lastPress = box && box.height <= SMALL ? { x, y: box.bottom, top: box.top } : { x, y };
+  (event) => {
+    lastPress = anchorOf(event);
   },
   { capture: true, passive: true },
 );
 
-/** The height up to which a button counts as small, in pixels: higher ones are rows or cards. */
-const SMALL = 56;
+/** The pressed place, which moves with what is there when the screen turns. */
+function anchorOf({ clientX, clientY, button, target }: PointerEvent): () => MenuAnchor {
+  const pressed = target instanceof Element ? target : document.documentElement;
+  const control = button === 0 ? pressed.closest("button") : null;
+  const before = (control ?? pressed).getBoundingClientRect();
+  return () => {
+    const now = (control ?? pressed).getBoundingClientRect();
+    // What was pressed may be gone by now.
+    const box = now.width > 0 ? now : before;
+    const x = box.left + Math.min(clientX - before.left, box.width);
+    // A menu opens at a place, or below its own small button: it must not cover the row that it is about.
+    if (control && before.height <= SMALL) return { x, y: box.bottom, top: box.top };
+    return { x, y: box.top + Math.min(clientY - before.top, box.height) };
+  };
+}
 
 /** Where a menu opens: where the person last pressed. */
-export function menuAnchor(): MenuAnchor {
-  const { width, height } = deviceFacts.value;
-  return lastPress ?? { x: width / 2, y: height / 3 };
+export function menuAnchor(): () => MenuAnchor {
+  return (
+    lastPress ??
+    (() => {
+      const { width, height } = deviceFacts.value;
+      return { x: width / 2, y: height / 3 };
+    })
+  );
 }
 
 /**
@@ -52,7 +70,7 @@ export function menuAnchor(): MenuAnchor {
 export async function showAnchoredMenu(
   context: UiContext,
   items: readonly NSheetAction[],
-  anchor: MenuAnchor,
+  anchor: () => MenuAnchor,
   { maxItems }: { maxItems?: number } = {},
 ): Promise<void> {
   const filterable = maxItems !== undefined && items.filter((item) => item.label !== "").length > maxItems;
@@ -64,14 +82,20 @@ export async function showAnchoredMenu(
   ));
 }
 
-function MenuPlace({ anchor, children }: { anchor: MenuAnchor; children: ReactNode }) {
+function MenuPlace({ anchor, children }: { anchor: () => MenuAnchor; children: ReactNode }) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const { style, offsetWidth, offsetHeight, offsetParent } = element.current!;
-    const screen = { width: offsetParent!.clientWidth, height: offsetParent!.clientHeight };
-    const place = placeMenu(anchor, { width: offsetWidth, height: offsetHeight }, screen);
-    style.left = `${place.x}px`;
-    style.top = `${place.y}px`;
+    const menu = element.current!;
+    const screen = menu.offsetParent!;
+    // It may also be turned, or a keyboard may take its lower half.
+    const sizes = new ResizeObserver(() => {
+      const size = { width: menu.offsetWidth, height: menu.offsetHeight };
+      const place = placeMenu(anchor(), size, { width: screen.clientWidth, height: screen.clientHeight });
+      menu.style.left = `${place.x}px`;
+      menu.style.top = `${place.y}px`;
+    });
+    sizes.observe(screen);
+    return () => sizes.disconnect();
   }, [anchor]);
   return (
     <div ref={element} className={styles.place}>

@@ -9,4 +9,7 @@ test("a menu turns to the side where there is room", () => {
   assert.deepEqual(placeMenu({ x: 402, y: 890 }, menu, screen), { x: 152, y: 690 });
   assert.deepEqual(placeMenu({ x: 402, y: 890, top: 846 }, menu, screen), { x: 152, y: 646 });
   assert.deepEqual(placeMenu({ x: 200, y: 150 }, { width: 250, height: 800 }, screen), { x: 0, y: 0 });
+  // The button has been scrolled away.
+  assert.deepEqual(placeMenu({ x: 100, y: 1500 }, menu, screen), { x: 100, y: 700 });
+  assert.deepEqual(placeMenu({ x: 100, y: -500 }, menu, screen), { x: 100, y: 0 });
 });

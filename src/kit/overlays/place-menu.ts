@@ -14,9 +14,9 @@ interface Size {
   readonly height: number;
 }
 
-/** The upper left corner of a menu: at the anchor, or turned to the side where there is room. */
+/** The upper left corner of a menu: at the anchor, or turned to the side where there is room, and always in sight. */
 export function placeMenu(anchor: MenuAnchor, menu: Size, screen: Size): Place {
   const along = (start: number, length: number, room: number, turned = start) =>
-    start + length > room ? Math.min(Math.max(turned - length, 0), room) : start;
+    Math.max(Math.min(start + length > room ? turned - length : start, room - length), 0);
   return { x: along(anchor.x, menu.width, screen.width), y: along(anchor.y, menu.height, screen.height, anchor.top) };
 }
