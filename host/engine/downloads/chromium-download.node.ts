@@ -141,6 +141,7 @@ export class ChromiumDownload {
 
   /** Ends the transfer early. What has come goes when it is of no use without the rest. */
   async leave(isPartUseful = true): Promise<boolean> {
+    if (this.#hasEnded) return this.ended;
     this.#isPartUseful &&= isPartUseful;
     await this.secure();
     const { session } = this.#browser;

@@ -1,8 +1,20 @@
 import { chmod, mkdir, readdir, rename } from "node:fs/promises";
 import path from "node:path";
+import type { BegunDownload } from "../../../src/platform/engine/begun-downloads.ts";
 import { NodeFiles } from "../../../src/platform/files.node.ts";
 import { downloadFileName } from "./file-name.ts";
-import type { UnfinishedDownload } from "./unfinished-download.ts";
+
+/** What it takes to go on with a download, also after a restart. */
+export interface BegunFile extends BegunDownload {
+  /** Whether the address alone gives the file again: not so after a form was sent, or when a page has made it. */
+  readonly isRepeatable: boolean;
+  /** Whether the app's own downloads take it over: then nothing happens to it until they ask. */
+  readonly isKept: boolean;
+  /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
+  readonly validator: string | null;
+  /** How long the whole file is; null while nobody knows. */
+  readonly total: number | null;
+}
 
 type Ending = "" | ".part" | ".json" | ".crdownload" | ".empty";
 
@@ -28,17 +40,14 @@ export class DownloadFolder {
     return path.join(this.arriving, id + ending);
   }
 
-  async remember(download: UnfinishedDownload): Promise<void> {
-    await this.#files.writeAtomic(this.path(download.id, ".json"), JSON.stringify(download));
-  }
-
-  /** How to go on with a download; null when that isn't remembered. */
-  find(id: string): Promise<UnfinishedDownload | null> {
-    return this.#read(`${id}.json`);
+  /** Nothing is remembered of incognito tabs. */
+  async remember(download: BegunFile): Promise<void> {
+    if (download.storage !== "incognito")
+      await this.#files.writeAtomic(this.path(download.id, ".json"), JSON.stringify(download));
   }
 
   /** What the last run has left to be done; all else there is deleted. */
-  async restore(): Promise<UnfinishedDownload[]> {
+  async restore(): Promise<BegunFile[]> {
     await mkdir(this.arriving, { recursive: true, mode: 0o700 });
     const names = await readdir(this.arriving);
     const found = await Promise.all(names.filter((name) => name.endsWith(".json")).map((name) => this.#read(name)));
@@ -66,12 +75,12 @@ export class DownloadFolder {
   }
 
   /** Whether Chromium had the whole file when it or the host ended. */
-  async isWhole({ id }: UnfinishedDownload): Promise<boolean> {
+  async isWhole(id: string): Promise<boolean> {
     return (await this.#files.info(this.path(id, ""))) !== null;
   }
 
   /** Moves a whole file to its name, or to one beside it when that is taken. */
-  async finish({ id, fileName, contentType }: UnfinishedDownload, ending: "" | ".part"): Promise<void> {
+  async finish({ id, fileName, contentType }: BegunFile, ending: "" | ".part"): Promise<void> {
     const file = this.path(id, ending);
     // Whatever it is, nobody runs it by a mere click.
     await chmod(file, 0o600);
@@ -84,10 +93,12 @@ export class DownloadFolder {
       await this.#files.remove(this.path(id, ending));
   }
 
-  async #read(name: string): Promise<UnfinishedDownload | null> {
+  async #read(name: string): Promise<BegunFile | null> {
     try {
-      const download = JSON.parse((await this.#files.readText(path.join(this.arriving, name)))!) as UnfinishedDownload;
-      return `${download.id}.json` === name ? { ...download, storage: download.storage ?? "" } : null;
+      const file = JSON.parse((await this.#files.readText(path.join(this.arriving, name)))!) as BegunFile;
+      // Older records have neither storage nor page nor length.
+      const known = { ...file, storage: file.storage ?? "", page: file.page ?? null, total: file.total ?? null };
+      return `${file.id}.json` === name ? { ...known, canWait: file.isRepeatable } : null;
     } catch {
       return null;
     }

@@ -3,37 +3,27 @@ import { parseUri } from "../../../src/formats/uri.ts";
 import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
 import type { BegunDownload, BegunDownloads } from "../../../src/platform/engine/begun-downloads.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
-import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
 import { validatorOf } from "../../../src/platform/http-ranges.ts";
-import { reportError } from "../../../src/toolkit/error-reporter.ts";
 import { contentTypeOf } from "../../content-types.ts";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
-import { cookieHeader } from "../headers/browser-cookies.ts";
 import { refererFor } from "../headers/referer.ts";
-import type { BrowserCookies } from "../media/gateway-calls.ts";
-import { askUpstream, type CookiesFor } from "../media/upstream.node.ts";
-import type { NetworkState } from "../network-state.node.ts";
+import { askUpstream } from "../media/upstream.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { PageTab } from "../page/page-tab.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
+import { BegunFiles, type BegunFilesOptions } from "./begun-files.node.ts";
 import { ChromiumDownload } from "./chromium-download.node.ts";
-import { DownloadFolder } from "./download-folder.node.ts";
+import { type BegunFile, DownloadFolder } from "./download-folder.node.ts";
 import { downloadFileName, fileNameIn } from "./file-name.ts";
-import { KeptDownloads } from "./kept-downloads.node.ts";
-import { loadRest } from "./load-rest.node.ts";
 import { UnansweredDownloads } from "./unanswered-downloads.ts";
-import type { UnfinishedDownload } from "./unfinished-download.ts";
 
 const HEAD_PATIENCE_MS = 5000;
 
-export interface DownloadsOptions {
+export interface DownloadsOptions extends BegunFilesOptions {
   /** The folder of finished downloads. */
   readonly folder: string;
-  readonly http: NodeHttpClient;
-  readonly network: NetworkState;
-  cookies(storage: string): Promise<BrowserCookies>;
   /** The browser with this storage doesn't end before `download` has. */
   keepRunning(storage: string, download: Promise<unknown>): void;
   pageWith(frameId: string): TabPage | null;
@@ -43,47 +33,38 @@ interface Announced {
   readonly request: DownloadRequest;
   /** Whether the person wants it. */
   readonly answer: PromiseWithResolvers<boolean>;
-  readonly download: UnfinishedDownload;
+  readonly file: BegunFile;
   /** Null when nothing has been loaded yet. */
   readonly chromium: ChromiumDownload | null;
 }
 
-interface Running {
-  readonly request: DownloadRequest | null;
-  readonly abort: AbortController;
-  readonly ended: Promise<void>;
-}
-
 /**
- * What pages and the app download.
+ * What pages and the app download. It goes through two steps:
  *
- * Chromium begins to load whatever a page downloads, since a second request may give something else: after a form was
- * sent, or for an address that works once. It loads into a hidden folder while the app is asked, and goes on when the
- * app agrees. All else is loaded by the host itself, which can wait for Wi-Fi and go on after a restart: what never
- * was a page's download, and what Chromium was left with half of it.
+ * 1. It is announced: the app asks the person. Meanwhile Chromium already loads whatever a page downloads, since a second
+ *    request may give something else: after a form was sent, or for an address that works once. `UnansweredDownloads`
+ *    limits that.
+ * 2. It has begun: the person wants it. The app's own downloads take it over from `BegunFiles`, which loads it to its end
+ *    where they can't.
  *
- * A download that was begun belongs to the engine, and goes on when the app's page closes.
+ * What has begun belongs to the engine, and goes on when the app's page closes. All of it lies in the `DownloadFolder`.
  */
 export class Downloads {
   readonly #options: DownloadsOptions;
   readonly #folder: DownloadFolder;
   readonly #announced = new Set<Announced>();
   readonly #unanswered = new UnansweredDownloads();
-  readonly #running = new Map<string, Running>();
-  readonly #kept: KeptDownloads;
+  readonly #begun: BegunFiles;
 
   constructor(options: DownloadsOptions) {
     this.#options = options;
     this.#folder = new DownloadFolder(options.folder);
-    this.#kept = new KeptDownloads(this.#folder);
+    this.#begun = new BegunFiles(this.#folder, options);
   }
 
   /** Goes on with what the last run of the host has left. Before the first browser. */
   async resume(): Promise<void> {
-    for (const download of await this.#folder.restore()) {
-      if (download.isKept) await this.#kept.add(download, null);
-      else void this.#run(download, null, null);
-    }
+    await this.#begun.restore();
   }
 
   /** Takes the downloads of a browser, before its first page. */
@@ -114,13 +95,13 @@ export class Downloads {
     if (!isOnWeb(url)) return void (await page.surface.ask(place, "touch", "keepPicture"));
     const { storage } = page.target;
     const { userAgent } = page.requests;
-    const download = newDownload({
+    const file = newFile({
       url,
       storage,
       page: place.url,
       headers: headersOf(userAgent, refererFor(url, place.url)),
     });
-    const header = await this.#askHead(download);
+    const header = await this.#askHead(file);
     const contentDisposition = header("content-disposition") ?? "";
     const mimeType = header("content-type") ?? "";
     const request = new DownloadRequest({
@@ -133,7 +114,7 @@ export class Downloads {
     });
     const { id, engineEvents } = await page.tab;
     // Who asks for it doesn't have to wait in line.
-    const announced = { request, answer: Promise.withResolvers<boolean>(), download, chromium: null };
+    const announced = { request, answer: Promise.withResolvers<boolean>(), file, chromium: null };
     this.#announced.add(announced);
     void engineEvents.onDownloadRequested(id, request);
   }
@@ -146,85 +127,66 @@ export class Downloads {
     const announced = this.#take(request, true);
     const { url, userAgent, mimeType } = request;
     if (!announced && !isOnWeb(url)) return false;
-    const download = {
-      ...(announced?.download ?? newDownload({ url, storage, headers: headersOf(userAgent, "") })),
+    const file = {
+      ...(announced?.file ?? newFile({ url, storage, headers: headersOf(userAgent, "") })),
       fileName: request.fileName || lastPathSegment(parseUri(url)),
       contentType: mimeType,
       wifiOnly,
     };
-    if (download.storage !== "incognito") await this.#folder.remember(download);
-    return this.#run(download, request, announced?.chromium ?? null);
+    await this.#folder.remember(file);
+    return this.#begun.load(file, request, announced?.chromium ?? null);
   }
 
   /** Drops a download, whether it waits for an answer or has begun. */
   async cancel(request: DownloadRequest): Promise<void> {
     const announced = this.#take(request, false);
-    if (announced) return this.#drop(announced.chromium);
-    for (const [id, running] of this.#running) {
-      if (!running.request?.equals(request)) continue;
-      running.abort.abort();
-      await running.ended;
-      return this.#folder.drop(id);
-    }
+    if (announced) await this.#drop(announced.chromium);
+    else await this.#begun.cancel(request);
   }
 
   /** What the app's own downloads take over. */
   readonly begun: BegunDownloads = {
     keep: (request) => this.#keep(new DownloadRequest(request)),
-    list: () => this.#keepAll(),
-    follow: (id) => this.#kept.follow(id),
-    stop: (id) => this.#kept.stop(id),
-    take: (id, file) => this.#kept.take(id, file),
-    drop: (id) => this.#kept.drop(id),
+    list: () => this.#begun.keepAll(),
+    follow: (id) => this.#begun.follow(id),
+    stop: (id) => this.#begun.stop(id),
+    take: (id, file) => this.#begun.take(id, file),
+    drop: (id) => this.#begun.drop(id),
   };
 
   /** Before the storage of incognito tabs is gone, with which their downloads end. */
   async endIncognito(): Promise<void> {
-    await this.#kept.stopIncognito();
+    await this.#begun.stopIncognito();
   }
 
   /** Drops what the app won't answer any more. */
   async dropAnnounced(): Promise<void> {
     const announced = [...this.#announced].map(({ request }) => this.cancel(request));
-    await Promise.all([this.#kept.dropIncognito(), ...announced]);
+    await Promise.all([this.#begun.dropIncognito(), ...announced]);
   }
 
   /** Leaves everything so that the next run can go on with it. */
   async stop(): Promise<void> {
-    for (const { abort } of this.#running.values()) abort.abort();
-    await Promise.all([this.dropAnnounced(), ...[...this.#running.values()].map(({ ended }) => ended)]);
-    await this.#kept.stopAll();
+    await Promise.all([this.dropAnnounced(), this.#begun.stopAll()]);
   }
 
   async #keep(request: DownloadRequest): Promise<BegunDownload | null> {
     const announced = this.#take(request, true);
     if (!announced) return null;
-    const { download, chromium } = announced;
+    const { file, chromium } = announced;
     // It has broken off, or too much of it came before the answer.
-    if (!download.isRepeatable && chromium?.hasEnded && !(await chromium.ended)) {
+    if (!file.isRepeatable && chromium?.hasEnded && !(await chromium.ended)) {
       await this.#drop(chromium);
       return null;
     }
     const { fileName, mimeType: contentType } = request;
     try {
-      return await this.#kept.add({ ...download, fileName, contentType }, chromium);
+      return await this.#begun.keep({ ...file, fileName, contentType }, chromium);
     } catch (error) {
       // As on a full disk: the person hears that it doesn't come, so it mustn't turn up later.
-      await this.#kept.drop(download.id);
+      await this.#begun.drop(file.id);
       throw error;
     }
-  }
-
-  /** Whatever the engine still loads on its own goes on in the app's list. */
-  async #keepAll(): Promise<BegunDownload[]> {
-    for (const [id, { abort, ended }] of Array.from(this.#running)) {
-      abort.abort();
-      await ended;
-      const download = await this.#folder.find(id);
-      // Else it has come to its end right now, or belongs to an incognito tab.
-      if (download) await this.#kept.add(download, null);
-    }
-    return this.#kept.all();
   }
 
   /** Asks the app in the page's turn, while Chromium loads on. */
@@ -261,15 +223,17 @@ export class Downloads {
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
     await (isOnWeb(url) ? chromium.begun : chromium.ended);
-    const download = newDownload({
+    // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
+    const validator = header("content-encoding") ? null : validatorOf(Object.entries(headers));
+    const file = newFile({
       id: chromium.id,
       url,
       storage: page.target.storage,
       page: isWanted ? null : pageBehind(page),
       isRepeatable,
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
-      // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
-      validator: header("content-encoding") ? null : validatorOf(Object.entries(headers)),
+      canWait: isRepeatable && validator !== null,
+      validator,
       total: chromium.length || null,
     });
     const request = new DownloadRequest({
@@ -286,16 +250,16 @@ export class Downloads {
       contentLength: chromium.length || -1,
       fileName: suggestedFilename,
     });
-    const announced = { request, answer: Promise.withResolvers<boolean>(), download, chromium };
+    const announced = { request, answer: Promise.withResolvers<boolean>(), file, chromium };
     this.#announced.add(announced);
-    if (isRepeatable) void this.#limit(chromium, download);
+    if (isRepeatable) void this.#limit(chromium, file);
     return announced;
   }
 
   /** What the server says of a file without giving it. */
-  async #askHead(download: UnfinishedDownload): Promise<(name: string) => string | null> {
-    const { url, headers } = download;
-    const cookiesFor = await this.#cookies(download);
+  async #askHead(file: BegunFile): Promise<(name: string) => string | null> {
+    const { url, headers } = file;
+    const cookiesFor = await this.#begun.cookiesFor(file);
     const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
     try {
       const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
@@ -307,7 +271,7 @@ export class Downloads {
   }
 
   /** What can be had later doesn't have to come before the app has agreed. */
-  async #limit(chromium: ChromiumDownload, { validator }: UnfinishedDownload): Promise<void> {
+  async #limit(chromium: ChromiumDownload, { validator }: BegunFile): Promise<void> {
     const isMetered = await this.#options.network.isMetered();
     this.#unanswered.describe(chromium, { isResumable: validator !== null, isMetered });
   }
@@ -328,76 +292,9 @@ export class Downloads {
     await this.#folder.drop(chromium.id);
     this.#unanswered.delete(chromium);
   }
-
-  /** Answers as soon as it is clear whether the file comes, or when that takes its time. */
-  #run(
-    download: UnfinishedDownload,
-    request: DownloadRequest | null,
-    chromium: ChromiumDownload | null,
-  ): Promise<boolean> {
-    const abort = new AbortController();
-    const accepted = Promise.withResolvers<boolean>();
-    const accept = () => accepted.resolve(true);
-    const ended = this.#load(download, chromium, accept, abort.signal)
-      .then(accepted.resolve, (error: unknown) => {
-        accepted.resolve(false);
-        if (!abort.signal.aborted) reportError(error, "download");
-      })
-      .finally(() => this.#running.delete(download.id));
-    this.#running.set(download.id, { request, abort, ended });
-    return accepted.promise;
-  }
-
-  async #load(
-    download: UnfinishedDownload,
-    chromium: ChromiumDownload | null,
-    onAccepted: () => void,
-    signal: AbortSignal,
-  ): Promise<boolean> {
-    const { id, storage, isRepeatable, wifiOnly } = download;
-    const cookiesFor = await this.#cookies(download);
-    if (chromium) {
-      if (!chromium.hasEnded) onAccepted();
-      signal.addEventListener("abort", () => void chromium.leave());
-      await (wifiOnly && isRepeatable ? chromium.leave() : chromium.ended);
-      signal.throwIfAborted();
-    }
-    if (await this.#folder.isWhole(download)) {
-      await this.#folder.finish(download, "");
-      return true;
-    }
-    let known = download;
-    const isWhole =
-      isRepeatable &&
-      (await loadRest(
-        download,
-        {
-          ...this.#options,
-          file: this.#folder.path(id, ".part"),
-          cookiesFor,
-          onWait: onAccepted,
-          onAnswer: async (news) => {
-            known = news;
-            if (storage !== "incognito") await this.#folder.remember(news);
-            onAccepted();
-          },
-        },
-        signal,
-      ));
-    if (isWhole) await this.#folder.finish(known, ".part");
-    else await this.#folder.drop(id);
-    return isWhole;
-  }
-
-  /** Those of incognito tabs are gone with the last tab, so they are taken now. */
-  async #cookies({ storage, page, url: first }: UnfinishedDownload): Promise<CookiesFor> {
-    const read = () => this.#options.cookies(storage);
-    const taken = storage === "incognito" ? await read() : null;
-    return async (url, via) => cookieHeader(taken ?? (await read()), url, null, [page ?? first, ...via]);
-  }
 }
 
-function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownload, "url" | "headers">) {
+function newFile(known: Partial<BegunFile> & Pick<BegunFile, "url" | "headers">): BegunFile {
   return {
     id: randomUUID(),
     fileName: "",
@@ -408,8 +305,10 @@ function newDownload(known: Partial<UnfinishedDownload> & Pick<UnfinishedDownloa
     page: null,
     isKept: false,
     validator: null,
+    total: null,
+    canWait: true,
     ...known,
-  } satisfies UnfinishedDownload;
+  };
 }
 
 function isOnWeb(url: string): boolean {

@@ -7,7 +7,7 @@ import { hasCode } from "../../../src/platform/platform-call-error.ts";
 import { debugPrint, errorText } from "../../../src/toolkit/error-reporter.ts";
 import { askUpstream, type CookiesFor } from "../media/upstream.node.ts";
 import type { NetworkState } from "../network-state.node.ts";
-import type { UnfinishedDownload } from "./unfinished-download.ts";
+import type { BegunFile } from "./download-folder.node.ts";
 
 const PATIENCE_MS = 60_000;
 const FIRST_PAUSE_MS = 1000;
@@ -21,7 +21,7 @@ export interface LoadOptions {
   readonly file: string;
   readonly cookiesFor: CookiesFor;
   /** Hears what an answer says of the file, before its first byte is written. */
-  onAnswer(download: UnfinishedDownload): Promise<void>;
+  onAnswer(download: BegunFile): Promise<void>;
   /** Hears that the rest will take its time. */
   onWait(): void;
 }
@@ -33,11 +33,7 @@ class RefusedError extends Error {}
  * Loads what is missing of a file, over every break of the connection, as soon as there is a network that may be used.
  * Answers false when the server doesn't give it. An aborted load fails, and can go on another time.
  */
-export async function loadRest(
-  download: UnfinishedDownload,
-  options: LoadOptions,
-  signal: AbortSignal,
-): Promise<boolean> {
+export async function loadRest(download: BegunFile, options: LoadOptions, signal: AbortSignal): Promise<boolean> {
   const { network, file } = options;
   const need = { unmetered: download.wifiOnly };
   let known = download;
@@ -76,9 +72,9 @@ export async function loadRest(
   return false;
 }
 
-async function loadOnce(download: UnfinishedDownload, options: LoadOptions, signal: AbortSignal): Promise<void> {
+async function loadOnce(download: BegunFile, options: LoadOptions, signal: AbortSignal): Promise<void> {
   const { http, file, cookiesFor } = options;
-  const { url, validator, contentType, total = null } = download;
+  const { url, validator, contentType, total } = download;
   const have = validator ? await lengthOf(file) : 0;
   const headers: HttpHeaders = [
     ...download.headers,
