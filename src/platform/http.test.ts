@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
 import { X509Certificate } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import fs, { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type RequestListener, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { syncBuiltinESMExports } from "node:module";
@@ -223,18 +223,37 @@ for (const [what, expected, how] of forgotten) {
   });
 }
 
+/** Moves the clock on, which doesn't disturb the timers. */
+function pass(t: TestContext, ms: number): void {
+  t.mock.method(Date, "now", () => performance.timeOrigin + performance.now() + ms);
+}
+
+/** Node lists no interface without a signal, whether it still has its address or not. */
+function loseSignal(t: TestContext): void {
+  const { networkInterfaces } = os;
+  t.after(() => {
+    os.networkInterfaces = networkInterfaces;
+    syncBuiltinESMExports();
+  });
+  os.networkInterfaces = () => ({});
+  syncBuiltinESMExports();
+}
+
 const breaks: [what: string, happen: (t: TestContext) => void][] = [
-  ["has slept", (t) => t.mock.method(Date, "now", () => performance.timeOrigin + performance.now() + 300_000)],
+  ["has slept", (t) => pass(t, 300_000)],
   [
     "has left the network",
     (t) => {
-      const { networkInterfaces } = os;
-      t.after(() => {
-        os.networkInterfaces = networkInterfaces;
-        syncBuiltinESMExports();
-      });
-      os.networkInterfaces = () => ({});
-      syncBuiltinESMExports();
+      const { mock } = t.mock.method(fs, "readFileSync", () => "");
+      t.after(() => mock.restore());
+      loseSignal(t);
+    },
+  ],
+  [
+    "has had no signal for long",
+    (t) => {
+      pass(t, 15_000);
+      loseSignal(t);
     },
   ],
 ];
@@ -255,6 +274,21 @@ for (const [what, happen] of breaks) {
     await isOver;
   });
 }
+
+test("a connection outlives a moment without a signal", async (t) => {
+  const site = createServer(async ({ url }, response) => {
+    response.write("be");
+    if (url === "/long") await once(site, "request");
+    response.end("gun");
+  });
+  const place = await listen(t, site);
+  const client = openClient(t);
+  const get = (path: string) => client.send({ method: "GET", url: `http://${place}${path}` });
+  const long = await get("/long");
+  loseSignal(t);
+  assert.equal(await (await get("/")).text(), "begun");
+  assert.equal(await long.text(), "begun");
+});
 
 test("every limit ends its request alone, and so does an abort", async (t) => {
   const silent = await listenRaw(t, "");
