@@ -172,6 +172,10 @@ export class EngineHost {
     return this.#stage.rest(tab.id);
   }
 
+  resumeTab(tab: BrowserTab): Promise<void> {
+    return this.#stage.resume(tab.id);
+  }
+
   /** The colour that shows until a page has painted something, as 0xAARRGGBB. */
   setBackgroundColor(color: number): Promise<void> {
     return this.api.setBackgroundColor(color);

@@ -73,6 +73,7 @@ export class FakeEngine {
         this.calls.push(`rest(${id})`);
         return this.canRest;
       },
+      resume: async (id) => void this.calls.push(`resume(${id})`),
     });
     serveService<EngineStorages>(engine, ENGINE_STORAGES, {
       use: async (storage) => void this.storages.push(`use ${storage}`),

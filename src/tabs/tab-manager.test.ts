@@ -14,7 +14,7 @@ import { FakeClock } from "../toolkit/fake-clock.ts";
 import type { BrowserTab } from "./browser-tab.ts";
 import { FakeEngine } from "./fake-engine.ts";
 import { NotedDatabase, noPictures } from "./fake-tab-storage.ts";
-import { TabManager } from "./tab-manager.ts";
+import { type ClosedTab, TabManager } from "./tab-manager.ts";
 import { TabThumbnails } from "./tab-thumbnails.ts";
 
 function openTabs(t: TestContext) {
@@ -76,33 +76,41 @@ test("a closed page opens again where it was and replaces an empty tab", async (
   ]);
 });
 
-test("a page that was closed a moment ago comes back as it was", async (t) => {
+test("a page that was closed a moment ago comes back as it was, unless it has gone meanwhile", async (t) => {
   const { engine, tabs, shown, saved } = openTabs(t);
-  const [a, b] = await openPages(tabs, "a", "b");
-  await engine.show(a!.id, { url: page("a") });
-  const calls = () => engine.takeCalls("captureThumbnail");
-  calls();
-  const close = async () => (await tabs.closeTab(a!, { canReturn: true }))!;
-  let closed = await close();
+  const [a] = await openPages(tabs, "a", "b");
+  engine.takeCalls();
+  const close = async (tab: BrowserTab) => (await tabs.closeTab(tab, { canReturn: true }))!;
+  const closed = await close(a!);
   await tabs.saveSession();
   assert.deepEqual(saved().tabs, [{ url: page("b"), title: "" }]);
   assert.equal(await tabs.reopenClosed(closed), a);
   assert.equal(shown(), `${page("a")} [${page("b")}]`);
   tabs.letGo(closed);
-  assert.deepEqual(calls(), ["rest(1)"]);
+  assert.deepEqual(engine.takeCalls(), ["rest(1)", "resume(1)"]);
 
-  closed = await close();
-  await engine.events.onTabCrashed(a!.id);
-  await tabs.reopenClosed(closed);
-  await tabs.activate(a!);
-  assert.deepEqual(calls(), ["rest(1)", `1.loadUrl(${page("a")})`]);
+  const losses: [what: string, lose: (tab: BrowserTab, closed: ClosedTab) => unknown][] = [
+    ["its time is up", (_, closed) => tabs.letGo(closed)],
+    ["it has crashed", ({ id }) => engine.events.onTabCrashed(id)],
+    ["its opener has closed it", ({ id }) => engine.events.onTabClosed(id, false)],
+    ["it would go on", () => new Promise(setImmediate)],
+  ];
+  let tab = a!;
+  for (const [what, lose] of losses) {
+    engine.canRest = what !== "it would go on";
+    const closed = await close(tab);
+    await lose(tab, closed);
+    assert.deepEqual(engine.takeCalls(), [`rest(${tab.id})`, `closeTab(${tab.id})`], what);
+    tab = (await tabs.reopenClosed(closed))!;
+    assert.equal(shown(), `${page("a")} [${page("b")}]`, what);
+    assert.deepEqual(engine.takeCalls(), ["createTab(null, false)"], what);
+  }
 
-  tabs.letGo(await close());
-  engine.canRest = false;
-  closed = (await tabs.closeTab(b!, { canReturn: true }))!;
-  assert.deepEqual(calls(), ["rest(1)", "closeTab(1)", "rest(2)", "closeTab(2)"]);
-  await tabs.reopenClosed(closed);
-  assert.deepEqual(calls(), ["createTab(null, false)", `3.loadUrl(${page("b")})`]);
+  engine.canRest = true;
+  await close(tab);
+  tabs.forgetClosed();
+  await new Promise(setImmediate);
+  assert.deepEqual(engine.takeCalls(), [`rest(${tab.id})`, `closeTab(${tab.id})`]);
 });
 
 test("only web pages of ordinary tabs can be reopened, the last 20 of them", async (t) => {

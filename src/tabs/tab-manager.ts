@@ -88,7 +88,7 @@ export class TabManager extends ChangeNotifier {
   #tabs: readonly BrowserTab[] = [];
   #current: TabEntry | null = null;
   #recentlyClosed: readonly ClosedTab[] = [];
-  /** Closed tabs whose pages stand still for as long as the person is offered to have them back. */
+  /** Closed tabs whose pages are kept, and stand still, for as long as the person is offered to have them back. */
   readonly #resting = new Map<ClosedTab, TabEntry>();
   #unrestored: readonly UnrestoredTab[] = [];
   /** Tabs whose pages have closed themselves before the tabs were in the list. */
@@ -112,7 +112,8 @@ export class TabManager extends ChangeNotifier {
     this.#autosave = new Autosave(services.clock, () => logFailure(this.#saveTabs(), "session autosave failed: "));
     this.onDispose(() => {
       this.#autosave.cancel();
-      for (const { tab } of [...this.#entries, ...this.#resting.values()]) logFailure(tab.close(), "tab not closed: ");
+      this.#letAllGo();
+      for (const { tab } of this.#entries) logFailure(tab.close(), "tab not closed: ");
     });
     this.onDispose(this.#host.newTabRequests.listen((request) => this.#onNewTabRequested(request)));
     this.onDispose(this.#host.tabCalls.listen((tab) => logFailure(this.activate(tab), "called-up tab not shown: ")));
@@ -231,9 +232,20 @@ export class TabManager extends ChangeNotifier {
     if (!entry) return null;
     const closed = this.#remember(entry);
     this.#remove(entry);
-    if (closed && canReturn && (await this.#host.restTab(tab))) this.#resting.set(closed, entry);
-    else await tab.close();
+    if (closed && canReturn) {
+      this.#resting.set(closed, entry);
+      logFailure(this.#rest(tab), "closed page not kept: ");
+    } else await tab.close();
     return closed;
+  }
+
+  async #rest(tab: BrowserTab): Promise<void> {
+    let isResting = false;
+    try {
+      isResting = await this.#host.restTab(tab);
+    } finally {
+      if (!isResting) this.#letGoOf(tab);
+    }
   }
 
   /** Ends the page of a closed tab that `closeTab` has kept. */
@@ -241,6 +253,14 @@ export class TabManager extends ChangeNotifier {
     const entry = this.#resting.get(closed);
     this.#resting.delete(closed);
     if (entry) logFailure(entry.tab.close(), "tab not closed: ");
+  }
+
+  #letGoOf(tab: BrowserTab): void {
+    for (const [closed, entry] of this.#resting) if (entry.tab === tab) this.letGo(closed);
+  }
+
+  #letAllGo(): void {
+    for (const closed of this.#resting.keys()) this.letGo(closed);
   }
 
   /** Takes a tab out of the list. When it was the current one, its opener comes to the front, else a neighbour. */
@@ -284,6 +304,7 @@ export class TabManager extends ChangeNotifier {
     this.#recentlyClosed = this.#recentlyClosed.toSpliced(place, 1);
     let entry = this.#resting.get(closed);
     this.#resting.delete(closed);
+    if (entry) logFailure(this.#host.resumeTab(entry.tab), "closed page stands still: ");
     try {
       entry ??= await this.#openAgain(closed);
     } catch (error) {
@@ -308,6 +329,7 @@ export class TabManager extends ChangeNotifier {
 
   /** Forgets the closed tabs, so that they can't be opened again. */
   forgetClosed(): void {
+    this.#letAllGo();
     for (const { thumbnail } of this.#recentlyClosed) if (thumbnail) this.#thumbnails.release(thumbnail);
     this.#recentlyClosed = [];
     this.notify();
@@ -519,8 +541,11 @@ export class TabManager extends ChangeNotifier {
   }
 
   #onTabCrashed(tab: BrowserTab): void {
-    const entry = this.#entryOf(tab) ?? [...this.#resting.values()].find((resting) => resting.tab === tab);
-    if (!entry) return;
+    const entry = this.#entryOf(tab);
+    if (!entry) {
+      this.#letGoOf(tab);
+      return;
+    }
     const now = this.#clock.elapsed();
     entry.crashTimes = [...entry.crashTimes.filter((time) => now - time <= CRASH_WINDOW_MS), now];
     const { url, title } = tab.state.value;
@@ -536,6 +561,7 @@ export class TabManager extends ChangeNotifier {
     const entry = this.#entryOf(tab);
     if (!entry) {
       this.#closedEarly.add(tab);
+      this.#letGoOf(tab);
       return;
     }
     if (byPerson) this.#remember(entry);

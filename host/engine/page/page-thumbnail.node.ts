@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import { CdpError } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
@@ -9,32 +10,33 @@ import type { PageTarget } from "../chromium/page-target.node.ts";
  * a screencast, since a scaled screenshot would change the page's size for a moment; the screenshot beside it only
  * makes Chromium draw a page that nobody looks at.
  */
-export async function captureThumbnail(target: PageTarget, bound: number): Promise<Uint8Array | null> {
-  const session = await target.openSession().catch(() => null);
-  if (!session) return null;
-  const picture = new Promise<Uint8Array | null>((resolve) => {
-    session.on("Page.screencastFrame", ({ data }) => resolve(new Uint8Array(Buffer.from(data, "base64"))));
-    session.onEnd(() => resolve(null));
-    // A page that has crashed never draws itself.
-    setTimeout(() => resolve(null), LIMIT_MS).unref();
-  });
-  session.post("Page.enable");
-  const begin = async () => {
-    try {
-      await session.send("Page.startScreencast", { format: "jpeg", quality: 75, maxWidth: bound, maxHeight: bound });
-      await session.send("Page.captureScreenshot", { format: "jpeg", quality: 1 });
-    } catch (error) {
-      // A page can't be drawn for a moment while it moves to another process.
-      if (error instanceof CdpError && error.kind === "refused") setTimeout(begin, RETRY_MS).unref();
-    }
-  };
-  target.drawn = within(systemClock, LIMIT_MS, begin(), () => {});
-  const bytes = await picture;
-  session.post("Page.stopScreencast");
-  void target.drawn.then(() => target.closeSession(session));
-  return bytes;
+export function captureThumbnail(target: PageTarget, bound: number): Promise<Uint8Array | null> {
+  const picture = Promise.withResolvers<Uint8Array | null>();
+  const drawn = Promise.all([target.drawn, draw(target, bound, picture)]);
+  target.drawn = drawn.then(() => {});
+  return picture.promise;
 }
 
 /** The app gives up after two seconds, and a page that is slow now may have a picture the next time. */
 const LIMIT_MS = 5000;
 const RETRY_MS = 50;
+
+async function draw(target: PageTarget, bound: number, picture: PromiseWithResolvers<Uint8Array | null>) {
+  const session = await target.openSession().catch(() => null);
+  if (!session) return picture.resolve(null);
+  session.on("Page.screencastFrame", ({ data }) => picture.resolve(new Uint8Array(Buffer.from(data, "base64"))));
+  session.onEnd(() => picture.resolve(null));
+  session.post("Page.enable");
+  const begin = async (): Promise<unknown> => {
+    try {
+      await session.send("Page.startScreencast", { format: "jpeg", quality: 75, maxWidth: bound, maxHeight: bound });
+      return await session.send("Page.captureScreenshot", { format: "jpeg", quality: 1 });
+    } catch (error) {
+      // A page can't be drawn for a moment while it moves to another process.
+      return error instanceof CdpError && error.kind === "refused" ? sleep(RETRY_MS).then(begin) : null;
+    }
+  };
+  // A page that has crashed never draws itself.
+  await within(systemClock, LIMIT_MS, Promise.all([begin(), picture.promise]), () => {});
+  await target.closeSession(session);
+}

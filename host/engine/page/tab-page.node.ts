@@ -49,6 +49,7 @@ export class TabPage {
   lastWindow = { url: "", at: 0 };
   readonly #tab = Promise.withResolvers<PageTab<TabPage>>();
   #isLeft = false;
+  #isResting = false;
 
   constructor(target: PageTarget, opener: TabPage | null) {
     this.target = target;
@@ -111,17 +112,23 @@ export class TabPage {
     return top !== null && (await this.frames.ask(top, "navigator.userActivation.isActive")) === true;
   }
 
-  /** Has the page stand still until it is shown again. False when something of it would go on. */
+  /** Has the page stand still until `resume`. False when something of it would go on. */
   async rest(): Promise<boolean> {
     const { frames, navigation, target } = this;
     const { top } = frames;
     // Chromium would let the next document run, and go on to record what it was allowed to.
     if (!top || navigation.isWaiting || target.browser.allowedOrigins.has(top.origin)) return false;
+    this.#isResting = true;
     // An endless script would go on, too, and gives no answer.
     const isReady = target.drawn.then(() => frames.ask(top, "true"));
-    if ((await within(systemClock, HUNG_MS, isReady, () => false)) !== true) return false;
-    target.session.post("Page.setWebLifecycleState", { state: "frozen" });
+    if ((await within(systemClock, HUNG_MS, isReady, () => false)) !== true || navigation.isWaiting) return false;
+    if (this.#isResting) target.session.post("Page.setWebLifecycleState", { state: "frozen" });
     return true;
+  }
+
+  resume(): void {
+    this.#isResting = false;
+    this.target.session.post("Page.setWebLifecycleState", { state: "active" });
   }
 
   /** To be awaited before the person's wish sends the page elsewhere. */

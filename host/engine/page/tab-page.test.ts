@@ -430,17 +430,18 @@ for (const [what, script] of traps) {
   });
 }
 
-test("a page stands still until it is shown again, unless something of it would go on", async () => {
+test("a page stands still until it may go on, unless something of it would go on", async () => {
   const next = await app.openTab();
   for (const page of [next, tab]) await page.load(`${site.otherOrigin}/inner`);
   await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");
+  void app.api.captureThumbnail(tab.id, 100);
   assert.equal(await app.stage.rest(tab.id), true);
   const ticks = await tab.run("ticks");
   await app.api.showTab(next.id);
   while (await next.run("document.hidden")) {}
   await new Promise((resolve) => setTimeout(resolve, 300));
   assert.equal(await tab.run("ticks"), ticks);
-  await app.api.showTab(tab.id);
+  await app.stage.resume(tab.id);
   while ((await tab.run("ticks")) === ticks) {}
 
   answer = async () => true;

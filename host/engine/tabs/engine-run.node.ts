@@ -65,8 +65,11 @@ export class EngineRun {
       rest: async (id) => {
         const tab = this.tab(id);
         if (tab === this.#shownTab) this.#showTab(null);
+        // Chromium lets no page stand still that can be seen.
+        await this.#visiblePage.settled;
         return tab.page?.rest() ?? false;
       },
+      resume: async (id) => this.tab(id).page?.resume(),
     });
     serveService<EngineStorages>(messenger, ENGINE_STORAGES, {
       use: async (storage, region) => {

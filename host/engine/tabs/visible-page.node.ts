@@ -13,6 +13,11 @@ export class VisiblePage {
   #seen: { readonly target: PageTarget; readonly window: number } | null = null;
   #turn: Promise<void> = Promise.resolve();
 
+  /** Settles when Chromium knows of the page that was shown last. */
+  get settled(): Promise<void> {
+    return this.#turn;
+  }
+
   show(target: PageTarget | null): Promise<void> {
     this.#wanted = target;
     this.#turn = this.#turn.then(() => this.#update()).catch(() => {});

@@ -71,7 +71,7 @@ export class NToastPresenter {
     const { action, tone = "normal", mood, route = this.#context.route } = options;
     const inset = toastBottomInset(route);
     shown.get(this.#overlays)?.remove();
-    const toast = new ShownToast(this.#overlays, Boolean(action), (leaving) => (
+    const toast = new ShownToast(this.#overlays, action, (leaving) => (
       <ToastPlace context={this.#context} inset={inset} leaving={leaving}>
         <NToastView
           message={message}
@@ -89,7 +89,6 @@ export class NToastPresenter {
         />
       </ToastPlace>
     ));
-    toast.onGone = action?.onGone;
     shown.set(this.#overlays, toast);
     toast.hideAfter(options.durationMs ?? (action ? STAY_WITH_ACTION_MS : STAY_MS));
     return () => toast.hide();
@@ -117,17 +116,24 @@ export function toastBottomInset(route: Route<unknown> | null): number {
 const shown = new WeakMap<OverlayHost, ShownToast>();
 
 class ShownToast {
-  readonly hasAction: boolean;
-  onGone: (() => void) | undefined;
+  readonly #action: NToastAction | null | undefined;
   readonly #leaving = new ValueNotifier(false);
   readonly #takeAway: () => void;
   #timer: Timer | null = null;
   #stayMs = 0;
   #isGone = false;
 
-  constructor(overlays: OverlayHost, hasAction: boolean, build: (leaving: ValueNotifier<boolean>) => ReactNode) {
-    this.hasAction = hasAction;
+  constructor(
+    overlays: OverlayHost,
+    action: NToastAction | null | undefined,
+    build: (leaving: ValueNotifier<boolean>) => ReactNode,
+  ) {
+    this.#action = action;
     this.#takeAway = overlays.insert(() => build(this.#leaving));
+  }
+
+  get hasAction(): boolean {
+    return Boolean(this.#action);
   }
 
   hideAfter(ms: number): void {
@@ -155,10 +161,11 @@ class ShownToast {
   }
 
   remove(): void {
+    if (this.#isGone) return;
     this.#isGone = true;
     this.#timer?.cancel();
     this.#takeAway();
-    this.onGone?.();
+    this.#action?.onGone?.();
   }
 }
 

@@ -9,10 +9,11 @@ export interface EngineStage {
    */
   cover(isCovered: boolean): Promise<void>;
   /**
-   * Has the page of a tab stand still, unseen and silent, until the tab is shown again. False when something of it would
-   * go on, such as a call.
+   * Has the page of a tab stand still, unseen and silent, until `resume`. False when something of it would go on, such as
+   * a call.
    */
   rest(tabId: bigint): Promise<boolean>;
+  resume(tabId: bigint): Promise<void>;
 }
 
 export const ENGINE_STAGE = "engineStage";
