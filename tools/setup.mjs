@@ -24,9 +24,14 @@ export function programEnvironment() {
 export function installPackages() {
   const lock = path.join(root, "package-lock.json");
   if (existsSync(nodePath) && existsSync(marker) && statSync(marker).mtimeMs >= statSync(lock).mtimeMs) return;
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  if (major < 20 || major === 21 || (major === 20 && minor < 19) || (major === 22 && minor < 12)) {
+    console.log(`Nimbrel needs Node 20.19, 22.12 or newer, and this is ${process.version}.`);
+    process.exit(1);
+  }
   console.log("Installing packages …");
-  // All are needed, whatever npm is told to leave out elsewhere. On a Node that is too old it would also leave some out.
-  const all = ["--include=dev", "--include=optional", "--ignore-scripts=false", "--engine-strict"];
+  // All are needed, whatever npm is told to leave out elsewhere.
+  const all = ["--include=dev", "--include=optional", "--ignore-scripts=false"];
   run("npm", ["ci", "--no-audit", "--no-fund", ...all]);
   utimesSync(marker, new Date(), new Date());
 }
@@ -61,8 +66,10 @@ export function installPrograms({ forTests = false } = {}) {
     return;
   }
   console.log(`Installing ${missing.join(", ")} …`);
-  run("apt-get", ["update", "-q"]);
-  run("apt-get", command.split(" ").slice(1), { DEBIAN_FRONTEND: "noninteractive" });
+  // Without a network, what is there must still start.
+  const isNeeded = missing.includes("chromium");
+  run("apt-get", ["update", "-q"], { isNeeded });
+  run("apt-get", command.split(" ").slice(1), { isNeeded, env: { DEBIAN_FRONTEND: "noninteractive" } });
 }
 
 /** Builds the app's page when a source is newer than the last build. */
@@ -86,20 +93,26 @@ function newestChange(source) {
 
 export function findChromium() {
   if (process.env.NIMBREL_CHROMIUM) return process.env.NIMBREL_CHROMIUM;
-  // A snap may not use hidden folders, such as the app's.
-  const folders = (process.env.PATH ?? "").split(path.delimiter).filter((folder) => !folder.startsWith("/snap/"));
+  const folders = (process.env.PATH ?? "").split(path.delimiter);
   for (const name of ["chromium", "chromium-browser"]) {
-    const found = folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
+    const found = folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file) && !isSnap(file));
     if (found) return found;
   }
   return null;
 }
 
-/** Runs a command in the project's folder and ends this process with it when it fails. */
-export function run(command, args, env = {}) {
+/** A snap may not use hidden folders, such as the app's. Ubuntu's package is only a script that runs one. */
+function isSnap(file) {
+  return (
+    file.startsWith("/snap/") || (statSync(file).size < 10_000 && readFileSync(file, "utf8").includes("/snap/bin/"))
+  );
+}
+
+/** Runs a command in the project's folder and ends this process with it when it fails, unless it isn't needed. */
+function run(command, args, { env = {}, isNeeded = true } = {}) {
   const result = spawnSync(command, args, { cwd: root, stdio: "inherit", env: { ...process.env, ...env } });
   if (result.error) console.error(`${command}: ${result.error.message}`);
-  if (result.status !== 0) process.exit(result.status ?? 1);
+  if (result.status !== 0 && isNeeded) process.exit(result.status ?? 1);
 }
 
 /** Debian's Chromium speaks American English alone: a web page's fields would have the month before the day. */
