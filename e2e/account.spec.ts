@@ -71,6 +71,8 @@ test("an account in one tap stays, and its password can be read until it is chan
   cloud.fail(/login\/password$/, { until: answered.promise }, 1);
   await signIn(app, username, "a long password");
   await button(app, "Back").tap();
+  // A busy app may hear of the tap only after an answer that comes right behind it.
+  await expect(app.getByLabel("Username", { exact: true })).toBeHidden();
   answered.resolve();
   const endedSessions = () => cloud.requests.filter((line) => line.endsWith("/logout")).length;
   await expect.poll(endedSessions).toBe(2);

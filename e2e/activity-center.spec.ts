@@ -18,8 +18,11 @@ test("who signs in from the activity center comes back checked in, and who signs
   await expect.poll(() => cloud.requests).toContain("POST /api/v1/member/checkin");
 
   await tapPageUntil(app, button(/Welfare center$/), { x: 50, y: 52 });
-  await button("Back").tap();
-  await expect(button(/Activity center$/)).toBeVisible();
+  // On a busy machine the page was tapped once more, and has gone on from there.
+  await expect(async () => {
+    if (!(await button(/Activity center$/).isVisible())) await button("Back").tap();
+    await expect(button(/Activity center$/)).toBeVisible({ timeout: 5000 });
+  }).toPass();
 
   const seenByAll = "GET /api/v1/member/public/checkin";
   cloud.requests.length = 0;
