@@ -86,6 +86,7 @@ export function DevicesPage({ api }: { api: AccountProfileApi }) {
                 <NInfoRow
                   key={device.id}
                   title={name}
+                  titleLines={2}
                   subtitle={texts.pick(`最近活动 ${day}`, `最近活動 ${day}`, `Last active ${day}`)}
                   icon={look?.icon ?? glyphs.monitorSmartphone}
                   hue={look?.hue ?? "cyan"}
