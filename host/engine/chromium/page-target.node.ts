@@ -142,6 +142,19 @@ export class PageTarget {
     }
   }
 
+  /** Closes the page unless it asks and its person stays. It isn't waited for longer than `patienceMs` otherwise. */
+  async askToClose(patienceMs: number): Promise<void> {
+    let asks = false;
+    const stopListening = this.session.on("Page.javascriptDialogOpening", () => {
+      asks = true;
+    });
+    this.session.post("Page.close");
+    // The page may answer with a script that never ends.
+    const isStuck = await isHung(this.session, patienceMs);
+    stopListening();
+    if (isStuck && !asks) await this.close();
+  }
+
   /** Ends the page without asking it. */
   async close(): Promise<void> {
     // A page that waits for a server answers nobody, and would seem to hang.

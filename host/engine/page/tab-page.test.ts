@@ -430,6 +430,13 @@ for (const [what, script] of traps) {
   });
 }
 
+test("no page keeps its tab open with a script that never ends", async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run("onbeforeunload = () => { for (;;); }; 0");
+  await tab.api.closePage();
+  assert.deepEqual(await app.next("onTabClosed"), [tab.id, true]);
+});
+
 test("a page stands still until it may go on, unless something of it would go on", async () => {
   const next = await app.openTab();
   for (const page of [next, tab]) await page.load(`${site.otherOrigin}/inner`);

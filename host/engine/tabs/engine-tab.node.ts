@@ -5,6 +5,7 @@ import { logFailure } from "../../../src/toolkit/error-reporter.ts";
 import { JobLimit } from "../../../src/toolkit/job-limit.ts";
 import { isForOtherApp } from "../page/app-links.ts";
 import type { BridgeOrigins } from "../page/host-bridges.node.ts";
+import { HUNG_MS } from "../page/hung-page.node.ts";
 import { loadErrorCode } from "../page/load-errors.ts";
 import type { PageTab } from "../page/page-tab.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
@@ -144,7 +145,7 @@ export class EngineTab implements PageTab {
     await this.#page?.prepareToLeave();
     if (!this.#page) return false;
     this.#page.surface.isCloseAsked = true;
-    this.#page.target.session.post("Page.close");
+    void this.#page.target.askToClose(HUNG_MS);
     return true;
   }
 
