@@ -81,6 +81,27 @@ test("an account in one tap stays, and its password can be read until it is chan
   await expect(app.getByRole("heading", { name: "Mira" })).toBeVisible();
 });
 
+test("a forgotten password is replaced, also when the answer to that gets lost", async ({ app, cloud }) => {
+  const address = { channel: "email", target: "mira@moonhill.example" };
+  const device = { id: "d".repeat(32), name: "Tablet", platform: "android" };
+  await cloud.call("POST", "/api/v1/account/codes", { body: { ...address, purpose: "login" } });
+  const code = cloud.codeFor(address.target);
+  await cloud.call("POST", "/api/v1/account/login/code", { body: { ...address, code, device } });
+  await openAccount(app);
+  await button(app, "Forgot password?").tap();
+  await app.getByLabel("Email or phone number").fill(address.target);
+  await button(app, "Get code").tap();
+  await expect(app.getByText(`Code sent to ${address.target}`)).toBeVisible();
+  await app.getByLabel("Code", { exact: true }).fill(codeFrom(cloud));
+  await app.getByLabel("New password", { exact: true }).fill("a long password");
+  await app.getByLabel("Confirm new password").fill("a long password");
+  cloud.fail("/api/v1/account/password/reset", { cut: "answer" }, 1);
+  await button(app, "Reset password").tap();
+  await expect(app.getByText("Network error")).toBeVisible();
+  await button(app, "Reset password").tap();
+  await expect(app.getByText("Signed-in devices")).toBeVisible();
+});
+
 test("who is signed out on another device hears of it and can sign in again", async ({ app, cloud, browser }) => {
   await openAccount(app);
   await app.getByRole("tab", { name: "Email / phone" }).tap();

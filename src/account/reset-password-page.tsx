@@ -7,17 +7,21 @@ import { actionErrorText } from "./account-error-texts.ts";
 import { AccountField, CodeField, FieldGroup, FormError, useAccountForm } from "./account-fields.tsx";
 import pages from "./account-pages.module.css";
 import type { AccountProfileApi } from "./account-profile-api.ts";
-import { closePage } from "./account-route.tsx";
+import { closePage, isPageOpen } from "./account-route.tsx";
+import { useAccountManager } from "./account-scope.tsx";
 import { accountText } from "./account-texts.ts";
 import { NewPasswordFields, newPasswordErrors } from "./new-password-fields.tsx";
 import { isValidEmailOrPhone } from "./sign-in-targets.ts";
+import { useOnce } from "./use-once.tsx";
 
-/** The way back to an account whose password is forgotten. Closes with true when it has a new one. */
+/** The way back to an account whose password is forgotten. Closes with true when one can sign in with a new one. */
 export function ResetPasswordPage({ api }: { api: AccountProfileApi }) {
   const context = useUiContext();
   const texts = pagesLocalizationsOf(context);
   const form = useAccountForm(() => ({ target: "", code: "", password: "", again: "" }));
   const [codeSentTo, setCodeSentTo] = useState("");
+  const manager = useAccountManager();
+  const once = useOnce();
   const title = texts.pick("重置密码", "重設密碼", "Reset password");
 
   const targetError = () =>
@@ -38,10 +42,16 @@ export function ResetPasswordPage({ api }: { api: AccountProfileApi }) {
       ...newPasswordErrors(texts, form),
     });
     if (!isRight) return;
+    const password = form.fields.password.value;
+    const target = form.fields.target.value.trim();
     await form.run(
       async () => {
-        await api.resetPassword(code, form.fields.password.value, form.fields.target.value.trim());
-        closePage(context, true);
+        await once(`${target} ${code} ${password}`, {
+          work: () => api.resetPassword(code, password, target),
+          refusal: "invalid_code",
+          confirm: () => manager.signInWithPassword(target, password, () => isPageOpen(context)),
+        });
+        closePage(context, manager.currentUser.value === null);
       },
       (error) => ({ form: actionErrorText(texts, error) }),
     );
