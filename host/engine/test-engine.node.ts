@@ -73,8 +73,8 @@ export class TestEngine {
     return new TestApp(this.engine, answers);
   }
 
-  /** Kills the Chromium of the ordinary storage or of another one, or only the processes that run its pages. */
-  kill(what: "browser" | "pages", storage = ""): void {
+  /** Kills, or stops for a while, the Chromium of the ordinary storage or of another one, or only the processes that run its pages. */
+  kill(what: "browser" | "pages", storage = "", signal: NodeJS.Signals = "SIGKILL"): void {
     const lines = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).trim().split("\n");
     const processes = lines.map((line) => {
       const [, pid, parent, args] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line)!;
@@ -83,11 +83,11 @@ export class TestEngine {
     const folder = `--user-data-dir=${this.profile}${storage && `-identities/${storage}`} `;
     const browser = processes.find(({ args }) => args.includes(folder) && !args.includes("--type="));
     if (!browser) throw new Error("no Chromium runs");
-    if (what === "browser") return void process.kill(browser.pid, "SIGKILL");
+    if (what === "browser") return void process.kill(browser.pid, signal);
     const isBelow = ({ parent }: { parent: number }): boolean =>
       parent === browser.pid || processes.some((other) => other.pid === parent && isBelow(other));
     for (const one of processes) {
-      if (one.args.includes("--type=renderer") && isBelow(one)) process.kill(one.pid, "SIGKILL");
+      if (one.args.includes("--type=renderer") && isBelow(one)) process.kill(one.pid, signal);
     }
   }
 

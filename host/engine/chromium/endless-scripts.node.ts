@@ -2,9 +2,19 @@ import type { Protocol } from "devtools-protocol";
 import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { CdpSession } from "./cdp-connection.node.ts";
 
+/** Chromium itself answers much sooner, unless it is busy. */
+const CHROMIUM_MS = 200;
+
 /** Whether a page's process doesn't answer within this time, because a script keeps it busy. */
 export async function isHung(session: CdpSession, patienceMs: number): Promise<boolean> {
-  return !(await settlesWithin(session.send("Runtime.evaluate", { expression: "0" }), patienceMs));
+  const answer = session.send("Runtime.evaluate", { expression: "0" });
+  while (!(await settlesWithin(answer, patienceMs))) {
+    // Answers come through Chromium, which another page may hold up. This one must not be ended for that.
+    const version = session.send("Browser.getVersion").catch(() => {});
+    if ((await settlesWithin(version, CHROMIUM_MS)) && !(await settlesWithin(answer, CHROMIUM_MS))) return true;
+    await version;
+  }
+  return false;
 }
 
 /**

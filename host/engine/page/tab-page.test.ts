@@ -467,17 +467,37 @@ test("a page stands still until it may go on, unless something of it would go on
   }
 });
 
-test("a page isn't taken for hung when another address is opened right behind one that never comes", async () => {
-  await tab.load(`${site.origin}/`);
-  await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");
-  void tab.api.loadUrl(`${site.origin}/never`);
-  await tab.api.loadUrl(`${site.origin}/nothing`);
-  while (!site.requests.includes("/nothing")) await new Promise(setImmediate);
-  await tab.until(() => !tab.state.loading);
-  const ticks = await tab.run("ticks");
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  assert.notEqual(await tab.run("ticks"), ticks, "a page that hangs loses its timers");
-});
+const slowTimes: [when: string, leave: () => Promise<void>][] = [
+  [
+    "another address is opened right behind one that never comes",
+    async () => {
+      void tab.api.loadUrl(`${site.origin}/never`);
+      await tab.api.loadUrl(`${site.origin}/nothing`);
+    },
+  ],
+  [
+    "Chromium itself is busy, for example with another page",
+    async () => {
+      engine.kill("browser", "", "SIGSTOP");
+      const left = tab.api.loadUrl(`${site.origin}/nothing`);
+      await new Promise((resolve) => setTimeout(resolve, 2500));
+      engine.kill("browser", "", "SIGCONT");
+      await left;
+    },
+  ],
+];
+for (const [when, leave] of slowTimes) {
+  test(`a page isn't taken for hung when ${when}`, async () => {
+    await tab.load(`${site.origin}/`);
+    await tab.run("ticks = 0; setInterval(() => { ticks++ }, 10); 0");
+    await leave();
+    while (!site.requests.includes("/nothing")) await new Promise(setImmediate);
+    await tab.until(() => !tab.state.loading);
+    const ticks = await tab.run("ticks");
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    assert.notEqual(await tab.run("ticks"), ticks, "a page that hangs loses its timers");
+  });
+}
 
 test("a page that hangs leaves nothing behind when it is closed, and its opener as it was", async () => {
   await tab.load(`${site.otherOrigin}/asks`);
