@@ -371,19 +371,6 @@ test("a download without a network waits for one", async (t) => {
   await reached(manager, id, "completed");
 });
 
-test("a download whose connection has died with its network goes on in the next one", async (t) => {
-  const downloads = await TestDownloads.open(t);
-  downloads.answers.unshift((_, response) => {
-    response.writeHead(200, { etag: '"1"', "content-length": content.length }).write(content.subarray(0, 4));
-  });
-  const manager = await downloads.start(t);
-  const id = await manager.enqueue(downloads.spec());
-  while (manager.taskViews[0]?.received !== 4) await sleep(5);
-  await Promise.all([reached(manager, id, "queued"), manager.onNetworkChanged()]);
-  await reached(manager, id, "completed");
-  assert.deepEqual(downloads.asked, [undefined, "bytes=4-"]);
-});
-
 /**
  * Files that end, as if the whole app were killed, with the change that `isLast` recognises, before or after it.
  * `killed` settles then.

@@ -231,20 +231,12 @@ export class DownloadManager extends ChangeNotifier {
     if (missing.length > 0) await this.#changed(...missing);
   }
 
-  /**
-   * Called when the network has changed: stops what may not go on, and starts what may. What stands still gets new
-   * connections, since those of the network before don't end by themselves.
-   */
+  /** Called when the network has changed: stops what may not go on, and starts what may. */
   async onNetworkChanged(): Promise<void> {
-    await this.#heedNetwork(true);
-  }
-
-  async #heedNetwork(isOther: boolean): Promise<void> {
     const isMetered = await this.#isMetered();
-    const mustWait = ({ wifiOnly, begun, isRepeatable }: DownloadTask) =>
-      isMetered && wifiOnly && (begun === null || isRepeatable);
     const held = [...this.#tasks.values()].filter(
-      (task) => task.state === "running" && !task.isMoving && (mustWait(task) || (isOther && task.isStuck)),
+      ({ state, wifiOnly, isMoving, begun, isRepeatable }) =>
+        isMetered && state === "running" && wifiOnly && !isMoving && (begun === null || isRepeatable),
     );
     await Promise.all(held.map((task) => this.#stop(task, "queued")));
     this.#schedule();
@@ -654,7 +646,7 @@ export class DownloadManager extends ChangeNotifier {
     const isNeeded = this.#mindsCosts;
     if (isNeeded === (this.#networkTimer !== null) || this.disposed) return;
     this.#networkTimer?.cancel();
-    const look = () => void this.#heedNetwork(false);
+    const look = () => void this.onNetworkChanged();
     this.#networkTimer = isNeeded ? this.#options.clock.every(LOOK_AT_NETWORK_MS, look) : null;
   }
 

@@ -148,11 +148,6 @@ export class DownloadTask {
     return this.received > 0 && (this.kind !== "file" || (partValidatorOf(this.memo) !== null && !this.restarted));
   }
 
-  /** Whether nothing comes, and another attempt would lose nothing. */
-  get isStuck(): boolean {
-    return this.speed === 0 && this.received !== this.total && (this.begun === null ? this.canGoOn : this.canPause);
-  }
-
   view(): DownloadTaskView {
     const { id, state, url, filePath, received, total, speed, error, restarted, kind, wifiOnly, waitsFor } = this;
     const { canPause, canGoOn, pageUrl, createdAt, finishedAt, incognito, sniffed, waitingForKey, isMoving } = this;
