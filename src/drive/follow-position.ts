@@ -28,7 +28,10 @@ export function followPosition(api: DriveApi, file: DriveFile, resumes: VideoRes
     }
     told = entry.updatedAt;
     // A lost position does no harm: this device knows it, and the next one follows soon.
-    await api.savePosition(file.id, entry.position, entry.duration).catch(() => {});
+    const save = (position: number) => api.savePosition(file.id, position, entry.duration).catch(() => {});
+    await save(entry.position);
+    // Cleared while that was on its way, which may have come last. Nobody continues a film at its end.
+    if (!lastEntry()) await save(entry.duration);
   };
   const timer = systemClock.every(EVERY_MS, () => void tell());
   return () => {

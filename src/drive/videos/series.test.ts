@@ -140,6 +140,19 @@ test("a film that is cleared while the drive is asked for its last place stays c
   }
 });
 
+test("a film that is cleared while the drive hears of its place stays cleared", async () => {
+  const saved: number[] = [];
+  const savePosition = async (_: string, position: number) => {
+    saved.push(position);
+    store.clearHistory();
+  };
+  const resumes = new VideoResumes({ fetchResumeList: async () => [] });
+  const endFollowing = followPosition({ savePosition } as unknown as DriveApi, filmOf("telling"), resumes);
+  watchHere("telling", 5, 0);
+  await endFollowing();
+  assert.deepEqual(saved, [5 * MINUTE, 100 * MINUTE]);
+});
+
 test("whoever has seconds left is told of a minute", () => {
   const left = (seconds: number) => minutesLeft({ position: 0, duration: seconds * 1000 });
   assert.deepEqual([30, 61 * 60 + 1, -5].map(left), [1, 62, 1]);
