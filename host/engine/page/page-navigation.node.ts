@@ -126,7 +126,7 @@ export class PageNavigation {
       if (this.#awaited?.loader === loaderId) {
         // The first document of a page isn't always announced.
         const tree = await session.send("Page.getFrameTree").catch(() => null);
-        if (tree) this.#arrived(tree.frameTree.frame);
+        if (tree && this.#awaited?.loader === loaderId) this.#arrived(tree.frameTree.frame);
       }
       // Chromium's own document would be seen while the next one is awaited, and lets people go on to unsafe sites.
       if (this.#failure) void this.#emptyWarning(this.#failure);
@@ -134,11 +134,8 @@ export class PageNavigation {
       void this.look();
     });
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId !== mainFrame) return;
-      // Stopped before Chromium's own document was there.
-      if (this.#isBroken) this.#giveUp();
-      // The old document may still end while the next one is awaited.
-      else if (!this.#awaited) void this.#ended();
+      // The old document may still end while the next one is awaited, and so does the empty one of a new process.
+      if (frameId === mainFrame && !this.#awaited) void this.#ended();
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
@@ -221,8 +218,12 @@ export class PageNavigation {
   }
 
   stop(): void {
-    // Refused when the next document is about to come.
-    this.#target.session.send("Page.stopLoading").catch(() => {});
+    this.#target.session.send("Page.stopLoading").then(
+      // Chromium's own document, which would say that the load has failed, doesn't come any more.
+      () => this.#isBroken && this.#giveUp(),
+      // Refused when the next document is about to come.
+      () => {},
+    );
   }
 
   /** Ends the load that isn't answered yet: the page behind it may hang, and can then be asked again. */
