@@ -202,5 +202,12 @@ async function showPage({ connection }: OpenWindow, address?: string): Promise<b
 
 async function leadPage(connection: CdpConnection, targetId: string, url: string): Promise<void> {
   const { sessionId } = await connection.browser.send("Target.attachToTarget", { targetId, flatten: true });
+  // The app copies and pastes for web pages, as a phone's app would: the browser must not ask for each start's address.
+  for (const name of ["clipboard-read", "clipboard-write"])
+    connection.browser.post("Browser.setPermission", {
+      permission: { name, allowWithoutSanitization: false },
+      setting: "granted",
+      origin: new URL(url).origin,
+    });
   await connection.session(sessionId).send("Page.navigate", { url });
 }

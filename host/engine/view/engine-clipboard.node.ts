@@ -8,6 +8,7 @@ import { holdClipboard } from "./hold-clipboard.injected.ts";
  * documents may write pictures, and unlike those of sites no extension can look into it.
  */
 const ADDRESS = "chrome://terms/";
+const PIECE = 1024 * 1024;
 
 /**
  * The clipboard that all pages share.
@@ -30,13 +31,16 @@ export class EngineClipboard {
     if (picture) await run(session, `writePicture("${picture.toBase64()}")`);
   }
 
-  async read(): Promise<ClipboardContent> {
+  /** Null when it is too large for the app. */
+  async read(): Promise<ClipboardContent | null> {
     const session = await this.#session();
     await run(session, `held = { text: "", html: "" }`);
     await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
     const texts = (await run(session, "held")) as ClipboardContent;
-    const picture = texts.text || texts.html ? "" : ((await run(session, "readPicture()")) as string);
-    return picture ? { ...texts, picture: Uint8Array.fromBase64(picture) } : texts;
+    if (texts.text || texts.html) return texts;
+    const { result } = await session.send("Runtime.evaluate", { expression: "findPicture()", awaitPromise: true });
+    if (result.value === "tooLarge") return null;
+    return result.objectId ? { ...texts, picture: await readFile(session, result.objectId) } : texts;
   }
 
   async close(): Promise<void> {
@@ -66,6 +70,20 @@ async function openDocument(page: TabPage): Promise<TabPage> {
   await session.send("Page.navigate", { url: ADDRESS });
   await arrived;
   return page;
+}
+
+/** Reads a file in pieces, so that nobody else waits for it. */
+async function readFile(session: CdpSession, objectId: string): Promise<Uint8Array<ArrayBuffer>> {
+  const { uuid } = await session.send("IO.resolveBlob", { objectId });
+  const handle = `blob:${uuid}`;
+  const pieces: Buffer[] = [];
+  for (let isRead = false; !isRead; ) {
+    const { data, eof } = await session.send("IO.read", { handle, size: PIECE });
+    pieces.push(Buffer.from(data, "base64"));
+    isRead = eof;
+  }
+  session.post("IO.close", { handle });
+  return Buffer.concat(pieces);
 }
 
 async function run(session: CdpSession, expression: string): Promise<unknown> {

@@ -461,10 +461,12 @@ export class PageView {
   }
 
   async #readClipboard(): Promise<void> {
-    const content = await this.#clipboard.content.read();
+    const read = await this.#clipboard.content.read();
+    const content = read ?? { text: "", html: "" };
     if (isDeepStrictEqual(content, this.#copied)) return;
     this.#copied = content;
     this.#tell({ type: "copied", content });
+    if (!read) this.#tell({ type: "refused", refusal: "largeCopy" });
   }
 
   async #leave(backwards: boolean): Promise<void> {

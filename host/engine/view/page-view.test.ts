@@ -789,3 +789,20 @@ test("the app's input methods know the line in which somebody writes", async (t)
     assert.deepEqual(await until(middle, isThere), [x, y], where);
   }
 });
+
+test("whoever copies too much for other apps hears of it, and can paste it in pages", async (t) => {
+  const { app, tab, send } = await openView(t, "/writing");
+  await tab.run(`document.body.innerHTML = "<textarea></textarea>"; field = document.body.firstChild;
+    field.value = "x".repeat(11e6); field.focus(); field.select(); 0`);
+  send({ type: "edit", command: "copy" });
+  const told = () => newsOf(app).filter(({ type }) => type === "copied" || type === "refused");
+  assert.deepEqual(await until(told, ({ length }) => length === 2), [
+    { type: "copied", content: { text: "", html: "" } },
+    { type: "refused", refusal: "largeCopy" },
+  ]);
+  await tab.run("field.value = ''");
+  send({ type: "clipboard", content: { text: "", html: "" } });
+  send({ type: "edit", command: "paste" });
+  const length = () => tab.run("field.value.length");
+  assert.equal(await until(length, (now) => now === 11e6), 11e6);
+});

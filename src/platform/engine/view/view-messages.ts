@@ -231,8 +231,11 @@ export type PickerAnswer =
   | { readonly kind: "files"; readonly folder: string; readonly names: readonly string[] }
   | { readonly kind: "menu"; readonly action: PageMenuAction };
 
-/** What a page can't have here: a link that opens another app, as for phone calls and mails, or a print of itself. */
-export type Refusal = "otherApp" | "printing";
+/**
+ * What can't be had here: a link that opens another app, as for phone calls and mails, a print of the page, or a copy too
+ * large for the device's clipboard.
+ */
+export type Refusal = "otherApp" | "printing" | "largeCopy";
 
 export interface ClipboardContent {
   readonly text: string;

@@ -31,6 +31,7 @@ const en = {
   selectAll: "Select all",
   otherApp: "No app here opens this link.",
   printing: "Pages can't be printed here.",
+  largeCopy: "This is too large to be pasted into other apps.",
   clipboardClosed: "The browser doesn't let this app read the clipboard. Allow it, or paste with the keyboard.",
 };
 
@@ -69,6 +70,7 @@ const simplified: ViewTexts = {
   selectAll: "全选",
   otherApp: "这里没有应用可以打开此链接。",
   printing: "这里无法打印网页。",
+  largeCopy: "内容过大，无法粘贴到其他应用。",
   clipboardClosed: "浏览器不允许此应用读取剪贴板。请允许读取，或用键盘粘贴。",
 };
 
@@ -105,6 +107,7 @@ const traditional: ViewTexts = {
   selectAll: "全選",
   otherApp: "這裡沒有應用程式可以開啟此連結。",
   printing: "這裡無法列印網頁。",
+  largeCopy: "內容過大，無法貼到其他應用程式。",
   clipboardClosed: "瀏覽器不允許此應用程式讀取剪貼簿。請允許讀取，或用鍵盤貼上。",
 };
 
