@@ -327,16 +327,16 @@ test("tabs that can't be restored now aren't lost with the next save", async (t)
   database.settings.set("session", JSON.stringify({ active: 2, tabs: pages }));
   const usual = engine.host.createTab.bind(engine.host);
   let created = 0;
-  engine.host.createTab = (options) => {
+  engine.host.createTab = async (options) => {
     if (++created === 2) throw new PlatformCallError("full");
     return usual(options);
   };
   const tabs = open();
   await assert.rejects(tabs.restoreSession(), { code: "full" });
-  assert.equal(shown(tabs), `[${page("a")}]`);
+  assert.equal(shown(tabs), `${page("a")} [${page("c")}]`);
   await openPages(tabs, "d");
   await tabs.saveSession();
-  assert.deepEqual(saved().tabs, [pages[0], { url: page("d"), title: "" }, ...pages.slice(1)]);
+  assert.deepEqual(saved().tabs, [pages[0], pages[2], { url: page("d"), title: "" }, pages[1]]);
 });
 
 const damaged = ["", "{", "[]", '{"tabs":[]}', '{"tabs":[{"title":"x"}]}', '{"active":"1","tabs":[{"url":"u"}]}'];
@@ -379,7 +379,7 @@ test("a restored page of a withdrawn AI search leads to that of today, also when
   database.settings.set("session", JSON.stringify({ active: 0, tabs: [{ url: old }, { url: old }] }));
   const ready = Promise.withResolvers<void>();
   const tabs = open();
-  tabs.pendingPageHostReady.install(() => ready.promise);
+  tabs.pendingPageHostReady.install(() => (aiSearchPageUrl.value ? null : ready.promise));
   tabs.prepareTab.install(async () => {});
   await tabs.restoreSession();
   await new Promise(setImmediate);

@@ -47,8 +47,8 @@ interface TabEntry {
    * likes, so no address is shown: people would take the text for that site's own.
    */
   isOpenedByPage: boolean;
-  /** Settles when the tab is ready for its pending page. */
-  preparation: Promise<void> | null;
+  /** Makes the tab ready for its pending page: hundreds of restored tabs would hold up the one that is shown. */
+  prepare: (() => Promise<void>) | null;
   crashTimes: number[];
 }
 
@@ -207,7 +207,8 @@ export class TabManager extends ChangeNotifier {
     const entry = this.#entryOf(tab);
     const expected = { title: "", url };
     if (entry && tab.state.value.url === "") {
-      entry.pendingPage = entry.preparation = null;
+      void entry.prepare?.();
+      entry.pendingPage = entry.prepare = null;
       entry.placeholder = expected;
       entry.isOpenedByPage = false;
       this.notify();
@@ -442,30 +443,29 @@ export class TabManager extends ChangeNotifier {
     const session = decodeSession((await this.#database.getSetting("session")) ?? "");
     if (!session || session.tabs.length === 0 || this.disposed) return false;
     const thumbnails = await this.#loadThumbnails(session.tabs);
-    const waiting = session.tabs.map((page, index) => ({ page, thumbnail: thumbnails[index] ?? null }));
-    try {
-      while (waiting[0] && !this.disposed) {
-        const { page, thumbnail } = waiting[0];
-        const tab = await this.#host.createTab();
-        if (this.disposed) {
-          logFailure(tab.close(), "tab not closed: ");
-          break;
-        }
-        const entry = this.#newEntry(tab, { pendingPage: page, thumbnail });
-        if (this.#mustPrepare) entry.preparation = this.#prepareRestored(tab, page.url);
-        this.#insert(entry, this.#entries.length);
-        waiting.shift();
-      }
-    } finally {
-      // When the engine fails on the way, the rest must not be lost with the next save.
-      this.#unrestored = waiting;
-      if (!this.disposed) {
-        const position = Math.min(Math.max(session.active, 0), this.#entries.length - 1);
-        this.#makeCurrent(this.#entries[position] ?? null);
-        this.notify();
+    // All at once: hundreds of tabs, one after the other, would hold up the page that is shown.
+    const created = await Promise.allSettled(session.tabs.map(() => this.#host.createTab()));
+    const entries: TabEntry[] = [];
+    const unrestored: UnrestoredTab[] = [];
+    for (const [index, page] of session.tabs.entries()) {
+      const result = created[index]!;
+      const thumbnail = thumbnails[index] ?? null;
+      if (result.status === "rejected") unrestored.push({ page, thumbnail });
+      else if (this.disposed) logFailure(result.value.close(), "tab not closed: ");
+      else {
+        const entry = this.#newEntry(result.value, { pendingPage: page, thumbnail });
+        if (this.#mustPrepare) entry.prepare = () => this.#prepareRestored(entry.tab, page.url);
+        entries.push(entry);
       }
     }
-    return !this.disposed;
+    if (this.disposed) return false;
+    this.#unrestored = unrestored;
+    this.#setEntries([...this.#entries, ...entries]);
+    const position = Math.min(Math.max(session.active, 0), this.#entries.length - 1);
+    this.#makeCurrent(this.#entries[position] ?? null);
+    this.notify();
+    for (const result of created) if (result.status === "rejected") throw result.reason;
+    return true;
   }
 
   async #loadThumbnails(pages: readonly SavedPage[]): Promise<readonly (Thumbnail | null)[]> {
@@ -579,7 +579,7 @@ export class TabManager extends ChangeNotifier {
       pendingPage: null,
       placeholder: null,
       isOpenedByPage: false,
-      preparation: null,
+      prepare: null,
       crashTimes: [],
       ...known,
     };
@@ -605,10 +605,10 @@ export class TabManager extends ChangeNotifier {
   }
 
   async #loadPendingPage(entry: TabEntry, page: SavedPage): Promise<void> {
-    const { tab, preparation } = entry;
-    entry.pendingPage = entry.preparation = null;
+    const { tab, prepare } = entry;
+    entry.pendingPage = entry.prepare = null;
     entry.placeholder = page;
-    if (preparation) await preparation;
+    if (prepare) await prepare();
     // The person may have opened another address in the tab meanwhile.
     if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(addressToday(page.url));
   }
