@@ -10,6 +10,7 @@ import type { PageTarget } from "./chromium/page-target.node.ts";
 import { Downloads } from "./downloads/downloads.node.ts";
 import { prepareForFile } from "./files/prepare-for-file.ts";
 import { ShownFiles } from "./files/shown-files.node.ts";
+import { correctFirstHints } from "./headers/first-hints.ts";
 import { EngineIdentity } from "./identity/engine-identity.node.ts";
 import { rememberRegion } from "./identity/last-region.node.ts";
 import { applyIdentity, type PageIdentity } from "./identity/page-identity.node.ts";
@@ -290,6 +291,7 @@ export class PageEngine implements HostPart {
     // only.
     page.settings.apply({ ...opener.settings.current, desktopMode: false });
     void page.bridges.offer(opener.bridges.current);
+    correctFirstHints(target.session, opener.lastWindow.url, page.settings.userAgent);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
   }
 

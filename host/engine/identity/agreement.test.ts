@@ -17,6 +17,8 @@ interface Device {
 
 /** What pages and their servers are told, by who tells it and when. */
 const told = new Map<string, Device>();
+/** What the server has heard when it was asked for the page. */
+let heardFirst: Partial<Device> = {};
 let news = Promise.withResolvers<void>();
 
 const read = `() => {
@@ -35,12 +37,10 @@ const send = (response: ServerResponse, type: string, text: string) =>
   response.writeHead(200, { "content-type": type }).end(text);
 
 const site = await servePages({
-  "/": ({ headers }, response) => {
-    send(
-      response,
-      "text/html",
-      `${page("page")}<iframe src="//localhost:${headers.host!.split(":")[1]}/frame"></iframe>`,
-    );
+  "/": (request, response) => {
+    heardFirst = heardBy(request);
+    const port = request.headers.host!.split(":")[1];
+    send(response, "text/html", `${page("page")}<iframe src="//localhost:${port}/frame"></iframe>`);
   },
   "/links": `<title>Links</title><a href="/" target="_blank" style="position: fixed; inset: 0">open</a>`,
   "/frame": (_, response) => send(response, "text/html", page("frame")),
@@ -90,6 +90,7 @@ async function toldDevice(): Promise<Device> {
   }
   const devices = new Map<string, string[]>();
   const page = told.get("page at once")!;
+  told.set("the server, first", { ...page, ...heardFirst });
   for (const [who, { ratio = page.ratio, ...device }] of told) {
     const text = JSON.stringify({ ...device, ratio });
     devices.set(text, [...(devices.get(text) ?? []), who]);
