@@ -124,18 +124,20 @@ test("text reaches a field by keys, input methods, corrections and the clipboard
   await input.send("Input.imeSetComposition", { text: "nihao", selectionStart: 5, selectionEnd: 5 });
   await input.send("Input.insertText", { text: "你好" });
   await input.send("Input.insertText", { text: "😀" });
-  await expect.poll(() => page.valueOf("name")).toBe("teh 你好😀");
-  await expect(keyboard).toHaveValue("teh 你好😀");
+  // Programs that type for the person press keys that have no name.
+  await input.send("Input.dispatchKeyEvent", { type: "keyDown", text: "ж" });
+  await expect.poll(() => page.valueOf("name")).toBe("teh 你好😀ж");
+  await expect(keyboard).toHaveValue("teh 你好😀ж");
 
   await keyboard.evaluate((field: HTMLTextAreaElement) => {
     field.setSelectionRange(0, 3);
     document.execCommand("insertText", false, "the");
   });
-  await expect.poll(() => page.valueOf("name")).toBe("the 你好😀");
+  await expect.poll(() => page.valueOf("name")).toBe("the 你好😀ж");
 
   await app.keyboard.press("Control+A");
   await app.keyboard.press("Control+C");
-  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("the 你好😀");
+  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe("the 你好😀ж");
   await app.evaluate(() => document.body.append(Object.assign(document.createElement("input"), { id: "own" })));
   await app.locator("#own").fill("from the app");
   await app.keyboard.press("Control+A");

@@ -154,6 +154,8 @@ export class PageKeyboard {
       this.#way.leave(event.shiftKey);
       return;
     }
+    // Programs that type for the person press keys without a name: only the hidden field hears what those write.
+    if (event.keyCode === 0 && event.code === "") return;
     const key = keyOf(event, "down");
     const isPaste = event.keyCode === V ? event.ctrlKey || event.metaKey : event.key === "Insert" && event.shiftKey;
     this.#held.set(event.code, key);
