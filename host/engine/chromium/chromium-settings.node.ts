@@ -124,9 +124,13 @@ export function setPreferences(profile: string, languages: readonly string[], hi
     // The languages that sites hear where a page's own settings don't reach, for example while the page is left.
     ...(languages.length > 0 && { intl: { accept_languages: languages.join(), selected_languages: languages.join() } }),
     ...(hidesAddresses && { webrtc: { ip_handling_policy: "default_public_interface_only" } }),
-    // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
-    // do without.
-    profile: { cookie_controls_mode: 2 },
+    profile: {
+      // Signing in and paying often needs the cookies of other sites, which Debian's Chromium refuses. Incognito pages
+      // do without.
+      cookie_controls_mode: 2,
+      // The app asks before a form is sent without encryption. Chromium would show a page of its own instead.
+      mixed_forms_warnings: false,
+    },
     // Blocks addresses for other apps: Chromium would ask the person in a window that nobody sees.
     policy: {
       url_blocklist: ["*"],

@@ -8,7 +8,7 @@ import { test } from "node:test";
 import { selfSignedCertificate } from "../../../src/platform/certificate.node.ts";
 import { servePages, TestEngine } from "../test-engine.node.ts";
 
-test("a secure page's form goes out unencrypted only if the person says so, in new windows too, and else stays as typed", async (t) => {
+test("a secure page's form goes out unencrypted only if the person says so, and else the page stays as it was", async (t) => {
   const orders: string[] = [];
   const plain = await servePages({
     "/order": async (request, response) => {
@@ -19,7 +19,8 @@ test("a secure page's form goes out unencrypted only if the person says so, in n
   t.after(() => plain.close());
   const order = `${plain.origin.replace("127.0.0.1", "shop.example")}/order`;
   const certificate = selfSignedCertificate(["127.0.0.1"]);
-  const shop = createServer(certificate, (_, response) => {
+  const shop = createServer(certificate, ({ url }, response) => {
+    if (url === "/moved") return void response.writeHead(307, { location: order }).end();
     response.writeHead(200, { "content-type": "text/html" }).end(`<title>Shop</title>
       <meta name="viewport" content="width=device-width">
       <form method="post" action="${order}"><input name="article">
@@ -34,7 +35,7 @@ test("a secure page's form goes out unencrypted only if the person says so, in n
   t.after(() => engine.stop());
 
   const origin = `https://127.0.0.1:${(shop.address() as AddressInfo).port}`;
-  const asked = Promise.withResolvers<unknown[]>();
+  let asked = Promise.withResolvers<unknown[]>();
   let isAllowed = false;
   const app = engine.openApp({
     onInsecureForm: async (...question) => {
@@ -42,26 +43,32 @@ test("a secure page's form goes out unencrypted only if the person says so, in n
       return isAllowed;
     },
   });
-  const tab = await app.openTab();
-  await app.api.showTab(tab.id);
-  await tab.load(`${origin}/`);
-  await tab.run("document.forms[0].article.value = 'tea & milk'");
-  app.tap(100, 300);
-  assert.deepEqual(await asked.promise, [tab.id, order]);
-  await tab.until(({ state }) => state.title === "Shop" && !state.loading);
-  assert.deepEqual([await tab.run("document.forms[0].article.value"), orders.length], ["tea & milk", 0]);
-
-  isAllowed = true;
-  await tab.run("document.forms[0].target = '_blank'");
-  app.tap(100, 300);
-  const [, url] = await app.next("onNewTabRequested");
-  const window = await app.openTab(url);
-  await app.api.showTab(window.id);
-  await window.until(({ state }) => state.title === "Ordered");
-  await app.api.showTab(tab.id);
-  await tab.run("document.forms[0].target = ''");
-  app.tap(100, 300);
-  await tab.until(({ state }) => state.title === "Ordered");
-  assert.deepEqual(orders, Array(2).fill("article=tea+%26+milk&submit=buy"));
+  const ways: [what: string, change: string][] = [
+    ["a form", ""],
+    ["one that a server leads on", "action = '/moved'"],
+    ["one for a new window", "target = '_blank'"],
+  ];
+  for (const [what, change] of ways) {
+    orders.length = 0;
+    const tab = await app.openTab();
+    await app.api.showTab(tab.id);
+    await tab.load(`${origin}/`);
+    await tab.run(
+      `onunload = () => {}; form = document.forms[0]; form.${change || "id"}; form.article.value = 'tea & milk'`,
+    );
+    for (isAllowed of [false, true]) {
+      asked = Promise.withResolvers();
+      app.tap(100, 300);
+      const opened = what.endsWith("window") ? await app.openTab((await app.next("onNewTabRequested"))[1]) : tab;
+      await app.api.showTab(opened.id);
+      assert.deepEqual(await asked.promise, [opened.id, order], what);
+      if (isAllowed) await opened.until(({ state }) => state.title === "Ordered");
+      else if (opened === tab) await tab.until(({ state }) => !state.loading);
+      else assert.deepEqual(await app.next("onTabClosed"), [opened.id, false]);
+      if (!isAllowed) assert.deepEqual([await tab.run("form.article.value"), orders], ["tea & milk", []], what);
+      await app.api.showTab(tab.id);
+    }
+    assert.deepEqual(orders, ["article=tea+%26+milk&submit=buy"], what);
+  }
   await app.close();
 });

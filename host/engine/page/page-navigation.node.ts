@@ -19,18 +19,8 @@ const LONGEST_START_MS = 1500;
 /** Where a page's addresses are longer, taken together, nobody can go back to them. */
 const LONGEST_HISTORY = 5_000_000;
 
-/**
- * Empties Chromium's own document, and answers what it was about. The next document may be there by the time this runs.
- */
-const EMPTY_WARNING = `if (location.protocol === "chrome-error:") {
-  document.documentElement.replaceChildren();
-  loadTimeData.valueExists("type") ? loadTimeData.getString("type") : "";
-}`;
-/** What it is about when a secure page sends a form without encryption, and how it sends that all the same. */
-const INSECURE_FORM = "INSECURE_FORM";
-const SEND_FORM = "certificateErrorPageController.proceed()";
-
-const BLOCKED = loadErrorCode("ERR_BLOCKED_BY_CLIENT");
+/** The next document may be there by the time this runs. */
+const EMPTY_WARNING = "if (location.protocol === 'chrome-error:') document.documentElement.replaceChildren()";
 
 interface Failure {
   readonly url: string;
@@ -72,8 +62,6 @@ export class PageNavigation {
   #broken: (Failure & { readonly loader: string }) | null = null;
   /** Set while Chromium shows its own document, which says why a page couldn't be loaded. */
   #failure: Failure | null = null;
-  /** The failure that isn't told yet: the load may only wait for the person's word. */
-  #held: Failure | null = null;
   #progress = 1;
   /** A document has come since the last load ended. */
   #hasArrived = false;
@@ -86,8 +74,6 @@ export class PageNavigation {
   #heading: number | null = null;
   /** Hears where the app sends the page. No server is asked before it settles. */
   beforeLoad: (url: string) => Promise<void> = async () => {};
-  /** Tells whether a secure page may send a form to `url` without encryption. */
-  maySend: (url: string) => Promise<boolean> = async () => false;
 
   constructor(target: PageTarget, requests: PageRequests, tab: Promise<PageTab>, wayBack: WayBack) {
     this.#target = target;
@@ -129,7 +115,7 @@ export class PageNavigation {
         if (tree && this.#awaited?.loader === loaderId) this.#arrived(tree.frameTree.frame);
       }
       // Chromium's own document would be seen while the next one is awaited, and lets people go on to unsafe sites.
-      if (this.#failure) void this.#emptyWarning(this.#failure);
+      if (this.#failure) session.send("Runtime.evaluate", { expression: EMPTY_WARNING }).catch(() => {});
       if (!this.#awaited) this.#progress = Math.max(this.#progress, READ);
       void this.look();
     });
@@ -176,6 +162,11 @@ export class PageNavigation {
     return (this.#awaited ?? this.#dropped).isWanted;
   }
 
+  /** Whether no document has come yet. */
+  get isEmpty(): boolean {
+    return ["", "about:blank"].includes(this.#document.url);
+  }
+
   /** While a load isn't answered, Chromium passes no question on to the document that is still there. */
   get isWaiting(): boolean {
     return this.#awaited !== null;
@@ -185,6 +176,7 @@ export class PageNavigation {
   async load(url: string): Promise<void> {
     this.#heading = null;
     this.#asked = this.#wanted = url;
+    this.#target.browser.heldDocuments.end();
     await this.beforeLoad(url);
     const begun = Promise.withResolvers<void>();
     this.#begun = begun;
@@ -303,7 +295,6 @@ export class PageNavigation {
     if (this.#awaited?.loader === loaderId) this.#awaited = null;
     // Chromium shows a document of its own where a page couldn't be loaded.
     this.#failure = unreachableUrl ? this.#broken : null;
-    this.#held = this.#failure?.code === BLOCKED ? this.#failure : null;
     this.#document = {
       ...this.#document,
       loader: loaderId,
@@ -317,19 +308,6 @@ export class PageNavigation {
     this.#hasArrived = true;
     this.#tell();
     if (!this.#awaited) this.#tellFailure();
-  }
-
-  async #emptyWarning(failure: Failure): Promise<void> {
-    const { session } = this.#target;
-    const warning = await session.send("Runtime.evaluate", { expression: EMPTY_WARNING }).catch(() => null);
-    const isForm = warning?.result.value === INSECURE_FORM;
-    const isWanted = isForm && (await this.maySend(failure.url));
-    // The next document may have come meanwhile.
-    if (this.#held !== failure) return;
-    if (isWanted) return session.post("Runtime.evaluate", { expression: SEND_FORM });
-    this.#held = null;
-    if (isForm) await this.go("back");
-    else this.#tellFailure();
   }
 
   #failed(errorText: string): void {
@@ -403,8 +381,7 @@ export class PageNavigation {
   }
 
   #tellFailure(): void {
-    if (this.#failure && this.#failure !== this.#held)
-      this.#tab?.events.onLoadError(this.#failure.url, this.#failure.code);
+    if (this.#failure) this.#tab?.events.onLoadError(this.#failure.url, this.#failure.code);
   }
 }
 

@@ -74,7 +74,7 @@ export class TabPage {
     followPdfTitle(target, frames, navigation);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
-    askForInsecureForms(navigation, questions, tab);
+    askForInsecureForms(target, frames, navigation, questions, tab);
     this.tab = tab;
     this.requests = requests;
     this.frames = frames;

@@ -45,7 +45,7 @@ export class PageInput {
       return;
     }
     this.#nextPinch = null;
-    if (input.phase !== "move") this.#surface.touchedAt = performance.now();
+    if (input.phase !== "move") this.#surface.touch();
     this.#touch(input).catch(ignore);
   }
 
@@ -81,7 +81,7 @@ export class PageInput {
   }
 
   mouse({ phase, x, y, button, buttons, clickCount, modifiers }: MouseInput): void {
-    if (phase !== "move") this.#surface.touchedAt = performance.now();
+    if (phase !== "move") this.#surface.touch();
     if (buttons !== 0) this.#surface.movedAt = performance.now();
     const place = this.#placeOf({ x, y });
     if (this.#drag.takes(phase, { ...place, modifiers, isHeld: buttons !== 0 })) return;
@@ -117,8 +117,12 @@ export class PageInput {
 
   key(input: KeyInput): void {
     const { phase, key, code, keyCode, location, repeat, modifiers, text } = input;
-    this.#surface.touchedAt = this.#surface.movedAt = performance.now();
-    if (phase === "down") this.#surface.isCloseAsked = keyCode === W && modifiers === modifierKeys.control;
+    this.#surface.movedAt = performance.now();
+    // A key that leads elsewhere is let go over the next page.
+    if (phase === "down") {
+      this.#surface.touch();
+      this.#surface.isCloseAsked = keyCode === W && modifiers === modifierKeys.control;
+    }
     this.#session
       .send("Input.dispatchKeyEvent", {
         type: phase === "up" ? "keyUp" : text ? "keyDown" : "rawKeyDown",
@@ -169,7 +173,7 @@ export class PageInput {
   }
 
   text(input: TextInput): void {
-    this.#surface.touchedAt = performance.now();
+    this.#surface.touch();
     const { promise, resolve } = Promise.withResolvers<void>();
     this.written = promise;
     this.endWriting = resolve;

@@ -154,6 +154,12 @@ export class PageSurface {
     return this.target.openerId === null && !this.#hasDocument && isBlank();
   }
 
+  /** To be called before a press or a key reaches the page. */
+  touch(): void {
+    this.touchedAt = performance.now();
+    this.target.browser.heldDocuments.begin(this.target.id);
+  }
+
   /** When the person has last moved the page, or could last see a film there. */
   get watchedAt(): number {
     return Math.max(this.movedAt, this.#filmAt);
