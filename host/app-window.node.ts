@@ -13,6 +13,7 @@ import {
   noisyFeatures,
   quietFlags,
 } from "./engine/chromium/chromium-settings.node.ts";
+import { endInTime } from "./engine/chromium/end-in-time.node.ts";
 
 /** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
 const CLOSED_AFTER_MS = 1_000;
@@ -20,6 +21,8 @@ const CLOSED_AFTER_MS = 1_000;
 interface OpenWindow {
   readonly child: ChildProcess;
   readonly connection: CdpConnection;
+  /** See `endInTime`. */
+  readonly end: () => void;
 }
 
 /** The app in a window of its own, at first as large as a phone's screen. */
@@ -47,8 +50,13 @@ export class AppWindow {
     if (this.#window) logFailure(showPage(this.#window), "The window couldn't be shown: ");
   }
 
-  close(): void {
-    this.#window?.connection.browser.send("Browser.close").catch(() => {});
+  /** Settles when its browser has ended: the next start needs the profile. */
+  async close(): Promise<void> {
+    if (!this.#window) return;
+    const { child, connection, end } = this.#window;
+    connection.browser.send("Browser.close").catch(() => {});
+    end();
+    await once(child, "exit");
   }
 
   async #open(address: string): Promise<void> {
@@ -93,7 +101,7 @@ export class AppWindow {
       detached: true,
     });
     const [, , , input, output] = child.stdio as unknown as [null, null, null, Writable, Readable];
-    const window: OpenWindow = { child, connection: new CdpConnection(input, output) };
+    const window: OpenWindow = { child, connection: new CdpConnection(input, output), end: endInTime(child) };
     this.#window = window;
     followPage(window.connection, address, place?.isMaximized ?? false);
     const forget = () => {

@@ -91,8 +91,9 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
     async stop() {
       await sessions.stop();
       server.stop();
-      window?.close();
+      const closed = window?.close();
       for (const part of parts) await part.stop?.();
+      await closed;
     },
   };
 }

@@ -1,10 +1,11 @@
-import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { RegionSpec } from "../../../src/platform/engine/regions.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import { CdpConnection } from "./cdp-connection.node.ts";
 import { chromiumEnvironment, chromiumFlags, forgetPages, setPreferences } from "./chromium-settings.node.ts";
+import { endInTime } from "./end-in-time.node.ts";
 
 export interface ChromiumOptions {
   /** The folder of cookies, caches and site data. Two processes can't share one. */
@@ -18,9 +19,6 @@ export interface ChromiumOptions {
   readonly hidesAddresses?: boolean;
 }
 
-/** How long Chromium may take to write its data when it ends. */
-const STOP_LIMIT_MS = 15_000;
-
 /** One run of Chromium, reached through a pipe that no page and no other process can open. */
 export class ChromiumProcess {
   readonly connection: CdpConnection;
@@ -28,11 +26,12 @@ export class ChromiumProcess {
   readonly ended: Promise<void>;
   /** "156.0.8078.159" */
   readonly version: string;
-  readonly #child: ChildProcess;
+  /** See `endInTime`. */
+  readonly #end: () => void;
 
-  private constructor(version: string, child: ChildProcess, connection: CdpConnection, ended: Promise<void>) {
+  private constructor(version: string, connection: CdpConnection, ended: Promise<void>, end: () => void) {
     this.version = version;
-    this.#child = child;
+    this.#end = end;
     this.connection = connection;
     this.ended = ended;
   }
@@ -53,6 +52,7 @@ export class ChromiumProcess {
     ];
     const env = { ...chromiumEnvironment(options.profile), ...(region?.tz && { TZ: region.tz }) };
     const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    const end = endInTime(child);
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {
       complaints = (complaints + text).slice(-4000);
@@ -85,16 +85,15 @@ export class ChromiumProcess {
       throw error;
     }
     // Without its pipe Chromium is of no use, and it must let go of the profile.
-    connection.browser.onEnd(() => setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS).unref());
-    return new ChromiumProcess(version, child, connection, ended);
+    connection.browser.onEnd(end);
+    return new ChromiumProcess(version, connection, ended, end);
   }
 
   /** Lets Chromium write its cookies and site data, then ends it. */
   async stop(): Promise<void> {
     this.connection.browser.send("Browser.close").catch(() => {});
-    const limit = setTimeout(() => this.#child.kill("SIGKILL"), STOP_LIMIT_MS);
+    this.#end();
     await this.ended;
-    clearTimeout(limit);
   }
 }
 
