@@ -8,10 +8,6 @@ import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engi
 const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
 
-/** Gives its page new addresses without end. */
-const longAddresses = `changes = 0; begunAt = performance.now();
-  timer = setInterval(() => history.pushState(0, "", "?" + ++changes + "x".repeat(1e6)), 10)`;
-
 const site = await servePages({
   "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
     <link rel="icon" href="/picture.svg" sizes="any">
@@ -26,7 +22,7 @@ const site = await servePages({
     <script>document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/inner"></iframe>')</script>
     <p style="margin-top: 3000px">the last fox`,
   "/inner": "a fox in a frame",
-  "/addresses": `<script>${longAddresses}</script>`,
+  "/sandboxed": (_, response) => response.setHeader("content-security-policy", "sandbox allow-scripts").end("text"),
   "/busy-frame": `<p>a fox<script>
     document.write('<iframe src="' + location.origin.replace("127.0.0.1", "localhost") + '/busy"></iframe>')</script>`,
   "/busy": "<script>onmessage = () => { for (;;); }</script>",
@@ -261,23 +257,15 @@ test("a page that changes its title without end holds up no other one, and its l
   await tab.until(() => tab.state.title === "The last one");
 });
 
-test("a page that gives itself endless new addresses, a megabyte long, holds up no other one", async () => {
+test("no page gives itself an address so long that Chromium would stop all others for it", async () => {
+  const long = `"x".repeat(500_000)`;
+  const ways = [`history.pushState(0, "", "?" + ${long})`, `location.hash = ${long}`, `location = "/?" + ${long}`];
   await tab.load(`${site.origin}/`);
-  await app.api.showTab(tab.id);
-  const other = await app.openTab();
-  await tab.run(longAddresses);
-  for (const path of ["/inner", "/"]) await other.load(site.otherOrigin + path);
-  // Without a limit there would be dozens a second, and Chromium would be busy with them for minutes.
-  assert.ok(await tab.run("clearInterval(timer), changes < 3 + (performance.now() - begunAt) / 500"));
-});
-
-test("nor does a sandboxed frame that does so", async () => {
-  await tab.load(`${site.origin}/`);
-  const other = await app.openTab();
-  await tab.run(`frame = document.createElement("iframe"); frame.sandbox = "allow-scripts"; frame.src = "/addresses";
-    document.body.append(frame)`);
-  for (let i = 0; i < 8; i++) await other.load(`${site.otherOrigin}/inner?${i}`);
-  await tab.run("frame.remove()");
+  for (const way of ways) assert.equal(await tab.run(`${way}; location.href`), `${site.origin}/`);
+  await tab.load(`${site.origin}/sandboxed`);
+  // This ends all that listens to the document.
+  await tab.run("document.open(); document.write('text'); document.close(); 0");
+  for (const way of ways.slice(0, 2)) assert.equal(await tab.run(`${way}; location.href`), `${site.origin}/sandboxed`);
 });
 
 test("text is found across words and frames, in the order of the page", async () => {

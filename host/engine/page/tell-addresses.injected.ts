@@ -7,14 +7,23 @@
 export function tellAddresses(name: string): void {
   if (origin !== "null") return;
   const { apply } = Reflect;
-  const tell = dispatchEvent.bind(window, new Event(name));
-  for (const method of ["pushState", "replaceState"] as const) {
-    History.prototype[method] = new Proxy(History.prototype[method], {
-      apply(native, self, args) {
-        apply(native, self, args);
-        tell();
-      },
-    });
-  }
-  addEventListener("hashchange", tell);
+  const tell = navigation.dispatchEvent.bind(navigation, new Event(name));
+  // Chromium tells of a new hash by this event, at once.
+  const listen = addEventListener.bind(window, "popstate", tell);
+  const watch = <Name extends string>(owner: Record<Name, (...args: never[]) => unknown>, ...methods: Name[]) => {
+    for (const method of methods) {
+      owner[method] = new Proxy(owner[method], {
+        apply(native, self, args) {
+          const result = apply(native, self, args);
+          listen();
+          tell();
+          return result;
+        },
+      });
+    }
+  };
+  listen();
+  watch(History.prototype, "pushState", "replaceState");
+  // These end all listening.
+  watch(Document.prototype, "open", "write", "writeln");
 }

@@ -1,6 +1,7 @@
 /**
- * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Has pages
- * wait for Chromium whose titles and addresses would keep it from everything else.
+ * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Pages
+ * whose titles and addresses would keep Chromium from everything else have to wait for it, and can't give themselves the
+ * longest ones.
  *
  * `moved` is the event by which sandboxed documents tell that they have a new address: see `tellAddresses`.
  */
@@ -12,6 +13,11 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   const LONGEST_ADDRESS = 700_000;
   /** No icon needs more to tell its type and its sizes. */
   const LONGEST_FACTS = 1000;
+  /**
+   * A page's script can't lead to a longer address. Chromium copies addresses hundreds of times, and from a million
+   * characters on each copy needs new memory: it then stands still for seconds, and all other tabs with it.
+   */
+  const LONGEST_OWN_ADDRESS = 400_000;
   /** How many titles and short addresses may be on their way to Chromium. A long address counts as many. */
   const MOST_SENT = 100;
   const changes = new MutationObserver((records) => {
@@ -27,6 +33,9 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   let last = "";
   let loading: HTMLImageElement | null = null;
   let sent = 0;
+  /** How many times longer the other pages have their turn. */
+  let turns = 1;
+  let lastAddress = location.href;
 
   function report(): void {
     isDue = false;
@@ -42,15 +51,15 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   }
 
   /** Chromium takes the titles and addresses of all pages in one place, each title together with the address. */
-  function keepPace(count: number): void {
-    sent += count * (1 + location.href.length / 1000);
+  function keepPace(count: number, length = location.href.length): void {
+    sent += count * (1 + length / 1000);
     if (sent < MOST_SENT) return;
     sent = 0;
     const askedAt = performance.now();
     // The page stands still until Chromium has taken this, and before it all that the page has sent earlier.
     URL.revokeObjectURL(URL.createObjectURL(new Blob()));
     // Then it is the turn of the other pages, for as long as that has taken.
-    const end = 2 * performance.now() - askedAt;
+    const end = performance.now() + turns * (performance.now() - askedAt);
     while (performance.now() < end);
   }
 
@@ -61,9 +70,24 @@ export function watchHead(tell: (text: string) => void, moved: string) {
       if (part) changes.observe(part, { childList: true, subtree: true, characterData: true, attributes: true });
   }
 
-  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener("navigate", (event) => {
+    const { destination, navigationType, userInitiated } = event;
+    if (destination.url.length <= LONGEST_OWN_ADDRESS || navigationType === "traverse" || userInitiated) return;
+    event.preventDefault();
+  });
   navigation.addEventListener("currententrychange", () => keepPace(1));
-  addEventListener(moved, () => keepPace(1));
+  // Sandboxed documents can't be kept from the longest addresses, only be led back.
+  navigation.addEventListener(moved, () => {
+    const { href } = location;
+    if (href.length <= LONGEST_OWN_ADDRESS) lastAddress = href;
+    else {
+      history.replaceState(history.state, "", lastAddress);
+      turns = 4;
+    }
+    keepPace(1, href.length);
+  });
+  // Each new frame may bring a long one.
+  keepPace(1);
   if (window === top) {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
