@@ -1,4 +1,4 @@
-import { systemClock, within } from "../../../src/toolkit/clock.ts";
+import { isHung } from "../chromium/endless-scripts.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { FindInPage } from "../find/find-in-page.node.ts";
 import { followPdfTitle } from "../pdf/pdf-title.node.ts";
@@ -119,9 +119,10 @@ export class TabPage {
     // Chromium would let the next document run, and go on to record what it was allowed to.
     if (!top || navigation.isWaiting || target.browser.allowedOrigins.has(top.origin)) return false;
     this.#isResting = true;
-    // An endless script would go on, too, and gives no answer.
-    const isReady = target.drawn.then(() => frames.ask(top, "true"));
-    if ((await within(systemClock, HUNG_MS, isReady, () => false)) !== true || navigation.isWaiting) return false;
+    // An endless script would go on, too.
+    if (await isHung(target.session, HUNG_MS)) return false;
+    await target.drawn;
+    if (navigation.isWaiting) return false;
     if (this.#isResting) target.session.post("Page.setWebLifecycleState", { state: "frozen" });
     return true;
   }
