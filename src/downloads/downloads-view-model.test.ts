@@ -6,6 +6,7 @@ import type { DownloadManager } from "./download-manager.ts";
 import { pictureOf } from "./download-picture.ts";
 import { DownloadTask, type DownloadTaskState, type DownloadTaskView } from "./download-task.ts";
 import { DownloadsViewModel, titleOf } from "./downloads-view-model.ts";
+import { ProgressMeter } from "./progress-meter.ts";
 import type { TransferPace } from "./transfer-pace.ts";
 
 class FakeManager extends ChangeNotifier {
@@ -67,6 +68,19 @@ test("speed and remaining time are an average, and change once a second at most"
   const { speed, secondsLeft } = paces.at(-1)!;
   assert.ok(Math.abs(speed - 1e6) < 1e5, `${speed} bytes a second`);
   assert.equal(secondsLeft, 7);
+});
+
+test("a transfer that stands still soon has no speed any more", async () => {
+  const { manager, clock, model } = openModel();
+  const meter = new ProgressMeter(clock, (progress) => manager.show(viewOf(1, "a.zip", "running", progress)));
+  for (let received = 0; received <= 2e6; received += 250_000) {
+    meter.report(received, 1e7);
+    await clock.advance(250);
+  }
+  assert.notEqual(model.paceOf("1-1")?.speed, 0);
+  await clock.advance(7000);
+  assert.deepEqual(model.paceOf("1-1"), { speed: 0, secondsLeft: null });
+  meter.stop();
 });
 
 test("a list draws downloaded pictures, but no drawing, which may hold pictures of any size", async () => {

@@ -4,8 +4,8 @@ import type { TransferProgress } from "./transfer-calls.ts";
 export const REPORT_MS = 250;
 
 /**
- * Turns the many reports of a transfer into few: the first at once, then what has changed every 250 ms. A transfer that
- * stands still is told as well, by its speed.
+ * Turns the many reports of a transfer into few: the first at once, then one every 250 ms. They go on while it stands
+ * still, or an average of its speed would never fall.
  */
 export class ProgressMeter {
   readonly #clock: Pick<Clock, "elapsed" | "every">;
@@ -16,7 +16,6 @@ export class ProgressMeter {
   #sample = { at: 0, received: 0 };
   /** Before the first byte the connection is made: that is no part of the speed. */
   #isMoving = false;
-  #sent = "";
 
   constructor(clock: Pick<Clock, "elapsed" | "every">, send: (progress: TransferProgress) => void) {
     this.#clock = clock;
@@ -54,10 +53,6 @@ export class ProgressMeter {
   }
 
   #tell(speed: number): void {
-    const progress = { received: this.#received, total: this.#total, speed };
-    const text = JSON.stringify(progress);
-    if (text === this.#sent) return;
-    this.#sent = text;
-    this.#send(progress);
+    this.#send({ received: this.#received, total: this.#total, speed });
   }
 }
