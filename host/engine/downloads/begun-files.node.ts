@@ -16,6 +16,8 @@ import type { BegunFile, DownloadFolder } from "./download-folder.node.ts";
 import { loadRest } from "./load-rest.node.ts";
 
 const REPORT_MS = 250;
+/** How long a transfer of Chromium's may stand still after the network has changed. */
+const STILL_MS = 1500;
 
 export interface BegunFilesOptions {
   readonly http: NodeHttpClient;
@@ -49,6 +51,7 @@ export class BegunFiles {
   constructor(folder: DownloadFolder, options: BegunFilesOptions) {
     this.#folder = folder;
     this.#options = options;
+    options.network.onChange(() => void this.#leaveDeadConnections());
   }
 
   /** Goes on with what the last run of the host has left. */
@@ -196,6 +199,16 @@ export class BegunFiles {
     const read = () => this.#options.cookies(storage);
     const taken = storage === "incognito" ? await read() : null;
     return async (url, via) => cookieHeader(taken ?? (await read()), url, null, [page ?? first, ...via]);
+  }
+
+  /** Chromium doesn't notice that a connection has died with its network. The rest comes through a new one. */
+  async #leaveDeadConnections(): Promise<void> {
+    // What came before may still be reported.
+    await sleep(STILL_MS, null, { ref: false });
+    const before = [...this.#all.values()].map(({ file, chromium }) => ({ file, chromium, had: chromium?.received }));
+    await sleep(STILL_MS, null, { ref: false });
+    for (const { file, chromium, had } of before)
+      if (file.canWait && chromium?.received === had) void chromium?.leave();
   }
 
   #incognito(): Begun[] {

@@ -196,6 +196,18 @@ test("a download waits for a network that costs nothing, with what came before t
   engine.engine.network.pretend(null);
 });
 
+test("a download whose connection has died with its network goes on in the next one", async () => {
+  sent = 4;
+  await tab.run("plain.search = 6; plain.click()");
+  const [, request] = await app.next("onDownloadRequested");
+  await app.api.startDownload(request, false);
+  await arrived(1);
+  sent = content.length;
+  engine.engine.network.pretend(null);
+  assert.equal(await finished("nötes.bin"), "0123456789");
+  assert.deepEqual(ranges, [undefined, "bytes=4-"]);
+});
+
 test("what a page or the app has begun to download goes on after a restart", async () => {
   sent = 4;
   await tab.run("plain.search = 2; plain.click()");
