@@ -1,6 +1,6 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
-import { builtPages, pageArchives } from "./tools/page-archives.ts";
+import { builtPages, pageArchives, rolldownOptions } from "./tools/page-archives.ts";
 
 export default defineConfig({
   plugins: [react(), pageArchives({ activity: builtPages("src/member/activity-pages") })],
@@ -16,7 +16,6 @@ export default defineConfig({
     assetsInlineLimit: 0,
     // It comes from the same machine: one file is read faster than many.
     chunkSizeWarningLimit: 10_000,
-    // On a slow machine the first start would print a table of the bundler's times.
-    rolldownOptions: { checks: { bundlerTimings: false } },
+    rolldownOptions,
   },
 });

@@ -7,6 +7,9 @@ import { packZip } from "../src/platform/zip-archive.node.ts";
 const root = path.dirname(import.meta.dirname);
 const brandFile = path.join(root, "assets", "brand", "brand.json");
 
+/** On a slow machine the first start would print tables of the bundler's times. */
+export const rolldownOptions = { checks: { bundlerTimings: false } };
+
 /** The files of an archive by their path in it, and what they were made of. */
 interface Pages {
   readonly files: Readonly<Record<string, string | Uint8Array>>;
@@ -47,6 +50,7 @@ export function builtPages(folder: string): () => Promise<Pages> {
         // The pages' security policy takes fonts and scripts only from files of their own.
         assetsInlineLimit: 0,
         chunkSizeWarningLimit: 10_000,
+        rolldownOptions,
       },
     })) as Rolldown.RolldownOutput;
     const modules = output.flatMap((file) => (file.type === "chunk" ? file.moduleIds : []));

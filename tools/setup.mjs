@@ -72,6 +72,9 @@ export function installPrograms({ forTests = false } = {}) {
   run("apt-get", command.split(" ").slice(1), { isNeeded, env: { DEBIAN_FRONTEND: "noninteractive" } });
 }
 
+/** Another build may run meanwhile, for a second start or at every save. */
+export const buildOptions = ["build", "--logLevel", "warn", "--bypass-lock"];
+
 /** Builds the app's page when a source is newer than the last build. */
 export function buildPage() {
   const built = path.join(root, "dist", "index.html");
@@ -80,7 +83,7 @@ export function buildPage() {
   const sources = made.map((name) => path.join(root, name));
   if (sources.every((source) => newestChange(source) < builtAt)) return;
   console.log("Building the app …");
-  run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), "build", "--logLevel", "warn"]);
+  run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), ...buildOptions]);
 }
 
 function newestChange(source) {

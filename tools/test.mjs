@@ -3,7 +3,7 @@ import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import { installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
+import { buildOptions, installPackages, installPrograms, nodePath, programEnvironment, root } from "./setup.mjs";
 
 /** A test that takes longer hangs: the slowest takes a fraction of this, on a busy machine too. */
 const TEST_LIMIT_MS = 2 * 60_000;
@@ -25,7 +25,7 @@ await Promise.all([
   check("Types of the logic", program("tsc", "-p", "tsconfig.logic.json")),
   check("Types of the page", program("tsc", "-p", "tsconfig.page.json")),
   check("Types of host and tests", program("tsc", "-p", "tsconfig.node.json")),
-  check("Build of the page", program("vite", "build", "--logLevel", "warn")),
+  check("Build of the page", program("vite", ...buildOptions)),
 ]);
 // They drive real browsers and servers, and a busy machine can upset one: what failed gets a second chance, and is named.
 const scratch = mkdtempSync(path.join(os.tmpdir(), "nimbrel-check-"));
