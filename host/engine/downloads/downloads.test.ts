@@ -138,7 +138,14 @@ const cases: [what: string, script: string, type: string, length: number, name: 
     "made.txt",
     "blob",
   ],
-  ["a file in its address", "save('data:text/csv,1;2', 'list.csv')", "text/csv", 3, "list.csv", "1;2"],
+  [
+    "a long file in its address",
+    "save('data:text/csv,' + '1;'.repeat(250_000), 'list.csv')",
+    "text/csv",
+    500_000,
+    "list.csv",
+    "1;".repeat(250_000),
+  ],
 ];
 for (const [what, script, type, length, name, content] of cases) {
   test(`${what} is announced and kept when the app agrees`, async () => {

@@ -71,9 +71,10 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   }
 
   navigation.addEventListener("navigate", (event) => {
-    const { destination, navigationType, userInitiated } = event;
-    if (destination.url.length <= LONGEST_OWN_ADDRESS || navigationType === "traverse" || userInitiated) return;
-    event.preventDefault();
+    const { destination, navigationType, userInitiated, downloadRequest } = event;
+    // Pages keep what they have made by addresses that are the whole file.
+    const isElsewhere = userInitiated || navigationType === "traverse" || downloadRequest !== null;
+    if (!isElsewhere && destination.url.length > LONGEST_OWN_ADDRESS) event.preventDefault();
   });
   navigation.addEventListener("currententrychange", () => keepPace(1));
   // Sandboxed documents can't be kept from the longest addresses, only be led back.
