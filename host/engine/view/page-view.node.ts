@@ -71,6 +71,8 @@ export class PageView {
   /** The text that the app and the pages both have copied last; null before the first one. */
   #copied: ClipboardContent | null = null;
   #isClipboardRead = false;
+  /** What was copied in the page is on its way to the device's clipboard, which still has what was there before. */
+  #isCopying = false;
 
   /** `uploads` is the folder in which the app puts the files that a person chooses for a page. */
   constructor(run: EngineRun, frames: FrameSocket, uploads: string) {
@@ -158,6 +160,8 @@ export class PageView {
         break;
       case "view":
         this.#screencast.setView(request);
+        // A view that has gone took along what it was told.
+        this.#isCopying = false;
         // A phone's keyboard may have taken the room of the field that it is for.
         if (this.#fieldAt) void this.#ask(this.#fieldAt, "field", "reveal");
         break;
@@ -192,6 +196,9 @@ export class PageView {
       }
       case "suggestion":
         this.#inTurn(() => this.#suggested(request.value, input));
+        break;
+      case "copyTaken":
+        this.#isCopying = false;
         break;
       case "clipboard":
         this.#findClipboard();
@@ -269,6 +276,8 @@ export class PageView {
   }
 
   async #fillClipboard(content: ClipboardContent): Promise<void> {
+    // Who pastes right after copying wants what they have copied.
+    if (this.#isCopying) return;
     // What the device's clipboard can't take is nowhere but in the engine's own, and stays there.
     if (!hasText(content) && !content.picture && !hasText(this.#copied)) return;
     this.#copied = content;
@@ -465,6 +474,7 @@ export class PageView {
     const content = read ?? { text: "", html: "" };
     if (isDeepStrictEqual(content, this.#copied)) return;
     this.#copied = content;
+    this.#isCopying = true;
     this.#tell({ type: "copied", content });
     if (!read) this.#tell({ type: "refused", refusal: "largeCopy" });
   }

@@ -501,6 +501,20 @@ test("pages get what was copied elsewhere only when the person pastes it, and te
     (news) => news !== undefined,
   );
   assert.deepEqual(copied?.content, { text: "secret", html: "" });
+
+  const paste = async (text: string) => {
+    await tab.run("document.querySelector('input').value = ''");
+    send({ type: "clipboard", content: { text, html: "" } });
+    send({ type: "edit", command: "paste" });
+    return until(
+      () => tab.run("document.querySelector('input').value"),
+      (now) => now !== "",
+    );
+  };
+  // Who pastes at once is faster than the device's clipboard.
+  assert.equal(await paste("copied before"), "secret");
+  send({ type: "copyTaken" });
+  assert.equal(await paste("copied later"), "copied later");
 });
 
 const lists: [where: string, path: string, field: { x: number; y: number; height: number }][] = [

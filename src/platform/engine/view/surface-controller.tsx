@@ -83,7 +83,7 @@ export class SurfaceController {
       followSuggestions: shown.suggestions,
       copy: (content) => {
         this.#isCopiedHere = true;
-        void writeClipboard(content);
+        void writeClipboard(content).finally(() => send({ type: "copyTaken" }));
       },
       refuse: (refusal) => this.#say(refusal),
       ask: (picker, withdrawn) => this.#ask(picker, withdrawn),

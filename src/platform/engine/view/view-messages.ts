@@ -27,7 +27,9 @@ export type ViewRequest =
   /** A picker or a menu was closed, with a choice or without one. */
   | { type: "answer"; request: number; answer: PickerAnswer | null }
   /** What the app or another program has copied; without anything in it when the device's clipboard is empty. */
-  | { type: "clipboard"; content: ClipboardContent };
+  | { type: "clipboard"; content: ClipboardContent }
+  /** The device's clipboard has what was copied in the page, as far as it takes that. */
+  | { type: "copyTaken" };
 
 export type ViewNews =
   /** There is no page to show. */
