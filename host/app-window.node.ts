@@ -5,6 +5,7 @@ import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { debugPrint, errorText, logFailure } from "../src/toolkit/error-reporter.ts";
+import { endInTime } from "./end-in-time.node.ts";
 import { CdpConnection, type CdpSession } from "./engine/chromium/cdp-connection.node.ts";
 import {
   changePreferences,
@@ -13,7 +14,6 @@ import {
   noisyFeatures,
   quietFlags,
 } from "./engine/chromium/chromium-settings.node.ts";
-import { endInTime } from "./engine/chromium/end-in-time.node.ts";
 
 /** How long after the window's end `onClosed` runs. By then it is certain whether another page has the app open. */
 const CLOSED_AFTER_MS = 1_000;

@@ -10,6 +10,7 @@ import { serveService } from "../../src/platform/remote-service.ts";
 import { PLAYER_CHANNELS, type WorkerRelay } from "../../src/platform/worker-relay.ts";
 import { systemClock } from "../../src/toolkit/clock.ts";
 import { debugPrint } from "../../src/toolkit/error-reporter.ts";
+import { endInTime } from "../end-in-time.node.ts";
 import type { HostPart, PageSession } from "../page-session.node.ts";
 import { PageWorkers, type WorkerStarter } from "../page-workers.node.ts";
 import type { PictureRequest, PlayerStart } from "./player-process.node.ts";
@@ -17,7 +18,7 @@ import { SpareProcess } from "./spare-process.node.ts";
 
 const program = path.join(import.meta.dirname, "player-process.node.ts");
 /** Closing a film takes some 20 ms, unless it hangs. */
-const STOP_LIMIT_MS = 3_000;
+const STOP_LIMIT_SECONDS = 3;
 
 /** One run of the player's program. */
 interface Run {
@@ -85,6 +86,7 @@ export class FilmPlayers implements HostPart {
       stdio: ["ignore", "ignore", "ignore", "ipc"],
     });
     child.on("error", (error) => debugPrint(`film player: ${error.message}`));
+    const limitEnd = endInTime(child, STOP_LIMIT_SECONDS);
     const exited = new Promise<string | null>((resolve) => {
       child.once("exit", (code, signal) => resolve(signal ?? (code ? `exit code ${code}` : null)));
     });
@@ -92,7 +94,11 @@ export class FilmPlayers implements HostPart {
       child.once("message", (start) => resolve(start as PlayerStart));
       void exited.then((reason) => resolve({ failure: String(reason) }));
     });
-    return { child, started, exited, end: () => void (child.connected && child.disconnect()) };
+    const end = () => {
+      if (child.connected) child.disconnect();
+      limitEnd();
+    };
+    return { child, started, exited, end };
   }
 
   async #start({ key }: PlayerOptions): Promise<NodeWorker> {
@@ -121,9 +127,7 @@ export class FilmPlayers implements HostPart {
       async stop() {
         isStopping = true;
         end();
-        const timer = setTimeout(() => child.kill("SIGKILL"), STOP_LIMIT_MS);
         await ended;
-        clearTimeout(timer);
       },
     };
   }

@@ -2,10 +2,10 @@ import { execFile, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { RegionSpec } from "../../../src/platform/engine/regions.ts";
+import { endInTime } from "../../end-in-time.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import { CdpConnection } from "./cdp-connection.node.ts";
 import { chromiumEnvironment, chromiumFlags, forgetPages, setPreferences } from "./chromium-settings.node.ts";
-import { endInTime } from "./end-in-time.node.ts";
 
 export interface ChromiumOptions {
   /** The folder of cookies, caches and site data. Two processes can't share one. */
