@@ -284,13 +284,12 @@ export class PageEngine implements HostPart {
       worker.post("Network.enable", noBodies);
       this.network.applyTo(worker);
     });
-    const openerIdentity = (opener && this.#identities.get(opener)) ?? null;
-    this.#identities.set(page, applyIdentity(page, this.identity, openerIdentity));
+    this.#identities.set(page, applyIdentity(page, this.identity, opener && this.#identities.get(opener)!));
     if (!opener) return;
     // New tabs are never in desktop mode. The page learns that before its first script, so that it sees one device
     // only.
     page.settings.apply({ ...opener.settings.current, desktopMode: false });
-    void page.bridges.offer(opener.bridges.current);
+    page.bridges.offer(opener.bridges.current);
     correctFirstHints(target.session, opener.lastWindow.url, page.settings.userAgent);
     void opener.tab.then((tab) => tab.openPopUp(page, opener.lastWindow.url));
   }
@@ -309,11 +308,12 @@ export class PageEngine implements HostPart {
     const pages = [...this.#pages.values()].filter(({ target }) => target.contextId === browserContextId);
     const origin = URL.parse(url)?.origin;
     const hosts = pages.filter(({ frames }) => [...frames.all].some((frame) => frame.origin === origin));
+    const isAllowed = ({ look, origin }: PageIdentity) => look.isAllowed(origin);
     const owner =
       pages.find((page) => this.#identities.get(page)?.origin === origin) ??
       // The worker may belong to any of these pages. A page that may see the real device comes last: its worker would
       // tell the others.
-      hosts.find((page) => !this.#identities.get(page)?.isAllowed) ??
+      hosts.find((page) => !isAllowed(this.#identities.get(page)!)) ??
       hosts[0];
     return (owner ?? pages.at(-1))?.target ?? null;
   }

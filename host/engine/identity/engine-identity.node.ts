@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
 import { commonRegionFor } from "../../../src/platform/engine/regions.ts";
+import type { PageTarget } from "../chromium/page-target.node.ts";
 import { type Disguise, type Identity, noDisguise, parseIdentity, type ToldDevice } from "./identity-document.ts";
 import { siteOf } from "./site-of.injected.ts";
 import type { DisguiseSettings } from "./wear-disguise.injected.ts";
@@ -33,14 +34,13 @@ interface Read {
   readonly incognito?: true;
 }
 
-/** What tabs are shown. Without an identity all is the real device. */
+/** What a page is shown. Without an identity all is the real device. */
 export interface Look {
-  readonly identity: Identity | null;
-  /** What the script in their pages is given. */
+  /** What the script in its documents is given. */
   readonly script: DisguiseSettings;
   /** Whether the site at an address sees the real device, whatever others see. */
   isAllowed(address: string): boolean;
-  /** What Chromium itself tells while a tab is at an address. */
+  /** What Chromium itself tells while the page is at an address. */
   at(address: string): ToldDevice;
 }
 
@@ -62,21 +62,27 @@ export class EngineIdentity {
   #report: ((batch: string) => void) | null = null;
   #timer: NodeJS.Timeout | null = null;
 
-  /** What tabs are shown, as things are now. */
-  look(incognito: boolean): Look {
+  /** What a page is shown, as things are now. */
+  look({ incognito, browser }: PageTarget): Look {
     const identity = this.#identity;
     const allowed = this.#allowed[incognito ? "incognito" : "ordinary"];
-    const real = { timezone: null, languages: this.#languages, hints: null };
-    const shown = identity ? { ...identity, languages: identity.languages ?? this.#languages } : real;
+    // Several pages may share a process. Where others are shown another zone, the person's own has to be named, too.
+    const isNamed = browser.isElsewhere || identity?.timezone;
+    const timezone = isNamed ? Intl.DateTimeFormat().resolvedOptions().timeZone : "";
+    const real = { timezone, languages: this.#languages, hints: null };
+    const shown = identity && {
+      timezone: identity.timezone ?? timezone,
+      languages: identity.languages ?? this.#languages,
+      hints: identity.hints,
+    };
     const isAllowed = (address: string) => {
       const site = siteOf(address);
       return site === null || allowed.includes(site);
     };
     return {
-      identity,
       script: { disguise: this.#disguise(incognito), allowed, watched: this.#report !== null },
       isAllowed,
-      at: (address) => (isAllowed(address) ? real : shown),
+      at: (address) => (shown && !isAllowed(address) ? shown : real),
     };
   }
 

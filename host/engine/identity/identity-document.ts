@@ -16,7 +16,9 @@ export interface Identity {
 }
 
 /** What Chromium tells pages and servers. */
-export interface ToldDevice extends Pick<Identity, "timezone" | "hints"> {
+export interface ToldDevice extends Pick<Identity, "hints"> {
+  /** "" for the machine's own. */
+  readonly timezone: string;
   readonly languages: readonly string[];
 }
 

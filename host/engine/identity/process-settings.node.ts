@@ -1,11 +1,5 @@
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
-
-export interface ProcessSettings {
-  /** "" for the machine's own. */
-  readonly timezoneId: string;
-  /** How scripts write dates and numbers that don't ask for a language; "" for the machine's own. */
-  readonly locale: string;
-}
+import type { ToldDevice } from "./identity-document.ts";
 
 /**
  * Time zone and language belong to Chromium's processes, and several pages may share one. Only the first of their
@@ -15,18 +9,18 @@ export interface ProcessSettings {
  * Chromium refuses to set a second language, even the same one. To set the same zone a second time seems to work, but
  * doesn't.
  */
-const sessions = new Map<CdpSession, ProcessSettings>();
+const sessions = new Map<CdpSession, ToldDevice>();
 const standingBy = new Set<CdpSession>();
 
-export function setForProcess(session: CdpSession, settings: ProcessSettings): void {
+export function setForProcess(session: CdpSession, device: ToldDevice): void {
   const old = sessions.get(session);
-  if (old?.timezoneId === settings.timezoneId && old.locale === settings.locale) return;
+  if (old?.timezone === device.timezone && old.languages[0] === device.languages[0]) return;
   if (!old) session.onEnd(() => forget(session));
-  sessions.set(session, settings);
-  send(session, settings);
+  sessions.set(session, device);
+  send(session, device);
 }
 
-function send(session: CdpSession, { timezoneId, locale }: ProcessSettings): void {
+function send(session: CdpSession, { timezone: timezoneId, languages: [locale = ""] }: ToldDevice): void {
   const standBy = () => {
     if (!session.ended) standingBy.add(session);
   };

@@ -3,7 +3,7 @@ import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { offerBridges } from "./offer-bridges.injected.ts";
 import type { PageFrames } from "./page-frames.node.ts";
-import { pageScript } from "./page-script.ts";
+import { addScript, pageScript } from "./page-script.ts";
 import type { PageTab } from "./page-tab.ts";
 import { passCalls } from "./pass-calls.injected.ts";
 
@@ -20,8 +20,8 @@ const SIGNAL = `bridge-${randomUUID()}`;
 export class HostBridges {
   readonly #target: PageTarget;
   #origins: BridgeOrigins = new Map();
-  /** The script that makes the objects, in each session of the page. */
-  readonly #scripts = new Map<CdpSession, Promise<string | null>>();
+  /** Ends the script that makes the objects, in each session of the page. */
+  readonly #scripts = new Map<CdpSession, () => void>();
 
   constructor(target: PageTarget, frames: PageFrames, tab: Promise<PageTab>) {
     this.#target = target;
@@ -33,7 +33,7 @@ export class HostBridges {
     };
     frames.addAgent("bridges", passCalls, (text, frame) => void listener(text, frame), SIGNAL);
     target.onSession((session) => {
-      if (this.#origins.size > 0) void this.#install(session);
+      if (this.#origins.size > 0) this.#install(session);
       session.onEnd(() => this.#scripts.delete(session));
     });
   }
@@ -43,25 +43,16 @@ export class HostBridges {
   }
 
   /** Documents that are open already get them with their next load. */
-  async offer(origins: BridgeOrigins): Promise<void> {
+  offer(origins: BridgeOrigins): void {
     if (origins === this.#origins) return;
     this.#origins = origins;
-    await Promise.all([...this.#target.sessions].map((session) => this.#install(session)));
+    for (const session of this.#target.sessions) this.#install(session);
   }
 
-  async #install(session: CdpSession): Promise<void> {
-    const previous = this.#scripts.get(session);
+  #install(session: CdpSession): void {
+    const endOld = this.#scripts.get(session);
     const source = pageScript(SIGNAL, offerBridges, [...this.#origins]);
-    const adding = session.send("Page.addScriptToEvaluateOnNewDocument", { source });
-    this.#scripts.set(
-      session,
-      adding.then(
-        ({ identifier }) => identifier,
-        () => null,
-      ),
-    );
-    const identifier = await previous;
-    if (identifier) session.post("Page.removeScriptToEvaluateOnNewDocument", { identifier });
-    await adding.catch(() => {});
+    this.#scripts.set(session, addScript(session, { source }));
+    endOld?.();
   }
 }

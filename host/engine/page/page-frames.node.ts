@@ -5,6 +5,7 @@ import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { LONGEST_ADDRESS } from "../headers/short-headers.ts";
 import { openWorld } from "./open-world.injected.ts";
+import { addScript } from "./page-script.ts";
 
 /** A frame of a page with the document that it shows now. */
 export interface PageFrame {
@@ -112,21 +113,14 @@ export class PageFrames {
    */
   runEverywhere(source: string): () => void {
     this.#everywhere.add(source);
-    const added = new Map<CdpSession, Promise<{ identifier: string } | null>>();
+    const ends: (() => void)[] = [];
     const stop = this.#target.onSession((session) => {
-      const script = { source, worldName: WORLD, runImmediately: true };
-      added.set(
-        session,
-        session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => null),
-      );
+      ends.push(addScript(session, { source, worldName: WORLD, runImmediately: true }));
     });
-    return async () => {
+    return () => {
       stop();
       this.#everywhere.delete(source);
-      for (const [session, adding] of added) {
-        const script = await adding;
-        if (script) session.send("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
-      }
+      for (const end of ends) end();
     };
   }
 

@@ -1,3 +1,5 @@
+import type { Protocol } from "devtools-protocol";
+import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { openLink, type PageLink } from "./open-link.injected.ts";
 
 /**
@@ -17,6 +19,18 @@ export function pageScript<Args extends readonly unknown[]>(
   const link = `(${openLink})(${JSON.stringify(signal)}, "${PRESENCE}-${start.name}")`;
   // Strict functions don't tell the page who has called them, and with what.
   return `"use strict"; ((link) => link && (${start})(${values.join(", ")}))(${link});`;
+}
+
+/** Runs a script in all documents that a session comes to from now on, until the returned function is called. */
+export function addScript(
+  session: CdpSession,
+  script: Protocol.Page.AddScriptToEvaluateOnNewDocumentRequest,
+): () => void {
+  const adding = session.send("Page.addScriptToEvaluateOnNewDocument", script).catch(() => null);
+  return async () => {
+    const added = await adding;
+    if (added) session.send("Page.removeScriptToEvaluateOnNewDocument", added).catch(() => {});
+  };
 }
 
 function sourceOf(value: unknown): string {

@@ -2,6 +2,7 @@ import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { ToldDevice } from "../identity/identity-document.ts";
+import { setForProcess } from "../identity/process-settings.node.ts";
 import type { PageSurface } from "../view/page-surface.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
 import { zoomText } from "./zoom-text.injected.ts";
@@ -31,7 +32,7 @@ export class AppliedSettings {
   readonly #frames: PageFrames;
   readonly #surface: PageSurface;
   #settings = defaultTabSettings;
-  #device: ToldDevice = { timezone: null, languages: [], hints: null };
+  #device: ToldDevice = { timezone: "", languages: [], hints: null };
   #endTextZoom: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
@@ -72,7 +73,7 @@ export class AppliedSettings {
   setDevice(device: ToldDevice): void {
     if (device === this.#device) return;
     this.#device = device;
-    for (const session of this.#target.sessions) this.#applyTo(session, "desktopMode");
+    for (const session of this.#target.sessions) this.#tellDevice(session);
   }
 
   #applyTo(session: CdpSession, key: keyof TabSettings): void {
@@ -86,9 +87,12 @@ export class AppliedSettings {
       session.post("Emulation.setEmulatedMedia", {
         features: [{ name: "prefers-color-scheme", value: colorScheme ?? "" }],
       });
-    } else if (key === "desktopMode") {
-      session.post("Emulation.setUserAgentOverride", this.userAgent);
-    }
+    } else if (key === "desktopMode") this.#tellDevice(session);
+  }
+
+  #tellDevice(session: CdpSession): void {
+    session.post("Emulation.setUserAgentOverride", this.userAgent);
+    setForProcess(session, this.#device);
   }
 }
 

@@ -171,8 +171,7 @@ export class EngineTab implements PageTab {
   setBridge(name: string, origins: readonly string[]): boolean {
     if (this.incognito) return false;
     this.#bridges = new Map(this.#bridges).set(name, origins);
-    // A page that hangs answers late or never, and the next load waits for this call.
-    void this.#page?.bridges.offer(this.#bridges);
+    this.#page?.bridges.offer(this.#bridges);
     return true;
   }
 
@@ -211,7 +210,7 @@ export class EngineTab implements PageTab {
     this.#page = page;
     this.applySettings();
     page.showIn(this);
-    void page.bridges.offer(this.#bridges);
+    page.bridges.offer(this.#bridges);
     this.reports.showIn(page);
     page.target.session.onEnd(() => {
       if (this.#page === page) this.#lost(page);
