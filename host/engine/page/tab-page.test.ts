@@ -258,14 +258,26 @@ test("a page that changes its title without end holds up no other one, and its l
 });
 
 test("no page gives itself an address so long that Chromium would stop all others for it", async () => {
-  const long = `"x".repeat(500_000)`;
+  const long = `"x".repeat(400_000)`;
   const ways = [`history.pushState(0, "", "?" + ${long})`, `location.hash = ${long}`, `location = "/?" + ${long}`];
   await tab.load(`${site.origin}/`);
   for (const way of ways) assert.equal(await tab.run(`${way}; location.href`), `${site.origin}/`);
-  await tab.load(`${site.origin}/sandboxed`);
+  // Frames show documents that are written in their addresses.
+  const shows = `new Promise((resolve) => {
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    const sources = ["/inner", "data:text/html," + ${long}];
+    frame.onload = () => (sources.length ? (frame.src = sources.shift()) : resolve(true));
+    frame.src = "/inner";
+  })`;
+  assert.ok(await tab.outcome(shows));
+
+  // Chromium has less to do with the addresses of pages that nobody sees.
+  const unseen = await app.openTab();
+  await unseen.load(`${site.origin}/sandboxed`);
   // This ends all that listens to the document.
-  await tab.run("document.open(); document.write('text'); document.close(); 0");
-  for (const way of ways.slice(0, 2)) assert.equal(await tab.run(`${way}; location.href`), `${site.origin}/sandboxed`);
+  await unseen.run("document.open(); document.write('text'); document.close(); 0");
+  for (const way of ways.slice(0, 2))
+    assert.equal(await unseen.run(`${way}; location.href`), `${site.origin}/sandboxed`);
 });
 
 test("text is found across words and frames, in the order of the page", async () => {

@@ -63,6 +63,11 @@ export function watchHead(tell: (text: string) => void, moved: string) {
     while (performance.now() < end);
   }
 
+  /** Files that pages save or show in frames may be written in their addresses, however long they are. */
+  function isTooLong(url: string): boolean {
+    return url.length > LONGEST_OWN_ADDRESS && !url.startsWith("data:");
+  }
+
   function start(): void {
     report();
     // Some pages change their head all the time, and styles are no news. The title may stand elsewhere.
@@ -71,16 +76,14 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   }
 
   navigation.addEventListener("navigate", (event) => {
-    const { destination, navigationType, userInitiated, downloadRequest } = event;
-    // Pages keep what they have made by addresses that are the whole file.
-    const isElsewhere = userInitiated || navigationType === "traverse" || downloadRequest !== null;
-    if (!isElsewhere && destination.url.length > LONGEST_OWN_ADDRESS) event.preventDefault();
+    const { destination, navigationType, userInitiated } = event;
+    if (isTooLong(destination.url) && navigationType !== "traverse" && !userInitiated) event.preventDefault();
   });
   navigation.addEventListener("currententrychange", () => keepPace(1));
   // Sandboxed documents can't be kept from the longest addresses, only be led back.
   navigation.addEventListener(moved, () => {
     const { href } = location;
-    if (href.length <= LONGEST_OWN_ADDRESS) lastAddress = href;
+    if (!isTooLong(href)) lastAddress = href;
     else {
       history.replaceState(history.state, "", lastAddress);
       turns = 4;
