@@ -135,11 +135,7 @@ export class PageTarget {
 
   /** Pauses whatever the page plays, also in frames of other sites and without an element. */
   pausePlayers(): void {
-    for (const session of this.#sessions) {
-      // Chromium names all players to whoever begins to listen.
-      session.post("Media.enable");
-      session.post("Media.disable");
-    }
+    for (const session of this.#sessions) pausePlayers(session).catch(() => {});
   }
 
   /** Closes the page unless it asks and its person stays. It isn't waited for longer than `patienceMs` otherwise. */
@@ -214,12 +210,20 @@ export class PageTarget {
       else this.addWorker(attached, targetInfo.type as WorkerKind);
     });
     this.#attachRelated(session);
-    session.on("Media.playerCreated", ({ player }) => void pause(session, player.domNodeId).catch(() => {}));
     // Pages find no passkeys. Some ask nevertheless, and Chromium would open a window that nobody sees.
     session.post("WebAuthn.enable");
     for (const setUp of this.#setUps) setUp(session);
     return run(session);
   }
+}
+
+async function pausePlayers(session: CdpSession): Promise<void> {
+  const stopListening = session.on("Media.playerCreated", ({ player }) => {
+    pause(session, player.domNodeId).catch(() => {});
+  });
+  // Chromium names all players to whoever begins to listen. It stays on, since others may be listening for long.
+  session.post("Media.disable");
+  await session.send("Media.enable").finally(stopListening);
 }
 
 async function pause(session: CdpSession, backendNodeId?: number): Promise<void> {

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { after, before, beforeEach, test } from "node:test";
 import { WebSocketServer } from "ws";
 import { JsDialogResult } from "../../../src/platform/engine/engine-messages.ts";
+import { REPORTS } from "../reports/resource-reports.node.ts";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 
 const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -205,6 +206,8 @@ test("what pages play is paused while the app itself plays something, in frames 
   const chat = new WebSocketServer({ port: 0 });
   t.after(() => chat.close());
   const other = await app.openTab();
+  // The app looks for films in its pages all the time.
+  await other.api.setRequestReportMask(REPORTS);
   for (const page of [other, tab]) {
     await app.api.showTab(page.id);
     await page.load(`${site.origin}/sounds`);
