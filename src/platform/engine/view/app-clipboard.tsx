@@ -27,7 +27,11 @@ export async function writeClipboard({ text, html, picture }: ClipboardContent):
   addEventListener("copy", fill, { capture: true });
   document.execCommand("copy");
   removeEventListener("copy", fill, { capture: true });
-  if (!isWritten) await navigator.clipboard.writeText(text).catch((error: unknown) => reportError(error, "copying"));
+  if (isWritten) return;
+  const copied = html
+    ? navigator.clipboard.write([new ClipboardItem({ "text/plain": text, "text/html": html })])
+    : navigator.clipboard.writeText(text);
+  await copied.catch((error: unknown) => reportError(error, "copying"));
 }
 
 /** Null when the person doesn't let the app look, or there is no text. */
