@@ -12,6 +12,7 @@ import { answerDialogs } from "./page-dialogs.node.ts";
 import { PageFrames } from "./page-frames.node.ts";
 import { PageFullscreen } from "./page-fullscreen.node.ts";
 import { followHead } from "./page-head.node.ts";
+import { PageHistory } from "./page-history.node.ts";
 import { PageNavigation } from "./page-navigation.node.ts";
 import { askForPermissions } from "./page-permissions.node.ts";
 import { refusePrinting } from "./page-printing.ts";
@@ -20,7 +21,6 @@ import { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
 import { AppliedSettings } from "./tab-settings.node.ts";
-import { WayBack } from "./way-back.ts";
 
 /**
  * A living page with everything that the engine does for it; each concern has a module of its own and is set up
@@ -57,8 +57,8 @@ export class TabPage {
     const tab = this.#tab.promise;
     const requests = new PageRequests(target);
     const frames = new PageFrames(target);
-    const wayBack = new WayBack(() => surface.touchedAt);
-    const navigation = new PageNavigation(target, requests, tab, wayBack);
+    const history = new PageHistory(target, () => surface.touchedAt);
+    const navigation = new PageNavigation(target, requests, history, tab);
     const surface = new PageSurface(target, frames);
     const questions = new PageQuestions(() => surface.touchedAt);
     // The press that has opened a window counts for it, too.
