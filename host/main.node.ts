@@ -44,7 +44,7 @@ async function main(args: readonly string[]): Promise<void> {
   // Web pages cause errors in many ways, and none of them may take the whole app with it.
   surviveErrors("host");
   // The end of whoever has started the host, also one by force, of which no signal tells.
-  const left = once(process, "disconnect");
+  const left = process.connected === false ? Promise.resolve() : once(process, "disconnect");
   if (settings.http.cloud) void keepCloud(settings.http.cloud.folder);
   const host = await startHost(settings, appWorkers);
   void host.engineFailure.then(async (error) => {
