@@ -265,10 +265,10 @@ test("no page gives itself an address so long that Chromium would stop all other
   const ways = [`history.pushState(0, "", "?" + ${long})`, `location.hash = ${long}`, `location = "/?" + ${long}`];
   await tab.load(`${site.origin}/`);
   for (const way of ways) assert.equal(await tab.run(`${way}; location.href`), `${site.origin}/`);
-  // Frames show documents that are written in their addresses.
+  // Frames show documents that are written in their addresses, and those may write on.
   const shows = `new Promise((resolve) => {
     const frame = document.body.appendChild(document.createElement("iframe"));
-    const sources = ["/inner", "data:text/html," + ${long}];
+    const sources = ["/inner", "data:text/html,<script>for (let i = 0; i < 5000; i++) document.write(i)</script>" + ${long}];
     frame.onload = () => (sources.length ? (frame.src = sources.shift()) : resolve(true));
     frame.src = "/inner";
   })`;
