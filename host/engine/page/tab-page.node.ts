@@ -112,8 +112,8 @@ export class TabPage {
     return top !== null && (await this.frames.ask(top, "navigator.userActivation.isActive")) === true;
   }
 
-  /** Has the page stand still until `resume`. False when something of it would go on. */
-  async rest(): Promise<boolean> {
+  /** Has the page stand still until `resume`, once it is hidden. False when something of it would go on. */
+  async rest(hidden: Promise<void>): Promise<boolean> {
     const { frames, navigation, target } = this;
     const { top } = frames;
     // Chromium would let the next document run, and go on to record what it was allowed to.
@@ -121,7 +121,8 @@ export class TabPage {
     this.#isResting = true;
     // An endless script would go on, too.
     if (await isHung(target.session, HUNG_MS)) return false;
-    await target.drawn;
+    // Chromium lets no page stand still that can be seen.
+    await Promise.all([target.drawn, hidden]);
     if (navigation.isWaiting) return false;
     if (this.#isResting) target.session.post("Page.setWebLifecycleState", { state: "frozen" });
     return true;

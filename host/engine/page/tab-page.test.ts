@@ -454,6 +454,16 @@ test("a page stands still until it may go on, unless something of it would go on
   await app.stage.resume(tab.id);
   while ((await tab.run("ticks")) === ticks) {}
 
+  // The person may want it back before a busy Chromium has hidden it.
+  engine.kill("browser", "", "SIGSTOP");
+  await app.api.showTab(tab.id);
+  const resting = app.stage.rest(tab.id);
+  await app.stage.resume(tab.id);
+  engine.kill("browser", "", "SIGCONT");
+  await resting;
+  const later = await tab.run("ticks");
+  while ((await tab.run("ticks")) === later) {}
+
   answer = async () => true;
   const goesOn: [what: string, begin: () => Promise<unknown>][] = [
     ["a call", () => tab.outcome("camera()")],

@@ -65,9 +65,7 @@ export class EngineRun {
       rest: async (id) => {
         const tab = this.tab(id);
         if (tab === this.#shownTab) this.#showTab(null);
-        // Chromium lets no page stand still that can be seen.
-        await this.#visiblePage.settled;
-        return tab.page?.rest() ?? false;
+        return tab.page?.rest(this.#visiblePage.settled) ?? false;
       },
       resume: async (id) => this.tab(id).page?.resume(),
     });
