@@ -36,6 +36,44 @@ export class HungPage {
     if (await isHung(session, AGAIN_MS)) await this.#endProcess();
   }
 
+  /**
+   * Sends the page elsewhere. It may ask its person first, but not answer with scripts that never end: each try would only
+   * begin them anew.
+   */
+  async send(go: () => Promise<void>): Promise<void> {
+    const { session, id: mainFrame } = this.#target;
+    const answered = Promise.withResolvers<void>();
+    let hasAnswered = false;
+    const answer = () => {
+      hasAnswered = true;
+      answered.resolve();
+    };
+    const releases = [
+      session.on("Page.javascriptDialogOpening", answer),
+      session.on("Network.requestWillBeSent", ({ frameId, type }) => {
+        if (frameId === mainFrame && type === "Document") answer();
+      }),
+      // Not every document is asked for, and some steps lead to another place in the same one.
+      session.on("Page.frameNavigated", ({ frame }) => frame.id === mainFrame && answer()),
+      session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+        if (frameId === mainFrame && /sameDocument/i.test(navigationType)) answer();
+      }),
+    ];
+    const watch = async () => {
+      if ((await isHung(session, HUNG_MS)) && !hasAnswered) {
+        silence(session);
+        await Promise.race([answered.promise, sleep(CRASH_MS)]);
+        session.post("Emulation.setScriptExecutionDisabled", { value: false });
+      }
+      for (const release of releases) release();
+    };
+    try {
+      await go();
+    } finally {
+      void watch();
+    }
+  }
+
   async #endProcess(): Promise<void> {
     const { session } = this.#target;
     this.#isEnding = true;

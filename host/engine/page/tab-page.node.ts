@@ -142,6 +142,11 @@ export class TabPage {
     if (!this.navigation.isWaiting) await this.#hang.free();
   }
 
+  /** Takes the page elsewhere, as its person wishes. */
+  send(go: (navigation: PageNavigation) => Promise<void>): Promise<void> {
+    return this.#hang.send(() => go(this.navigation));
+  }
+
   async captureThumbnail(bound: number): Promise<Uint8Array | null> {
     // The tab may have a picture from the last time, and that is better than an empty one.
     return this.surface.isEmpty ? null : captureThumbnail(this.target, bound);

@@ -433,9 +433,16 @@ for (const [what, script] of traps) {
   });
 }
 
-test("no page keeps its tab open with a script that never ends", async () => {
-  await tab.load(`${site.origin}/`);
-  await tab.run("onbeforeunload = () => { for (;;); }; 0");
+test("no page keeps its person by answering with scripts that never end", async () => {
+  const endless =
+    "for (let i = 0; i < 100; i++) addEventListener('beforeunload', () => { for (history.replaceState(0, '');;); })";
+  for (const leave of [() => tab.api.loadUrl(`${site.origin}/find`), () => tab.api.goBack()]) {
+    await tab.load(`${site.origin}/`);
+    await tab.run(`${endless}; 0`);
+    await leave();
+    await tab.until(() => tab.state.title === "Find");
+  }
+  await tab.run(`${endless}; 0`);
   await tab.api.closePage();
   assert.deepEqual(await app.next("onTabClosed"), [tab.id, true]);
 });

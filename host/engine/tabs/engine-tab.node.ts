@@ -68,7 +68,7 @@ export class EngineTab implements PageTab {
     if (this.run.isApp(url)) return this.refuse(url, "ERR_BLOCKED_BY_CLIENT");
     await this.#page?.prepareToLeave();
     this.#isAsleep = false;
-    if (this.#page) return this.#page.navigation.load(url);
+    if (this.#page) return this.#page.send((navigation) => navigation.load(url));
     const waiting = this.run.popUps.take(url, this.#storage);
     if (waiting) return this.#show(waiting);
     this.showState(new NavigationState({ ...NavigationState.empty, url, loading: true, progress: 0.05 }));
@@ -138,7 +138,7 @@ export class EngineTab implements PageTab {
 
   async go(direction: "back" | "forward"): Promise<void> {
     await this.#page?.prepareToLeave();
-    await this.#page?.navigation.go(direction);
+    await this.#page?.send((navigation) => navigation.go(direction));
   }
 
   async closePage(): Promise<boolean> {
@@ -151,7 +151,7 @@ export class EngineTab implements PageTab {
 
   async reload(): Promise<void> {
     await this.#page?.prepareToLeave();
-    if (this.#page) await this.#page.navigation.reload();
+    if (this.#page) await this.#page.send((navigation) => navigation.reload());
     else if (this.#state.url) await this.load(this.#state.url);
   }
 
