@@ -8,10 +8,18 @@ export function openWorld(binding: string): void {
   world.life?.abort();
   const life = new AbortController();
   world.life = life;
+  const listening: (() => void)[] = [];
+  let isBeginning = false;
   prototype.addEventListener = function (type, listener, options) {
     const all = typeof options === "object" ? options : { capture: options === true };
-    listen.call(this, type, listener, { signal: life.signal, ...all });
+    const add = () => listen.call(this, type, listener, { signal: life.signal, ...all });
+    add();
+    if (isBeginning) listening.push(add);
   };
+  // A page that writes its document anew ends all listening there. To listen twice changes nothing.
+  new MutationObserver(() => {
+    for (const add of listening) add();
+  }).observe(document, { childList: true });
 
   const waiting: string[] = [];
   let isConnected = false;
@@ -24,11 +32,13 @@ export function openWorld(binding: string): void {
   world.tell = tell;
   // What goes wrong in one agent doesn't keep the others from starting.
   world.begin = (name: string, start: () => unknown) => {
+    isBeginning = true;
     try {
       world[name] = start();
     } catch (error) {
       tell("", `${name}: ${(error as Error).stack}`);
     }
+    isBeginning = false;
   };
   world.connect = () => {
     isConnected = true;

@@ -95,6 +95,8 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   if (window === top) {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
+    // Some pages write themselves anew later.
+    addEventListener("load", start);
   }
   return {
     load: (url: string) =>

@@ -401,6 +401,18 @@ for (const end of [`srcdoc = "another site"`, "remove()"]) {
 }
 
 /** Puts the caret behind the third letter of a page's first field. */
+test("a page that has written itself anew is used like any other", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  await tab.run(`document.open(); document.write("<title>Anew</title><input style='width: 300px; height: 300px'>");
+    document.close(); 0`);
+  await focusField(tab, send);
+  const isHeard = () => newsOf(app).some((news) => news.type === "field" && news.field?.kind === "line");
+  assert.ok(await until(isHeard, Boolean));
+  await tab.until(({ state }) => state.title === "Anew");
+  await tab.run("document.title = 'Later'");
+  await tab.until(({ state }) => state.title === "Later");
+});
+
 async function focusField(shown: TestTab, send: (request: ViewRequest) => void): Promise<void> {
   await until(
     async () => {
