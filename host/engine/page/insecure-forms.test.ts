@@ -8,7 +8,7 @@ import { test } from "node:test";
 import { selfSignedCertificate } from "../../../src/platform/certificate.node.ts";
 import { servePages, TestEngine } from "../test-engine.node.ts";
 
-test("a secure page's form goes out unencrypted only if the person says so, and else the page stays as it was", async (t) => {
+test("a secure page's form goes out unencrypted only if the person says so, and else the page stays as it was; others send what they like", async (t) => {
   const orders: string[] = [];
   const plain = await servePages({
     "/order": async (request, response) => {
@@ -70,5 +70,16 @@ test("a secure page's form goes out unencrypted only if the person says so, and 
     }
     assert.deepEqual(orders, ["article=tea+%26+milk&submit=buy"], what);
   }
+
+  const tab = await app.openTab();
+  await app.api.showTab(tab.id);
+  await tab.load(order);
+  app.tap(100, 300);
+  await tab.run(`document.body.innerHTML = '<form method="post" enctype="multipart/form-data"><input type="file" name="film">';
+    files = new DataTransfer();
+    files.items.add(new File([new Uint8Array(60_000_000)], "film"));
+    document.querySelector("input").files = files.files;
+    document.forms[0].submit()`);
+  await tab.until(() => orders.at(-1)!.length > 60_000_000);
   await app.close();
 });
