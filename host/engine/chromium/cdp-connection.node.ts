@@ -121,8 +121,10 @@ export class CdpConnection {
     if (this.#length > this.#longest) this.#rest = [Buffer.concat(this.#rest, KEPT_BYTES)];
   }
 
-  /** Fails the command whose answer is too long, so that nobody waits for it for ever. */
+  /** Fails the command whose answer is too long, so that nobody waits for it for ever. Nor may a large upload wait. */
   #skip(beginning: string): void {
+    const requestId = /^\{"method":"Fetch\.requestPaused","params":\{"requestId":"([^"]+)"/.exec(beginning)?.[1];
+    if (requestId) this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
     const id = Number(/^\{"id":(\d+)/.exec(beginning)?.[1]);
     const waiting = this.#waiting.get(id);
     this.#waiting.delete(id);

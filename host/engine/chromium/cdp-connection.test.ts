@@ -20,9 +20,12 @@ test("what is too long to be read holds up nobody, and what comes after it is he
   await assert.rejects(answer, { kind: "refused" });
 
   await say('{"method":"Runtime.bindingCalled","params":{"payload":"', '"},"sessionId":"AB"}');
+  const upload = '{"requestId":"interception-job-1234.0"';
+  await say(`{"method":"Fetch.requestPaused","params":${upload},"request":{"postData":"`, '"}}}');
   const loaded = new Promise((resolve) => page.on("Page.loadEventFired", resolve));
   output.write('{"method":"Page.loadEventFired","params":{"timestamp":1},"sessionId":"AB"}\0');
   assert.deepEqual(await loaded, { timestamp: 1 });
+  assert.match(`${input.read()}${input.read()}`, RegExp(`"Fetch.continueRequest","params":${upload}}`));
 });
 
 test("a frame that goes with its page leaves nobody waiting, nor do the frames in it", async () => {
