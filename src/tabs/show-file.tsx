@@ -3,7 +3,7 @@ import { isOpenableFromOutside } from "../addresses/page-kinds.ts";
 import { pagesLocalizationsOf } from "../base/localizations.ts";
 import { pageOpener } from "../base/page-opener.ts";
 import { glyphs } from "../kit/glyphs.ts";
-import { clearToast } from "../kit/overlays/toasts.tsx";
+import { endToast } from "../kit/overlays/toasts.tsx";
 import { NPageScaffold } from "../kit/shells/page-scaffold.tsx";
 import { pushPage } from "../kit/shells/push-page.ts";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
@@ -47,7 +47,7 @@ async function showHere(context: UiContext, file: ShownFile): Promise<boolean> {
   });
   if (isShown && context.mounted) {
     const page = <FilePage file={file} tab={tab} />;
-    clearToast(context);
+    endToast(context);
     void pushPage(context, { build: () => <ThemeOfPlace context={context}>{page}</ThemeOfPlace> });
   } else await tab.close();
   return isShown;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { clearToast } from "../../kit/overlays/toasts.tsx";
+import { endToast } from "../../kit/overlays/toasts.tsx";
 import { setScreenProtected } from "../../platform/app-shell.ts";
 import { appLifecycle } from "../../toolkit/app-lifecycle.ts";
 import { systemClock } from "../../toolkit/clock.ts";
@@ -43,7 +43,7 @@ export function DriveVaultHost({ drive, lockDelayMs }: { drive: DriveParts; lock
       endWatch();
       endFollowing();
       // The toast may name a private file.
-      clearToast(context);
+      endToast(context);
       protectScreen(false);
       for (const key of privatePictures) pictures.evict(key);
       privatePictures.clear();

@@ -106,6 +106,11 @@ export function clearToast(context: UiContext): () => void {
   return () => {};
 }
 
+/** Removes the toast for good, with its action. */
+export function endToast(context: UiContext): void {
+  shown.get(context.overlays)?.hide();
+}
+
 /** How far toasts must rise to stay clear of the bars of this route. */
 export function toastBottomInset(route: Route<unknown> | null): number {
   const { height, safeArea } = deviceFacts.value;
