@@ -133,7 +133,7 @@ export class PageTarget {
     await this.browser.session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
   }
 
-  /** Pauses whatever the page plays, also in frames of other sites and without an element. */
+  /** Pauses what the page and its frames of other sites play, also without an element in the document. */
   pausePlayers(): void {
     for (const session of this.#sessions) pausePlayers(session).catch(() => {});
   }

@@ -112,6 +112,14 @@ export class TabPage {
     return top !== null && (await this.frames.ask(top, "navigator.userActivation.isActive")) === true;
   }
 
+  /** Pauses whatever the page plays. */
+  pausePlayers(): void {
+    this.target.pausePlayers();
+    // Of frames that share a process with the page Chromium doesn't tell which elements play.
+    const pause = 'for (const player of document.querySelectorAll("audio, video")) player.pause()';
+    for (const frame of this.frames.all) void this.frames.ask(frame, pause);
+  }
+
   /** Has the page stand still until `resume`, once it is hidden. False when something of it would go on. */
   async rest(hidden: Promise<void>): Promise<boolean> {
     const { frames, navigation, target } = this;

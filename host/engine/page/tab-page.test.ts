@@ -37,9 +37,9 @@ const site = await servePages({
     const headers = { "content-type": "text/html", "www-authenticate": "Basic" };
     response.writeHead(401, headers).end("<title>Sign in first</title>");
   },
-  "/sounds": `<body style="height: 600px"><audio loop></audio><script>
-      const alone = new Audio();
-      const players = [document.querySelector("audio"), alone];
+  "/sounds": `<body style="height: 600px"><audio loop></audio><iframe hidden></iframe><script>
+      const near = document.querySelector("iframe").contentDocument;
+      const players = [document.querySelector("audio"), new Audio(), near.body.appendChild(near.createElement("audio"))];
       // Two seconds of silence.
       const wave = new Uint8Array(44 + 16000).fill(128);
       wave.set(Uint8Array.fromBase64("UklGRqQ+AABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YYA+AAA="));
@@ -202,7 +202,7 @@ test("a page fills the screen and leaves it again", async () => {
 
 test("what pages play is paused while the app itself plays something, in frames and unseen tabs as well", async (t) => {
   const isAll = async (page: TestTab, state: string) =>
-    (await page.run("[look(), frame].join()")) === Array(4).fill(state).join();
+    (await page.run("[look(), frame].join()")) === Array(6).fill(state).join();
   const chat = new WebSocketServer({ port: 0 });
   t.after(() => chat.close());
   const other = await app.openTab();

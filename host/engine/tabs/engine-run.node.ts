@@ -324,6 +324,6 @@ export class EngineRun {
   #cover(isCovered: boolean): void {
     this.#isCovered = isCovered;
     this.#updateVisible();
-    if (isCovered) for (const { tab } of this.#tabs.values()) tab.page?.target.pausePlayers();
+    if (isCovered) for (const { tab } of this.#tabs.values()) tab.page?.pausePlayers();
   }
 }
