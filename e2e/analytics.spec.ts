@@ -46,6 +46,8 @@ test("searches that haven't left yet go with the history, and private ones are n
 }) => {
   cloud.fail(BATCH, { status: 503 });
   const kept = () => readFile(path.join(host.dataFolder, "documents/vexel_events_cache.jsonl"), "utf8").catch(() => "");
+  // Nothing is reported before the library is ready.
+  await expect.poll(kept).toContain("sdk_init");
   await search(app, "red fox");
   await expect.poll(kept).toContain("red fox");
 
