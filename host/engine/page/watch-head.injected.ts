@@ -92,11 +92,14 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   });
   // Each new frame may bring a long one.
   keepPace(1);
-  if (window === top) {
+  const begin = () => {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
+  };
+  if (window === top) {
+    begin();
     // Some pages write themselves anew later.
-    addEventListener("load", start);
+    new MutationObserver(begin).observe(document, { childList: true });
   }
   return {
     load: (url: string) =>
