@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "@playwright/test";
 
 /** Debian's own Chromium, as for the page engine. */
@@ -24,7 +25,8 @@ export default defineConfig({
   globalSetup: "./e2e/build-app.ts",
   fullyParallel: true,
   // Each one waits for its page most of the time: half of the cores, as usual, would leave many idle.
-  workers: "75%",
+  // Of those that the tests may use: Playwright itself would count all.
+  workers: Math.ceil(availableParallelism() * 0.75),
   forbidOnly: Boolean(process.env.CI),
   // Generous, for busy machines: no test waits for time to pass.
   timeout: 90_000,

@@ -171,11 +171,14 @@ test("all files that one touch asks for are announced, one after the other, when
   await tab.run("0");
   assert.deepEqual(app.seen("onDownloadRequested"), []);
   await app.api.showTab(tab.id);
-  for (const name of ["1", "2", "3"]) {
+  // On a busy machine Chromium may begin with any of them.
+  const files = new Set(["1.txt", "2.txt", "3.txt"]);
+  while (files.size > 0) {
     const [, request] = await app.next("onDownloadRequested");
     assert.deepEqual(app.seen("onDownloadRequested"), []);
+    assert.ok(files.delete(request.fileName));
     await app.api.startDownload(request, false);
-    assert.equal(await finished(`${name}.txt`), name);
+    assert.equal(`${await finished(request.fileName)}.txt`, request.fileName);
   }
 });
 
@@ -250,7 +253,12 @@ test("a person keeps pictures and what links lead to", async () => {
     '-'.repeat(200_000) + '</svg>"></a>'; 0`);
   const takeBack = `new Promise((resolve) => {
     const picture = document.body.shadowRoot.querySelector("img");
-    picture.onload = () => resolve(URL.revokeObjectURL(picture.src));
+    picture.onload = async () => {
+      URL.revokeObjectURL(picture.src);
+      // Chromium takes a moment for that.
+      while (await fetch(picture.src).then(() => true, () => false));
+      resolve();
+    };
     picture.src = URL.createObjectURL(new Blob([decodeURI(picture.src.split(",")[1])], { type: "image/svg+xml" }));
   })`;
   for (const [before, action, type, name, end] of [
