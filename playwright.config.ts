@@ -28,9 +28,9 @@ export default defineConfig({
   // Of those that the tests may use: Playwright itself would count all.
   workers: Math.ceil(availableParallelism() * 0.75),
   forbidOnly: Boolean(process.env.CI),
-  // Generous, for busy machines: no test waits for time to pass.
-  timeout: 90_000,
-  expect: { timeout: 20_000 },
+  // Generous, since some tests start several browsers, which takes a busy machine long: no test waits for time to pass.
+  timeout: 240_000,
+  expect: { timeout: 60_000 },
   reporter: [["list"]],
   use: {
     viewport: { width: 412, height: 900 },
