@@ -67,6 +67,7 @@ test("searches that haven't left yet go with the history, and private ones are n
   expect(await kept()).toContain("sdk_init");
   expect(await kept()).not.toMatch(/red fox|white whale|keyword_search/);
   cloud.fail(BATCH, null);
-  await expect.poll(() => cloud.reportedEvents().length).toBeGreaterThan(0);
+  // After a few tries in vain the next one comes a minute later.
+  await expect.poll(() => cloud.reportedEvents().length, { timeout: 120_000 }).toBeGreaterThan(0);
   expect(searchesOf(cloud)).toEqual([]);
 });

@@ -4,6 +4,8 @@ import { TestCloud } from "../../cloud/test-cloud.node.ts";
 import { APP_VERSION } from "../base/app-version.ts";
 import { fileInDir } from "../base/file-in-dir.ts";
 import { reportingSuppression } from "../base/reporting-suppression.ts";
+import { MethodChannel } from "../platform/method-channel.ts";
+import { StandardCodec } from "../platform/standard-codec.ts";
 import { openTestPlatform } from "../platform/test-platform.node.ts";
 import { RouteStack } from "../toolkit/route-stack.ts";
 import { runTestAnalytics, until } from "./test-analytics.node.ts";
@@ -118,6 +120,25 @@ test("each event arrives once, over a lost answer, servers that are away, and th
   const sent = cloud.requests.length;
   await second.clock.advance(10 * MINUTE);
   assert.equal(cloud.requests.length, sent);
+});
+
+test("a device that is too slow to say at once which one it is reports as others do", async (t) => {
+  const { cloud, platform, run } = await open(t);
+  const { analytics, clock } = run();
+  const id = Promise.withResolvers<string>();
+  const native = new MethodChannel(platform.native, "analytics_sdk", new StandardCodec({ maps: "objects" }));
+  native.setHandler((method) => (method === "getDeviceId" ? id.promise : null));
+  analytics.start();
+  analytics.receive(click("early"));
+  await until(() => cloud.requests.includes("GET /partner/analytics/config"));
+  await clock.advance(MINUTE);
+  id.resolve("slow phone");
+  await analytics.ready;
+  await until(async () => {
+    await clock.advance(5_000);
+    return cloud.reportedEvents().some(({ payload }) => payload.item_id === "early");
+  });
+  assert.equal(cloud.reportedEvents()[0].device_id, "slow phone");
 });
 
 test("while its configuration hangs a visit is kept, and after ten seconds what the last one wanted is sent", async (t) => {

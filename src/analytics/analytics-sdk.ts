@@ -114,7 +114,8 @@ export class AnalyticsSdk implements EventSink {
     const startedAt = clock.elapsed();
     const fetching = account.hasKey ? this.#fetchPartnerAnalyticsConfig(settings) : Promise.resolve(null);
     identity.appId = account.appId;
-    identity.deviceId = await guardedCollect(clock, "", () => this.#device.resolveDeviceId());
+    // However long it takes: without it nothing can be reported, and on a slow device all else waits, too.
+    identity.deviceId = await this.#device.resolveDeviceId().catch(() => "");
     if (identity.deviceId === "") return false;
     identity.deviceFingerprint = await guardedCollect(clock, "", () => this.#device.readPersistedFingerprint());
     this.#sessions.startNewSession();
