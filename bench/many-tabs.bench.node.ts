@@ -107,7 +107,7 @@ async function countCards(durationMs: number): Promise<number> {
   let most = 0;
   for (const start = performance.now(); performance.now() - start < durationMs; ) {
     await new Promise(requestAnimationFrame);
-    most = Math.max(most, document.querySelectorAll("li").length);
+    most = Math.max(most, document.querySelectorAll("li[aria-posinset]").length);
   }
   return most;
 }
