@@ -257,16 +257,16 @@ test("a person keeps pictures and what links lead to", async () => {
       URL.revokeObjectURL(picture.src);
       // Chromium takes a moment for that.
       while (await fetch(picture.src).then(() => true, () => false));
-      resolve();
+      resolve("gone");
     };
     picture.src = URL.createObjectURL(new Blob([decodeURI(picture.src.split(",")[1])], { type: "image/svg+xml" }));
   })`;
   for (const [before, action, type, name, end] of [
-    ["0", "savePicture", "image/svg+xml", /^download.svg$/, "-</svg>"],
-    ["0", "saveLink", "application/x-notes", /^nötes.bin$/, "789"],
+    ["", "savePicture", "image/svg+xml", /^download.svg$/, "-</svg>"],
+    ["", "saveLink", "application/x-notes", /^nötes.bin$/, "789"],
     [takeBack, "savePicture", "image/png", /.png$/, "IEND"],
   ] as const) {
-    await tab.run(before);
+    if (before) await tab.outcome(before);
     app.frames.sent.length = 0;
     app.tap(100, 100, "right");
     const request = await menuOpened();
