@@ -16,6 +16,9 @@ const READ = 0.7;
 /** A page that hangs can keep the next load from beginning. */
 const LONGEST_START_MS = 1500;
 
+/** Chromium doesn't always say that nothing comes of an answer. */
+const LONGEST_ARRIVAL_MS = 3000;
+
 /** The next document may be there by the time this runs. */
 const EMPTY_WARNING = "if (location.protocol === 'chrome-error:') document.documentElement.replaceChildren()";
 
@@ -63,6 +66,8 @@ export class PageNavigation {
   #failure: Failure | null = null;
   /** What is there. `isNew`: the app is yet to hear that it has loaded. `failure`: it is Chromium's own document. */
   #document = { loader: "", url: "", title: "", givenTitle: "", isNew: false, failure: null as Failure | null };
+  /** A server has answered with a document, which isn't there yet. Settles when it is, or when it won't come. */
+  #arriving: PromiseWithResolvers<void> | null = null;
   #place = { canGoBack: false, canGoForward: false };
   #progress = 1;
   /** Hears where the app sends the page. No server is asked before it settles. */
@@ -87,6 +92,9 @@ export class PageNavigation {
       this.#load = { url, loader: loaderId, isWanted, step: "awaited", droppedAt: 0 };
       this.#progress = STARTED;
       this.#tell();
+    });
+    session.on("Network.responseReceived", ({ requestId }) => {
+      if (requestId === this.#awaited?.loader) this.#arriving ??= Promise.withResolvers();
     });
     session.on("Network.loadingFailed", ({ requestId, errorText, canceled }) => {
       this.#failed(requestId, canceled ? "net::ERR_ABORTED" : errorText);
@@ -128,6 +136,7 @@ export class PageNavigation {
       if (load?.isWanted && (this.isWaiting || performance.now() - load.droppedAt < 1000))
         this.#document = { ...this.#document, loader: "", url: load.url, title: "", failure: null };
       this.#load = null;
+      this.#endArrival();
       this.#progress = 1;
       this.#tell();
     });
@@ -146,6 +155,14 @@ export class PageNavigation {
    */
   async untilBegun(): Promise<void> {
     if (this.#asked) await within(systemClock, LONGEST_START_MS, this.#asked.promise, () => {});
+  }
+
+  /**
+   * Settles when no document is about to take the place of the one that is there. Chromium would already give what is
+   * written to the next one's process, and that takes no input any more when text comes before the document.
+   */
+  async untilArrived(): Promise<void> {
+    if (this.#arriving) await within(systemClock, LONGEST_ARRIVAL_MS, this.#arriving.promise, () => this.#endArrival());
   }
 
   /** Whether the person has asked for the load that is awaited, or has ended without a document. */
@@ -246,7 +263,13 @@ export class PageNavigation {
     return this.#asked;
   }
 
+  #endArrival(): void {
+    this.#arriving?.resolve();
+    this.#arriving = null;
+  }
+
   #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    this.#endArrival();
     this.#history.hasMoved();
     // The page may soon go on by itself.
     void this.#history.look();
@@ -276,6 +299,7 @@ export class PageNavigation {
   /** The old document stays. */
   #giveUp(): void {
     Object.assign(this.#load!, { step: "dropped", droppedAt: performance.now() });
+    this.#endArrival();
     this.#progress = 1;
     this.#tell();
     this.#tellFailure();

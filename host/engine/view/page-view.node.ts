@@ -256,15 +256,16 @@ export class PageView {
   async #type(text: TextInput, number: number, input: PageInput | null): Promise<void> {
     // The text was meant for a page that isn't shown any more.
     if (!input || input !== this.#input) return;
+    const { frames, navigation } = this.#page!;
     const place = this.#fieldAt;
     if (place && (text.before !== 0 || text.after !== 0)) {
-      const frames = this.#page!.frames;
       // Counted from where the caret stands after all that was written before.
       await input.written;
       await this.#ask(place, "field", "widen", text.before, text.after);
-      // The next document must not get what was meant for this one.
-      if (frames.get(place.id) !== place) return this.#hasTyped(number);
     }
+    await navigation.untilArrived();
+    // The next document must not get what was meant for this one.
+    if (place && frames.get(place.id) !== place) return this.#hasTyped(number);
     input.text(text);
     // The next text doesn't wait for this one: a busy page would fall further behind with each letter.
     void input.written.then(() => this.#hasTyped(number));

@@ -413,14 +413,19 @@ test("a page that has written itself anew is used like any other", async (t) => 
   await tab.until(({ state }) => state.title === "Later");
 });
 
+/** How often one looks whether a tap has been taken, before the next. */
+const TAP_TAKES = 100;
+
 async function focusField(shown: TestTab, send: (request: ViewRequest) => void): Promise<void> {
-  await until(
-    async () => {
+  const isFocused = async () => (await shown.run("document.activeElement.localName")) === "input";
+  for (let waited = TAP_TAKES; !(await isFocused()); waited++) {
+    // A second tap, taken late, would move the caret while somebody writes.
+    if (waited < TAP_TAKES) await new Promise((resolve) => setTimeout(resolve, 20));
+    else {
       await tap(send, 50, 20);
-      return shown.run("document.activeElement.localName");
-    },
-    (name) => name === "input",
-  );
+      waited = 0;
+    }
+  }
   await shown.run("document.activeElement.setSelectionRange(3, 3)");
 }
 
@@ -743,6 +748,8 @@ test("a page that loads unseen with another identity fits the view from its firs
 test("a busy page gets texts and keys whole and in order, and what it never got holds up nothing in the next one", async (t) => {
   const { app, tab, send } = await openView(t, "/inner");
   await focusField(tab, send);
+  // As the app's keyboard does, which opens only then.
+  await until(() => newsOf(app).some((news) => news.type === "field" && news.field), Boolean);
   await tab.run(`field = document.querySelector("input"); field.value = ""; heard = [];
     onkeydown = ({ key }) => { heard.push(key) };
     oninput = () => { heard.push(field.value); for (const end = Date.now() + 100; Date.now() < end; ); }; 0`);
@@ -768,6 +775,8 @@ test("a busy page gets texts and keys whole and in order, and what it never got 
     setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })`);
   const answer = await until(() => answerLate, Boolean);
   write("lost", null);
+  // The busy page's process has it by then.
+  await new Promise((resolve) => setTimeout(resolve, 500));
   answer!();
   await until(
     () => tab.run("location.pathname"),
