@@ -12,6 +12,8 @@ const SILENCE_MS = 1000;
 export class SuggestionsPlace {
   readonly #show: (suggestions: FieldSuggestions | null) => void;
   #frame: PageFrame | null = null;
+  /** The document whose list is yet to be placed. */
+  #next: PageFrame | null = null;
   #shown = "";
   #turn = 0;
   #silence: ReturnType<typeof setTimeout> | undefined;
@@ -29,17 +31,18 @@ export class SuggestionsPlace {
     this.#turn++;
     clearTimeout(this.#silence);
     if (this.#frame) this.#show(null);
-    this.#frame = null;
+    this.#frame = this.#next = null;
     this.#shown = "";
   }
 
   async follow(suggestions: FieldSuggestions | null, frame: PageFrame, page: TabPage): Promise<void> {
     if (!suggestions) {
-      if (frame === this.#frame) this.clear();
+      if (frame === this.#frame || frame === this.#next) this.clear();
       return;
     }
     if (!this.#frame && performance.now() - page.surface.touchedAt > TOUCH_MS) return;
     const turn = ++this.#turn;
+    this.#next = frame;
     const field = await placeInView(suggestions.field, frame, page);
     // Something newer may have come meanwhile.
     if (turn !== this.#turn) return;
