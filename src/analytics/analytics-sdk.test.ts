@@ -127,11 +127,15 @@ test("a device that is too slow to say at once which one it is reports as others
   const { analytics, clock } = run();
   const id = Promise.withResolvers<string>();
   const native = new MethodChannel(platform.native, "analytics_sdk", new StandardCodec({ maps: "objects" }));
-  native.setHandler((method) => (method === "getDeviceId" ? id.promise : null));
+  const asked: string[] = [];
+  native.setHandler((method) => {
+    asked.push(method);
+    return method === "getDeviceId" ? id.promise : null;
+  });
   analytics.start();
   analytics.receive(click("early"));
-  await until(() => cloud.requests.includes("GET /partner/analytics/config"));
-  await clock.advance(MINUTE);
+  await until(() => asked.length > 0);
+  await clock.advance(9_000);
   id.resolve("slow phone");
   await analytics.ready;
   await until(async () => {
