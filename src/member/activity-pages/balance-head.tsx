@@ -43,7 +43,12 @@ export function BalanceHead({ center, open, section }: ActivityParts & { section
                 </span>
               </h1>
               {isSectionOn(next) && (
-                <button type="button" className={styles.way} onClick={() => open(next)}>
+                <button
+                  type="button"
+                  className={styles.way}
+                  // The next section has such a button in the same place, which a double tap mustn't reach.
+                  onClick={({ detail }) => detail < 2 && open(next)}
+                >
                   {next === "claims" ? activitySectionTitle(texts, next) : texts.pick("去兑换", "去兌換", "Exchange")}
                   <NIcon glyph={glyphs.chevronRight} size={18} />
                 </button>
