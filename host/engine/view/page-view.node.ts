@@ -262,10 +262,12 @@ export class PageView {
       // Counted from where the caret stands after all that was written before.
       await input.written;
       await this.#ask(place, "field", "widen", text.before, text.after);
+      // The next document must not get what was meant for this one.
+      if (frames.get(place.id) !== place) return this.#hasTyped(number);
     }
+    const document = frames.top;
     await navigation.untilArrived();
-    // The next document must not get what was meant for this one.
-    if (place && frames.get(place.id) !== place) return this.#hasTyped(number);
+    if (frames.top !== document) return this.#hasTyped(number);
     input.text(text);
     // The next text doesn't wait for this one: a busy page would fall further behind with each letter.
     void input.written.then(() => this.#hasTyped(number));
