@@ -20,3 +20,10 @@ for (const [from, expected, via = "https://bank.co.uk/"] of requests) {
     assert.equal(cookieHeader(cookies, "https://www.bank.co.uk/pay", from, [via]), expected);
   });
 }
+
+test("cookies for encrypted connections go without encryption to this machine alone", () => {
+  const sentTo = (host: string, domain = host) =>
+    cookieHeader([{ ...cookies[2]!, domain, secure: true }], `http://${host}/film.mp4`, ["https://evil.example/"]);
+  assert.equal(sentTo("127.0.0.1"), "anywhere=3");
+  assert.equal(sentTo("127.bank.co.uk", ".bank.co.uk"), "");
+});

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { parseUri } from "../../../src/formats/uri.ts";
+import { isThisMachine } from "./this-machine.ts";
 
 /**
  * The cookies that a request of a page to an address would carry, as a header's value; "" for none. `from` are the
@@ -41,8 +42,4 @@ function siteOf(host: string): string {
     .split(".")
     .slice(isCountry ? -3 : -2)
     .join(".");
-}
-
-function isThisMachine(host: string): boolean {
-  return host === "localhost" || host.endsWith(".localhost") || /^127\./.test(host);
 }

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { isThisMachine } from "./this-machine.ts";
 
 /**
  * Has the first request of a new window tell of the same device as all later ones. Chromium writes it before it knows
@@ -14,7 +15,7 @@ export function correctFirstHints(
 ): void {
   const { protocol, hostname } = URL.parse(url) ?? {};
   // Servers to which others could listen aren't told.
-  if (protocol !== "https:" && !/^(127\..*|\[::1\]|(.*\.)?localhost)$/.test(hostname ?? "")) return;
+  if (protocol !== "https:" && !isThisMachine(hostname ?? "")) return;
   const { brands, mobile, platform } = userAgentMetadata!;
   const add = (headers: Protocol.Network.Headers) => session.post("Network.setExtraHTTPHeaders", { headers });
   add({

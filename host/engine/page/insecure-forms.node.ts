@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { PageTarget } from "../chromium/page-target.node.ts";
+import { isThisMachine } from "../headers/this-machine.ts";
 import type { PageFrames } from "./page-frames.node.ts";
 import type { PageNavigation } from "./page-navigation.node.ts";
 import type { PageQuestions } from "./page-questions.ts";
@@ -28,7 +29,7 @@ export function askForInsecureForms(
     if (method === "GET" && url !== filledIn) return false;
     // Chromium names the page's origin only to some addresses, and a new window has none yet.
     const origins = [headers.Origin, frames.top?.origin];
-    return !origins.some((origin) => origin?.startsWith("http:")) && !isThisMachine(url);
+    return !origins.some((origin) => origin?.startsWith("http:")) && !isThisMachine(new URL(url).hostname);
   };
 
   const ask = async (url: string): Promise<boolean> => {
@@ -55,9 +56,4 @@ export function askForInsecureForms(
     return isAllowed;
   };
   target.session.onEnd(heldDocuments.judge(target.id, judge));
-}
-
-/** What goes to this machine itself crosses no network. */
-function isThisMachine(url: string): boolean {
-  return /^(.+\.)?localhost$|^127(\.\d+){3}$|^\[::1\]$/.test(new URL(url).hostname);
 }
