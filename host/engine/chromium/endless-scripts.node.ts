@@ -8,13 +8,17 @@ const CHROMIUM_MS = 200;
 /** Whether a page's process doesn't answer within this time, because a script keeps it busy. */
 export async function isHung(session: CdpSession, patienceMs: number): Promise<boolean> {
   const answer = session.send("Runtime.evaluate", { expression: "0" });
-  while (!(await settlesWithin(answer, patienceMs))) {
-    // Answers come through Chromium, which another page may hold up. This one must not be ended for that.
-    const version = session.send("Browser.getVersion").catch(() => {});
-    if ((await settlesWithin(version, CHROMIUM_MS)) && !(await settlesWithin(answer, CHROMIUM_MS))) return true;
+  if (await settlesWithin(answer, patienceMs)) return false;
+  const askChromium = () => session.send("Browser.getVersion").catch(() => {});
+  const version = askChromium();
+  if (!(await settlesWithin(version, CHROMIUM_MS))) {
+    // Answers come through Chromium, which another page may hold up. This one must not be ended for that: only now it has
+    // been asked, and what it answers in time comes before Chromium's next answer.
     await version;
+    if (await settlesWithin(answer, patienceMs)) return false;
+    await askChromium();
   }
-  return false;
+  return !(await settlesWithin(answer, CHROMIUM_MS));
 }
 
 /**
