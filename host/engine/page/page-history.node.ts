@@ -3,8 +3,18 @@ import type { PageTarget } from "../chromium/page-target.node.ts";
 
 type Entry = Protocol.Page.NavigationEntry;
 
+/** Where a page is now, and where it can go from there. */
+interface Place {
+  readonly entries: readonly Entry[];
+  readonly currentIndex: number;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+}
+
 /** Where a page's addresses are longer, taken together, nobody can go back to them. */
 const LONGEST_HISTORY = 5_000_000;
+/** Where they are longer than this, a page can move much faster than Chromium tells where it is. */
+const LONG_HISTORY = 500_000;
 
 /**
  * Tells where a page is in its history, and takes it back and forward there.
@@ -25,6 +35,11 @@ export class PageHistory {
   #movedAt = 0;
   /** The entry to which the person has gone back or forward, until there is another document. */
   #heading: number | null = null;
+  /** How long all addresses were in the last answer of Chromium. */
+  #length = 0;
+  /** While they are long: that answer, and the next one, for which Chromium isn't asked yet. */
+  #last: Promise<unknown> = Promise.resolve();
+  #next: Promise<Place | null> | null = null;
 
   /** `touchedAt` tells when the person has last done something on the page. */
   constructor(target: PageTarget, touchedAt: () => number) {
@@ -44,7 +59,19 @@ export class PageHistory {
   }
 
   /** Null before the first document, and when the next one is about to come. */
-  async look() {
+  look(): Promise<Place | null> {
+    // At once, since the page may soon go on by itself.
+    if (this.#length < LONG_HISTORY) return this.#ask();
+    this.#next ??= this.#last.then(() => {
+      const place = this.#ask();
+      this.#last = Promise.allSettled([place]);
+      this.#next = null;
+      return place;
+    });
+    return this.#next;
+  }
+
+  async #ask(): Promise<Place | null> {
     const since = this.#movedAt;
     const history = await this.#target.session.send("Page.getNavigationHistory").catch(() => null);
     if (!history) return null;
@@ -55,8 +82,8 @@ export class PageHistory {
     if (!entries[currentIndex]) return null;
     this.#follow(entries, currentIndex, since);
     // Each further answer would hold up Chromium and the host.
-    const isLong = entries.reduce((length, { url }) => length + url.length, 0) > LONGEST_HISTORY;
-    if (isLong || (beginsEmpty && entries.length === 1))
+    this.#length = entries.reduce((length, { url }) => length + url.length, 0);
+    if (this.#length > LONGEST_HISTORY || (beginsEmpty && entries.length === 1))
       this.#target.session.send("Page.resetNavigationHistory").catch(() => {});
     const canGoBack = this.#before(entries, currentIndex) !== undefined;
     return { entries, currentIndex, canGoBack, canGoForward: currentIndex < entries.length - 1 };

@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import type { PageTarget } from "../chromium/page-target.node.ts";
 import { servePages, TestEngine, type TestTab } from "../test-engine.node.ts";
+import { PageHistory } from "./page-history.node.ts";
 
 const stay = "history.pushState(null, '', '?stay')";
 let hangs = false;
@@ -97,4 +99,18 @@ test("a tab that began with a page which holds people back has nothing before it
   const tab = await app.openTab(`${site.origin}/trap`);
   await tab.until((tab) => isAt("/trap?stay")(tab) && !tab.state.canGoBack);
   await app.close();
+});
+
+test("a page with long addresses that moves without end doesn't have Chromium tell them again for each step", async () => {
+  const answers: ((history: object) => void)[] = [];
+  const session = { send: () => new Promise((resolve) => answers.push(resolve)) };
+  const history = new PageHistory({ session } as unknown as PageTarget, () => 0);
+  const entries = [{ id: 1, url: "x".repeat(1_000_000) }];
+  for (let asked = 1; asked <= 3; asked++) {
+    for (let step = 0; step < (asked === 1 ? 1 : 100); step++) void history.look();
+    await new Promise(setImmediate);
+    assert.equal(answers.length, asked);
+    answers.at(-1)!({ entries, currentIndex: 0 });
+    await new Promise(setImmediate);
+  }
 });
