@@ -260,6 +260,21 @@ test("a page that changes its title without end holds up no other one, and its l
   await tab.until(() => tab.state.title === "The last one");
 });
 
+test("a page that changes its icon without end holds up no other one", { timeout: 10_000 }, async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run(`isOver = changes = 0;
+    ({ port1, port2 } = new MessageChannel());
+    port1.onmessage = () => {
+      for (let i = 0; i < 20; i++) document.querySelector("link").href = "/icon.png?" + ++changes;
+      if (!isOver) port2.postMessage(0);
+    };
+    port2.postMessage(0)`);
+  // Without a limit so many would be on their way by then that Chromium would need half a minute for them.
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await (await app.openTab()).load(`${site.otherOrigin}/inner`);
+  await tab.run("isOver = 1");
+});
+
 test("no page gives itself an address so long that Chromium would stop all others for it", async () => {
   const long = `"x".repeat(400_000)`;
   const ways = [`history.pushState(0, "", "?" + ${long})`, `location.hash = ${long}`, `location = "/?" + ${long}`];

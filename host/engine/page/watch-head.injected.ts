@@ -18,13 +18,14 @@ export function watchHead(tell: (text: string) => void, moved: string) {
    * characters on each copy needs new memory: it then stands still for seconds, and all other tabs with it.
    */
   const LONGEST_OWN_ADDRESS = 400_000;
-  /** How many titles and short addresses may be on their way to Chromium. A long address counts as many. */
+  /** How many titles, icons and short addresses may be on their way to Chromium. A long address counts as many. */
   const MOST_SENT = 100;
   const changes = new MutationObserver((records) => {
-    const titles = records.filter(({ target, addedNodes }) =>
-      [target, target.parentNode, addedNodes[0]].some((node) => node?.nodeName === "TITLE"),
+    // Chromium also loads each icon anew.
+    const told = records.filter(({ target, addedNodes }) =>
+      [target, target.parentNode, addedNodes[0]].some((node) => node && ["TITLE", "LINK"].includes(node.nodeName)),
     );
-    keepPace(titles.length);
+    keepPace(told.length);
     if (!isDue) setTimeout(report, Math.max(reportedAt + REPORT_MS - performance.now(), 0));
     isDue = true;
   });
