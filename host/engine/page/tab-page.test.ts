@@ -275,6 +275,20 @@ test("a page that changes its icon without end holds up no other one", { timeout
   await tab.run("isOver = 1");
 });
 
+test("whatever a page has Chromium do without end, it holds up no other one", { timeout: 10_000 }, async () => {
+  await tab.load(`${site.origin}/`);
+  await tab.run(`isOver = changes = 0;
+    ({ port1, port2 } = new MessageChannel());
+    port1.onmessage = () => {
+      for (let i = 0; i < 20; i++) void navigator.storage.estimate(window.name = ++changes);
+      if (!isOver) port2.postMessage(0);
+    };
+    port2.postMessage(0)`);
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await (await app.openTab()).load(`${site.otherOrigin}/inner`);
+  await tab.run("isOver = 1");
+});
+
 test("no page gives itself an address so long that Chromium would stop all others for it", async () => {
   const long = `"x".repeat(400_000)`;
   const ways = [`history.pushState(0, "", "?" + ${long})`, `location.hash = ${long}`, `location = "/?" + ${long}`];

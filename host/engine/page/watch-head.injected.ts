@@ -1,7 +1,6 @@
 /**
- * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Pages
- * whose titles and addresses would keep Chromium from everything else have to wait for it, and can't give themselves the
- * longest ones.
+ * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Pages that
+ * would keep Chromium from everything else have to wait for it, and can't give themselves the longest addresses.
  *
  * `moved` is the event by which sandboxed documents tell that they have a new address: see `tellAddresses`.
  */
@@ -20,6 +19,9 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   const LONGEST_OWN_ADDRESS = 400_000;
   /** How many titles, icons and short addresses may be on their way to Chromium. A long address counts as many. */
   const MOST_SENT = 100;
+  /** How long a page may go on without a moment's rest, and how long it is left alone after one. */
+  const RESTLESS_MS = 20;
+  const REST_MS = 500;
   const changes = new MutationObserver((records) => {
     // Chromium also loads each icon anew.
     const told = records.filter(({ target, addedNodes }) =>
@@ -57,11 +59,25 @@ export function watchHead(tell: (text: string) => void, moved: string) {
     if (sent < MOST_SENT) return;
     sent = 0;
     const askedAt = performance.now();
-    // The page stands still until Chromium has taken this, and before it all that the page has sent earlier.
-    URL.revokeObjectURL(URL.createObjectURL(new Blob()));
+    waitForChromium();
     // Then it is the turn of the other pages, for as long as that has taken.
     const end = performance.now() + turns * (performance.now() - askedAt);
     while (performance.now() < end);
+  }
+
+  /** The page stands still until Chromium has taken this, and before it all that the page has sent earlier. */
+  function waitForChromium(): void {
+    URL.revokeObjectURL(URL.createObjectURL(new Blob()));
+  }
+
+  /** Nobody could count all that keeps Chromium busy: whatever a page does without a moment's rest, it has to wait. */
+  function watchRest(): void {
+    const look = ({ didTimeout }: IdleDeadline) => {
+      if (!didTimeout) return void setTimeout(watchRest, REST_MS);
+      waitForChromium();
+      watchRest();
+    };
+    requestIdleCallback(look, { timeout: RESTLESS_MS });
   }
 
   /** Files that pages save or show in frames may be written in their addresses, however long they are. */
@@ -93,6 +109,8 @@ export function watchHead(tell: (text: string) => void, moved: string) {
   });
   // Each new frame may bring a long one.
   keepPace(1);
+  // Frames of the same site stand still together.
+  if (frameElement === null) setTimeout(watchRest, REST_MS);
   const begin = () => {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
