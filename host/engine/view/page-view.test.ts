@@ -79,6 +79,7 @@ before(async () => {
         document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
         document.body.title = "A word in the app's own look";
         document.body.dispatchEvent(new MouseEvent("mousemove", { bubbles: true }));
+        for (let i = 0; i < 100; i++) document.body.click();
         ontouchend = () => { window.taps = (window.taps ?? 0) + 1 };
       </script>`,
     "/opener": `<!doctype html><html style="height: 100%"><script>
@@ -483,6 +484,7 @@ test("only a person opens a list or leaves the page, whatever the page pretends"
   const taps = Number(await tab.run("taps"));
   assert.ok(reactions.length <= taps, `${taps} taps caused ${reactions.length} reactions`);
   assert.ok(!newsOf(app).some((news) => news.type === "cursor" && news.title !== ""));
+  assert.ok(newsOf(app).filter(({ type }) => type === "field").length < 100);
 });
 
 test("pages get what was copied elsewhere only when the person pastes it, and tell what is copied in them", async (t) => {

@@ -195,7 +195,7 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   }
   visualViewport!.addEventListener("scroll", followField);
   // A tap on the field that has the focus already opens the keyboard again.
-  addEventListener("click", () => after(tellField), true);
+  addEventListener("click", (event) => event.isTrusted && after(tellField), true);
 
   function isUnfocused(): boolean {
     return !document.activeElement || document.activeElement === document.body;
