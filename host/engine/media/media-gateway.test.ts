@@ -43,6 +43,7 @@ const server = createServer((request, response) => {
   else if (url === "/circle") response.writeHead(302, { location: "/circle" }).end();
   else if (url === "/to-file") response.writeHead(302, { location: "file:///etc/passwd" }).end();
   else if (url === "/echo") response.end(String(headers["x-encryption-key"]));
+  else if (url === "/referer") response.end(headers.referer);
   else if (url === "/busy") {
     if (++answersOfBusy === 1) request.socket.destroy();
     else if (answersOfBusy === 2) response.writeHead(503).end();
@@ -267,6 +268,15 @@ test("only the server that a download came from gets the key to it", async () =>
     (await fetch(address, { headers: Object.fromEntries(headersForTarget(target)) })).text();
   assert.equal(await ask(`${local}/echo`), "secret");
   assert.equal(await ask(`http://localhost:${port}/echo`), "undefined");
+});
+
+test("only a page's own server hears of a film on which page it is, as in browsers", async () => {
+  const headers = { referer: `${local}/watch?invitation=7` };
+  const address = (await gateway.open({ url: `${local}/referer`, headers, userAgent: "test", storage: "" }))!;
+  const ask = async (target: string) =>
+    (await fetch(address, { headers: Object.fromEntries(headersForTarget(target)) })).text();
+  assert.equal(await ask(`${local}/referer`), headers.referer);
+  assert.equal(await ask(`http://localhost:${port}/referer`), `${local}/`);
 });
 
 test("a player waits while a server can't be reached that was there, and a download hears of it", async () => {

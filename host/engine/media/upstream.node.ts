@@ -6,6 +6,7 @@ import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { type HttpHeaders, redirectOf } from "../../../src/platform/http.ts";
 import type { NodeHttpResponse } from "../../../src/platform/http-exchange.node.ts";
 import { PlatformCallError } from "../../../src/platform/platform-call-error.ts";
+import { refererFor } from "../headers/referer.ts";
 
 const MAX_REDIRECTS = 10;
 
@@ -53,7 +54,7 @@ export async function askUpstream(
     const isLocal = isNamedLocal || (via.length === 0 && request.isLocal === true);
     const network = publicOnly && !isFromCloud ? "public" : isLocal && !isNamedLocal ? "local" : null;
     const cookies = await request.cookiesFor(url, via);
-    const allowed = originOfUrl(url) === origin ? request.headers : request.headers.filter(([name]) => !isSecret(name));
+    const allowed = originOfUrl(url) === origin ? request.headers : headersForOther(request.headers, url);
     const headers = cookies === "" ? allowed : [...allowed, ["cookie", cookies] as const];
     const response = await http.send({ method, url, headers, ...limits, ...(network && { network }) }, signal);
     const location = redirectOf(response);
@@ -66,6 +67,14 @@ export async function askUpstream(
     via.push(url);
     url = target.text;
   }
+}
+
+/** What a server hears that the page hasn't asked itself: no passwords, and of the page no more than browsers tell. */
+function headersForOther(headers: HttpHeaders, url: string): HttpHeaders {
+  return headers.flatMap(([name, value]) => {
+    const told = /^referer$/i.test(name) ? refererFor(url, value) : value;
+    return isSecret(name) || told === "" ? [] : [[name, told] as const];
+  });
 }
 
 /** Whether a header holds a password or a key for one server, which the next one must not get. */
