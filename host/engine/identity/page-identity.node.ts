@@ -42,9 +42,11 @@ export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: P
     page.settings.setDevice(shown.look.at(address));
   };
 
-  navigation.beforeLoad = async (url) => {
-    // The page stays where it is when the address is none.
-    if (siteOf(url) !== "" && URL.canParse(url)) tellOf(url);
+  navigation.beforeLoad = async (typed) => {
+    // Links can pass for those of another site: "https://a.example\@b.example" leads to "a.example". The page stays where
+    // it is when the address is none.
+    const url = URL.parse(typed)?.href ?? "";
+    if (siteOf(url) !== "") tellOf(url);
     // The next document may begin in another process, and Chromium takes along only what this one has confirmed. While
     // another load waits for its server, no process answers.
     if (!navigation.isWaiting) await isHung(session, CONFIRM_MS);

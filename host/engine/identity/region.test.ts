@@ -1,13 +1,11 @@
 import assert from "node:assert/strict";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engine.node.ts";
 
 const site = await servePages({
-  // Its title is the language in which it was asked for.
-  "/": ({ headers }, response) => {
-    response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
-    response.end(`<title>${headers["accept-language"]}</title>`);
-  },
+  "/": tellLanguage,
+  "/@127.0.0.1": tellLanguage,
   "/around": ({ headers }, response) => {
     response.writeHead(200, { "content-type": "text/html" });
     response.end(`<script>onmessage = () => { document.title = "Frame" }</script>
@@ -35,6 +33,13 @@ const site = await servePages({
     }
   </script>`,
 });
+
+/** A page whose title is the language in which it was asked for. */
+function tellLanguage({ headers }: IncomingMessage, response: ServerResponse): void {
+  response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
+  response.end(`<title>${headers["accept-language"]}</title>`);
+}
+
 const identity = {
   id: "fp-1",
   timezone: "Asia/Tokyo",
@@ -75,6 +80,8 @@ test("a site is asked for in the languages that it reads", async () => {
   assert.equal(tab.state.title, "de-DE,de;q=0.9");
   await tab.load(`${site.otherOrigin}/`);
   assert.equal(tab.state.title, "ja-JP,en;q=0.9");
+  await tab.load(`${site.otherOrigin}\\@127.0.0.1`);
+  assert.equal(tab.state.title, "ja-JP,en;q=0.9", "that is another site, which a link passes off as this one");
   await tab.load("http://127.0.0.1:99999/");
   assert.equal(await tab.run("navigator.language"), "ja-JP", "that is no address, and the page stays");
   await app.api.setAllowedSites([], false);
