@@ -21,6 +21,15 @@ for (const [from, expected, via = "https://bank.co.uk/"] of requests) {
   });
 }
 
+test("pages of one hosting service are sites of their own", () => {
+  const own = { ...cookies[0]!, domain: "alice.github.io" };
+  const sentFor = (page: string) => cookieHeader([own], "https://alice.github.io/film.mp4", [page]);
+  assert.deepEqual(
+    ["alice", "mallory"].map((name) => sentFor(`https://${name}.github.io/`)),
+    ["signedIn=1", ""],
+  );
+});
+
 test("cookies for encrypted connections go without encryption to this machine alone", () => {
   const sentTo = (host: string, domain = host) =>
     cookieHeader([{ ...cookies[2]!, domain, secure: true }], `http://${host}/film.mp4`, ["https://evil.example/"]);

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { getDomain } from "tldts";
 import { parseUri } from "../../../src/formats/uri.ts";
 import { isThisMachine } from "./this-machine.ts";
 
@@ -34,12 +35,7 @@ export function cookieHeader(
   return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
 }
 
-/** The site that a host belongs to, as far as its name tells: "cdn.site.co.uk" belongs to "site.co.uk". */
+/** The site that a host belongs to, as browsers see it: at a hosting service, each name is a site of its own. */
 function siteOf(host: string): string {
-  if (/^[\d.]+$|:/.test(host)) return host;
-  const isCountry = /\.(ac|co|com|edu|go|gov|ne|net|or|org)\.[a-z]{2}$/.test(host);
-  return host
-    .split(".")
-    .slice(isCountry ? -3 : -2)
-    .join(".");
+  return getDomain(host, { allowPrivateDomains: true }) ?? host;
 }
