@@ -44,12 +44,18 @@ async function joinCloud(folder: string): Promise<Socket> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const giveUpAt = performance.now() + START_LIMIT_MS;
   let failure: Promise<string> | null = null;
+  let isSecondTry = false;
   while (performance.now() < giveUpAt) {
     // A cloud that was started here fails when another copy of the app was faster. Then that copy's cloud is joined.
     const reason = failure && (await Promise.race([failure, wait(50, null)]));
     const lifeline = await connect(folder);
     if (lifeline) return lifeline;
-    if (reason !== null) throw new Error(reason);
+    if (reason !== null) {
+      // The faster one may not be there yet.
+      if (isSecondTry) throw new Error(reason);
+      isSecondTry = true;
+      failure = null;
+    }
     failure ??= startCloud(folder);
   }
   throw new Error("it doesn't answer");
