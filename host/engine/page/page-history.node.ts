@@ -109,16 +109,17 @@ export class PageHistory {
     const { id } = entries[currentIndex]!;
     const last = this.#current;
     if (id === last?.id) return;
-    const from = entries.findIndex((entry) => entry.id === last?.id);
+    // A page may have gone on before Chromium tells of it for the first time.
+    const from = last ? entries.findIndex((entry) => entry.id === last.id) : 0;
     // An entry that has taken the place of the last one is still the same step for the person.
     this.#current = { id, since: last && from < 0 ? last.since : since };
     const isNew = id > this.#newest;
     this.#newest = Math.max(this.#newest, id);
     // Chromium keeps only the newest fifty.
     for (const passed of this.#passed) if (entries.every((entry) => entry.id !== passed)) this.#passed.delete(passed);
-    if (!last || from < 0 || !isNew) return;
+    if (from < 0 || !isNew) return;
     for (let i = from; i < currentIndex; i++) {
-      const isUntouched = this.#touchedAt() < (i === from ? last.since : since);
+      const isUntouched = this.#touchedAt() < (i === from ? (last?.since ?? 0) : since);
       const [entry, next] = [entries[i]!, entries[i + 1]!];
       // An address that the person has opened from the app isn't the page's doing. Where only a frame has gone on,
       // Chromium repeats the entry.

@@ -101,6 +101,13 @@ test("a tab that began with a page which holds people back has nothing before it
   await app.close();
 });
 
+test("nor has it when the page has gone on before Chromium tells of it", async () => {
+  const entries = [1, 2].map((id) => ({ id, url: `${site.origin}/?${id}` }));
+  const session = { send: async () => ({ entries, currentIndex: 1 }) };
+  const history = new PageHistory({ session } as unknown as PageTarget, () => Number.NEGATIVE_INFINITY);
+  assert.equal((await history.look())?.canGoBack, false);
+});
+
 test("a page with long addresses that moves without end doesn't have Chromium tell them again for each step", async () => {
   const answers: ((history: object) => void)[] = [];
   const session = { send: () => new Promise((resolve) => answers.push(resolve)) };
