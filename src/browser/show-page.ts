@@ -25,12 +25,15 @@ export async function showPage(tabs: TabManager, url: string, reuse: boolean, is
 async function showAgain(tabs: TabManager, tab: BrowserTab, url: string, reuse: boolean): Promise<void> {
   const wasInFront = tab === tabs.current;
   const hadPage = tabs.hasPage(tab);
-  await tabs.activate(tab);
-  if (tab.closed) return;
   const uri = parseUri(url);
   const asksSomething = Boolean(uri && queryParametersOf(uri).get("q"));
   const isOtherPart = activityRouteOf(tabs.urlOf(tab)) !== activityRouteOf(url);
-  if (asksSomething || (reuse && isOtherPart)) await tab.loadUrl(url);
+  if (asksSomething || (reuse && isOtherPart)) {
+    // In this order: a tab that the last run has left would else begin with the page that it had.
+    await Promise.all([tabs.load(tab, url), tabs.activate(tab)]);
+    return;
+  }
+  await tabs.activate(tab);
   // What it showed in the background may be outdated.
-  else if (!wasInFront && hadPage && isLocalPageOrigin(url)) await tab.reload();
+  if (!wasInFront && hadPage && isLocalPageOrigin(url) && !tab.closed) await tab.reload();
 }

@@ -47,7 +47,7 @@ interface TabEntry {
    * likes, so no address is shown: people would take the text for that site's own.
    */
   isOpenedByPage: boolean;
-  /** Makes the tab ready for its pending page: hundreds of restored tabs would hold up the one that is shown. */
+  /** Makes a restored tab ready for its first page, once: to do it for hundreds would hold up the one that is shown. */
   prepare: (() => Promise<void>) | null;
   crashTimes: number[];
 }
@@ -206,12 +206,15 @@ export class TabManager extends ChangeNotifier {
   async load(tab: BrowserTab, url: string): Promise<void> {
     const entry = this.#entryOf(tab);
     const expected = { title: "", url };
+    if (entry) entry.pendingPage = null;
     if (entry && tab.state.value.url === "") {
-      void entry.prepare?.();
-      entry.pendingPage = entry.prepare = null;
+      const prepared = entry.prepare?.();
       entry.placeholder = expected;
       entry.isOpenedByPage = false;
       this.notify();
+      // Pages of the web do without, and wait for nothing.
+      if (isInternalPageUrl(url)) await prepared;
+      if (tab.closed || entry.placeholder !== expected) return;
     }
     try {
       await tab.loadUrl(url);
@@ -454,7 +457,8 @@ export class TabManager extends ChangeNotifier {
       else if (this.disposed) logFailure(result.value.close(), "tab not closed: ");
       else {
         const entry = this.#newEntry(result.value, { pendingPage: page, thumbnail });
-        if (this.#mustPrepare) entry.prepare = () => this.#prepareRestored(entry.tab, page.url);
+        let prepared: Promise<void> | null = null;
+        if (this.#mustPrepare) entry.prepare = () => (prepared ??= this.#prepareRestored(entry.tab, page.url));
         entries.push(entry);
       }
     }
@@ -606,7 +610,7 @@ export class TabManager extends ChangeNotifier {
 
   async #loadPendingPage(entry: TabEntry, page: SavedPage): Promise<void> {
     const { tab, prepare } = entry;
-    entry.pendingPage = entry.prepare = null;
+    entry.pendingPage = null;
     entry.placeholder = page;
     if (prepare) await prepare();
     // The person may have opened another address in the tab meanwhile.
