@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { expect, type FakeSite, pageViewOf, searchFieldOf, test, untilIdle } from "./app.ts";
 
 test.use({ hasTouch: true });
@@ -111,6 +111,35 @@ test("who leaves the app on a computer finds the tabs again", async ({ app, site
   await goBack(app);
   await app.getByRole("button", { name: "Start again" }).tap();
   await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
+});
+
+test("the second of two quick taps on a tab or a shortcut isn't for its page", async ({ app, site }) => {
+  const head = `<meta name="viewport" content="width=device-width"><style>html { height: 100% }</style>`;
+  await type(app, site.page("/page", `${head}<script>onclick = ({ y }) => fetch(y > 600 ? "/low" : "/high")</script>`));
+  await expect(pageViewOf(app)).toBeVisible();
+  const devtools = await app.context().newCDPSession(app);
+  const tapTwice = async (target: Locator) => {
+    await expect(target).toBeVisible();
+    site.requests.length = 0;
+    const { x, y, width, height } = (await target.boundingBox())!;
+    const start = Date.now();
+    for (const time of [0, 200]) {
+      const at = { timestamp: (start + time) / 1000 };
+      const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
+      await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, ...at });
+      await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], ...at });
+      await expect(target).toBeHidden();
+    }
+    await expect(async () => {
+      await pageViewOf(app).tap({ position: { x: 200, y: 700 } });
+      expect(site.requests).toContain("/low");
+    }).toPass();
+    expect(site.requests).not.toContain("/high");
+  };
+  await tabCount(app).tap();
+  await tapTwice(app.locator("[aria-posinset]"));
+  await app.getByRole("button", { name: "Home" }).tap();
+  await tapTwice(app.getByRole("list", { name: "Shortcuts" }).getByRole("button", { name: "127.0.0.1" }));
 });
 
 test("an address from another program opens in a tab of its own, over whatever the person was doing", async ({

@@ -4,6 +4,7 @@ import { TrackedPage } from "../reporting/tracked-page.tsx";
 import { PageView } from "../tabs/page-view.tsx";
 import { deviceFacts } from "../toolkit/device-facts.ts";
 import { PopScope } from "../toolkit/navigator.tsx";
+import { useSecondTaps } from "../toolkit/second-taps.tsx";
 import type { UiContext } from "../toolkit/ui-context.ts";
 import { TickerMode, useIsCurrentRoute, useUiContext } from "../toolkit/ui-context.tsx";
 import { useOwned, useSelected, useValue } from "../toolkit/use-value.ts";
@@ -60,9 +61,15 @@ function OpenPage({ page, place }: { page: BrowserPageState; place: RefObject<Ui
   const isTyping = useSelected(page.homeTask, ({ value }) => value?.kind === "search" && !deviceFacts.value.hasMouse);
   const switcherOpen = useValue(page.switcherOpen);
   useReturnedFocus(switcherOpen);
+  const secondTaps = useSecondTaps(false, !switcherOpen);
   const all = useRef<HTMLDivElement>(null);
   return (
-    <div ref={all} className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`} inert={switcherOpen}>
+    <div
+      ref={all}
+      className={`${styles.page} ${fullscreen ? styles.fullscreen : ""}`}
+      inert={switcherOpen}
+      {...secondTaps}
+    >
       {!fullscreen && (isFinding ? <FindInPageBar page={page} /> : <TopBar page={page} area={all} />)}
       <div className={styles.middle}>
         <main className={styles.content} inert={isEditing}>
@@ -86,6 +93,7 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
   const view = useRef<HTMLDivElement>(null);
   const takesKeys = !isEditing && !isFinding && !showsNewTabPage;
   const hasKeyboard = useKeyboard();
+  const secondTaps = useSecondTaps(false, !isEditing && !showsNewTabPage);
   useEffect(() => {
     // With a keyboard at hand, the keys after an address are for its page: they scroll it.
     if (!takesKeys || !(hasKeyboard.current || deviceFacts.value.hasMouse)) return;
@@ -96,7 +104,7 @@ function CurrentPageView({ page }: { page: BrowserPageState }) {
     return () => cancelAnimationFrame(frame);
   }, [takesKeys, hasKeyboard]);
   return (
-    <div ref={view} className={styles.content} inert={showsNewTabPage}>
+    <div ref={view} className={styles.content} inert={showsNewTabPage} {...secondTaps}>
       <PageView tab={tab} />
     </div>
   );

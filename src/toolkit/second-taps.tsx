@@ -38,14 +38,15 @@ export function useSecondTaps(isOpenedByTap: boolean, current: boolean) {
     newestTap.time - tapBefore.time < CLOSED_MS && (newestTap.name === "" || newestTap.name !== tapBefore.name);
 
   const onPointerDownCapture = (event: PointerEvent) => {
-    const { clientX: x, clientY: y, timeStamp: time, pointerType, target } = event;
-    // In a pane, the route that holds the pane has noted the press already.
-    if (time === pressedAt) return;
-    tapBefore = newestTap;
-    newestTap = { x, y, time, pause: time - pressedAt, name: controlName(target as Element) };
-    pressedAt = time;
+    const { clientX: x, clientY: y, timeStamp: time, target } = event;
+    // What lies in a route finds the press noted by it.
+    if (time !== pressedAt) {
+      tapBefore = newestTap;
+      newestTap = { x, y, time, pause: time - pressedAt, name: controlName(target as Element) };
+      pressedAt = time;
+    }
     // Web pages take the press itself, and never a click.
-    if (wasCovered.current && pointerType === "touch" && mayBeLate() && isForClosed()) event.stopPropagation();
+    if (wasCovered.current && mayBeLate() && isForClosed()) event.stopPropagation();
   };
   const onClickCapture = (event: MouseEvent) => {
     // The clicks of keyboards and screen readers have no pointer type: they always count.
