@@ -33,6 +33,7 @@ interface ToastOptions {
 const STAY_MS = 4000;
 const STAY_WITH_ACTION_MS = 8000;
 const EXIT_MS = 200;
+const DOUBLE_TAP_MS = 350;
 
 /**
  * Says something in a few words, low on the screen, for a few seconds.
@@ -77,15 +78,7 @@ export class NToastPresenter {
           message={message}
           tone={tone}
           mood={mood}
-          action={
-            action && {
-              label: action.label,
-              onPressed: () => {
-                toast.hide();
-                return action.onPressed();
-              },
-            }
-          }
+          action={action && { label: action.label, onPressed: () => toast.press() }}
         />
       </ToastPlace>
     ));
@@ -120,9 +113,12 @@ export function toastBottomInset(route: Route<unknown> | null): number {
 /** The toast on screen, for each place where toasts appear. */
 const shown = new WeakMap<OverlayHost, ShownToast>();
 
+/** How a toast goes: once its action was "pressed" it goes on taking taps for a moment, or else nobody can reach it. */
+type Leaving = "pressed" | "unreachable" | null;
+
 class ShownToast {
   readonly #action: NToastAction | null | undefined;
-  readonly #leaving = new ValueNotifier(false);
+  readonly #leaving = new ValueNotifier<Leaving>(null);
   readonly #takeAway: () => void;
   #timer: Timer | null = null;
   #stayMs = 0;
@@ -131,7 +127,7 @@ class ShownToast {
   constructor(
     overlays: OverlayHost,
     action: NToastAction | null | undefined,
-    build: (leaving: ValueNotifier<boolean>) => ReactNode,
+    build: (leaving: ValueNotifier<Leaving>) => ReactNode,
   ) {
     this.#action = action;
     this.#takeAway = overlays.insert(() => build(this.#leaving));
@@ -148,19 +144,30 @@ class ShownToast {
   }
 
   hide(): void {
-    this.#leaving.value = true;
+    this.#leave("unreachable", EXIT_MS);
+  }
+
+  /** The second of two quick taps must not reach what lies beneath. */
+  press(): unknown {
+    if (this.#leaving.value) return;
+    this.#leave("pressed", DOUBLE_TAP_MS);
+    return this.#action!.onPressed();
+  }
+
+  #leave(how: Leaving, ms: number): void {
+    this.#leaving.value = how;
     this.#timer?.cancel();
-    this.#timer = systemClock.after(EXIT_MS, () => this.remove());
+    this.#timer = systemClock.after(ms, () => this.remove());
   }
 
   stepAside(): () => void {
     if (this.#leaving.value) return () => {};
     this.#timer?.cancel();
-    this.#leaving.value = true;
+    this.#leaving.value = "unreachable";
     return () => {
       // Another toast may have taken its place.
       if (this.#isGone) return;
-      this.#leaving.value = false;
+      this.#leaving.value = null;
       this.hideAfter(this.#stayMs);
     };
   }
@@ -177,7 +184,7 @@ class ShownToast {
 function ToastPlace(props: {
   context: UiContext;
   inset: number;
-  leaving: ValueNotifier<boolean>;
+  leaving: ValueNotifier<Leaving>;
   children: ReactNode;
 }) {
   const { context } = props;
@@ -202,7 +209,7 @@ function ToastPlace(props: {
     <div
       className={`${styles.place} ${leaving ? styles.leaving : ""}`}
       style={{ paddingBlockEnd: inset + safeArea.bottom }}
-      inert={leaving}
+      inert={leaving === "unreachable"}
     >
       <ThemeOfPlace context={context}>{props.children}</ThemeOfPlace>
     </div>
