@@ -22,6 +22,8 @@ export class TabSwitcherActions implements TabActions {
   readonly #context: UiContext;
   /** The offer to bring back the tab that was closed last. */
   #offer: { closed: ClosedTab; hide(): void } | null = null;
+  /** A slow phone takes a moment, and a second tap mustn't open another one. */
+  #isOpeningNew = false;
 
   constructor(page: BrowserPageState, context: UiContext) {
     this.#page = page;
@@ -39,9 +41,15 @@ export class TabSwitcherActions implements TabActions {
   }
 
   async openNew(incognito: boolean): Promise<void> {
+    if (this.#isOpeningNew) return;
+    this.#isOpeningNew = true;
     trackTabsAction(incognito ? "tab_incognito" : "tab_new");
-    await this.#page.tabs.newTab({ incognito });
-    this.finish();
+    try {
+      await this.#page.tabs.newTab({ incognito });
+      this.finish();
+    } finally {
+      this.#isOpeningNew = false;
+    }
   }
 
   async close(tab: BrowserTab): Promise<void> {
