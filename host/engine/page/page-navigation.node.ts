@@ -186,7 +186,6 @@ export class PageNavigation {
 
   /** The answer of a slow server isn't awaited: the tab's state tells how it goes. */
   async load(url: string): Promise<void> {
-    this.#target.browser.heldDocuments.end();
     await this.beforeLoad(url);
     const asked = this.#ask(url);
     this.#target.session
@@ -253,11 +252,13 @@ export class PageNavigation {
 
   /** Goes back or forward in the history; beyond its ends nothing happens. */
   async go(direction: "back" | "forward"): Promise<void> {
+    this.#target.browser.heldDocuments.end();
     // The app has hidden its message about the failed load for the page that was to come: it shows it again.
     if (!(await this.#history.go(direction))) this.#tellFailure();
   }
 
   #ask(url: string): PromiseWithResolvers<void> {
+    this.#target.browser.heldDocuments.end();
     this.#history.stay();
     this.#asked = { url, ...Promise.withResolvers<void>() };
     return this.#asked;
