@@ -48,8 +48,11 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await register(cloud, "mira");
   await register(cloud, "otto");
   await openDrive(app);
+  const upright = app.viewportSize()!;
+  await app.setViewportSize({ width: 640, height: 360 });
   await signIn(app, "mira");
   await upload(app, "plan.txt", "old.txt", "older.txt");
+  await app.setViewportSize(upright);
 
   await button(app, "Files").tap();
   await button(app, "View and more").tap();

@@ -16,9 +16,9 @@ import { runAction } from "../kit/press.tsx";
 import { NAdaptiveNavigation } from "../kit/shells/adaptive-navigation.tsx";
 import { NSkeleton } from "../kit/shells/skeleton.tsx";
 import { NStatusPanel } from "../kit/shells/status-panel.tsx";
-import { useWidth } from "../kit/shells/use-width.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { GradientFill } from "../theme/theme-provider.tsx";
+import { deviceFacts } from "../toolkit/device-facts.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useNotifier, useOwned, useSelected } from "../toolkit/use-value.ts";
 import { driveCategoryLabel } from "./drive-category.ts";
@@ -150,41 +150,36 @@ function Dashboard({ drive, summary, onUpload }: DashboardProps) {
   const context = useUiContext();
   const texts = driveLocalizationsOf(context);
   const { needsSignIn, error, recent } = useNotifier(summary);
-  const frame = useRef<HTMLDivElement>(null);
-  const [isWide, setIsWide] = useState(false);
-  useWidth(frame, (width) => setIsWide(width >= 600));
+  // The tabs measure the app, too: from here on they stand beside the page, and the button over it is gone.
+  const isWide = useSelected(deviceFacts, ({ value }) => value.width >= 600);
   const openFolder = useFolderOpener(drive, summary);
   const search = () => openFolder(pushDriveScreen<DriveFile>(context, "search", <DriveSearchPage drive={drive} />));
 
   return (
-    <div ref={frame} className={styles.frame}>
-      <DriveScaffold
-        title={texts.pick("网盘", "Drive")}
-        actions={
-          <>
-            {isWide && (
-              <NToolbarButton icon={glyphs.upload} label={texts.pick("上传", "Upload")} onPressed={onUpload} />
-            )}
-            <NToolbarButton icon={glyphs.search} label={texts.pick("搜索", "Search")} onPressed={search} />
-          </>
-        }
-      >
-        {needsSignIn ? (
-          <SignIn summary={summary} />
-        ) : error !== null ? (
-          <NStatusPanel
-            icon={glyphs.folder}
-            message={driveErrorMessage(texts, error)}
-            primaryLabel={texts.pick("重试", "Retry")}
-            onPrimary={() => summary.retry()}
-          />
-        ) : recent === null ? (
-          [0, 1, 2].map((row) => <NSkeleton key={row} />)
-        ) : (
-          <Overview drive={drive} summary={summary} onUpload={onUpload} openFolder={openFolder} />
-        )}
-      </DriveScaffold>
-    </div>
+    <DriveScaffold
+      title={texts.pick("网盘", "Drive")}
+      actions={
+        <>
+          {isWide && <NToolbarButton icon={glyphs.upload} label={texts.pick("上传", "Upload")} onPressed={onUpload} />}
+          <NToolbarButton icon={glyphs.search} label={texts.pick("搜索", "Search")} onPressed={search} />
+        </>
+      }
+    >
+      {needsSignIn ? (
+        <SignIn summary={summary} />
+      ) : error !== null ? (
+        <NStatusPanel
+          icon={glyphs.folder}
+          message={driveErrorMessage(texts, error)}
+          primaryLabel={texts.pick("重试", "Retry")}
+          onPrimary={() => summary.retry()}
+        />
+      ) : recent === null ? (
+        [0, 1, 2].map((row) => <NSkeleton key={row} />)
+      ) : (
+        <Overview drive={drive} summary={summary} onUpload={onUpload} openFolder={openFolder} />
+      )}
+    </DriveScaffold>
   );
 }
 
