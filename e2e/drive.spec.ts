@@ -52,6 +52,9 @@ test("files are put in order, thrown away, brought back and passed on", async ({
   await app.setViewportSize({ width: 640, height: 360 });
   await signIn(app, "mira");
   await upload(app, "plan.txt", "old.txt", "older.txt");
+  // It can only be tapped when it stands still.
+  await app.setViewportSize({ width: 753, height: 1205 });
+  await app.getByText("Your space").tap();
   await app.setViewportSize(upright);
 
   await button(app, "Files").tap();
