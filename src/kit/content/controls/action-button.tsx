@@ -72,7 +72,8 @@ export function NActionButton(props: {
       {!busy && <Ink />}
       <span className={styles.label}>
         {label}
-        {props.trailingText && <span className={styles.trailing}>{`  ${props.trailingText}`}</span>}
+        {props.trailingText && "  "}
+        {props.trailingText && <span className={styles.trailing}>{props.trailingText}</span>}
       </span>
       {busy && (
         <span className={styles.progress}>
