@@ -18,7 +18,11 @@ let lastWish = 0;
  * the first fixed one.
  */
 export async function switchIdentity(context: UiContext, armor: ArmorController, identity: ArmorIdentity | null) {
-  if (identity?.id === armor.activeIdentity.id) return;
+  if (identity?.id === armor.activeIdentity.id) {
+    // Whoever taps what is in use has changed their mind.
+    lastWish++;
+    return;
+  }
   const kind = identity?.kind ?? "fixed";
   if (!(await mayChangeTo(kind, context, armor)) || !context.mounted) return;
   const name = pagesLocalizationsOf(context).pick("身份 1", "身份 1", "Identity 1");
