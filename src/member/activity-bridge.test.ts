@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { type TestContext, test } from "node:test";
 import { TestCloud } from "../../cloud/test-cloud.node.ts";
@@ -178,6 +178,8 @@ test("an exchange that can't be written down isn't sent", async (t) => {
     [],
   );
   await rm(records, { recursive: true });
+  // A broken file doesn't end all exchanges for good.
+  await writeFile(records, '"{');
   assert.equal((await exchange()).reward.kind, "no_ads");
 });
 

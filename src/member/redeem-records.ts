@@ -1,4 +1,4 @@
-import { membersOf, stringifyJson } from "../formats/json.ts";
+import { membersOf, readJson, stringifyJson } from "../formats/json.ts";
 import type { Files } from "../platform/files.ts";
 
 /** An exchange of points that was sent, or was about to be. */
@@ -20,13 +20,13 @@ export type RedeemRecords = Map<string, Map<string, RedeemAttempt>>;
  * The file of the exchanges whose outcome the person may not know yet.
  *
  * Both operations fail rather than guess: whoever takes an unreadable file for an empty one, or a lost write for a
- * successful one, may charge somebody twice.
+ * successful one, may charge somebody twice. Only a file that is no JSON is put aside, since it would fail forever.
  */
 export class ActivityRedeemRecords {
   readonly #path: string;
-  readonly #files: Pick<Files, "readText" | "writeAtomic">;
+  readonly #files: Pick<Files, "readText" | "rename" | "writeAtomic">;
 
-  constructor(path: string, files: Pick<Files, "readText" | "writeAtomic">) {
+  constructor(path: string, files: Pick<Files, "readText" | "rename" | "writeAtomic">) {
     this.#path = path;
     this.#files = files;
   }
@@ -34,9 +34,10 @@ export class ActivityRedeemRecords {
   async load(): Promise<RedeemRecords> {
     const file = await this.#files.readText(this.#path);
     if (file === null) return new Map();
-    const text: unknown = JSON.parse(file);
-    if (typeof text !== "string") throw new Error("no redeem records");
-    return text === "" ? new Map() : parseRecords(text);
+    const text = readJson(file);
+    if (typeof text === "string") return text === "" ? new Map() : parseRecords(text);
+    await this.#files.rename(this.#path, `${this.#path}.damaged`);
+    return new Map();
   }
 
   async save(records: RedeemRecords): Promise<void> {
