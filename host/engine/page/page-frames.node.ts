@@ -113,14 +113,15 @@ export class PageFrames {
    */
   runEverywhere(source: string): () => void {
     this.#everywhere.add(source);
-    const ends: (() => void)[] = [];
+    const ends = new Map<CdpSession, () => void>();
     const stop = this.#target.onSession((session) => {
-      ends.push(addScript(session, { source, worldName: WORLD, runImmediately: true }));
+      ends.set(session, addScript(session, { source, worldName: WORLD, runImmediately: true }));
+      session.onEnd(() => ends.delete(session));
     });
     return () => {
       stop();
       this.#everywhere.delete(source);
-      for (const end of ends) end();
+      for (const end of ends.values()) end();
     };
   }
 
