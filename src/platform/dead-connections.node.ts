@@ -43,9 +43,9 @@ export function endDeadConnections(): void {
     const [address = ""] = connection.localAddress?.split("%") ?? [];
     const isHere = addresses.has(address);
     if (isHere) connections.set(connection, now);
-    const mayReturn = now - heardAt < LONGEST_SILENCE_MS && keptAddresses().has(address);
+    const mayReturn = () => now - heardAt < LONGEST_SILENCE_MS && keptAddresses().has(address);
     // With an error, requests that wait for a connection would fail, too.
-    if (hasSlept || !(isHere || mayReturn)) connection.destroy();
+    if (hasSlept || !(isHere || mayReturn())) connection.destroy();
   }
 }
 
