@@ -56,6 +56,7 @@ export function isInternalPageEnabled(
 
 const pageFlags: Readonly<Partial<Record<string, FeatureFlag>>> = {
   armor: FeatureFlags.armor,
+  drive: FeatureFlags.drive,
   checkin: FeatureFlags.activityCheckin,
 };
 

@@ -45,10 +45,18 @@ test("an address with endless slashes is read, too", () => {
 });
 
 test("only pages that exist and are switched on open", () => {
-  const registry = new InternalPageRegistry(new BrandPack({ features: new Map([["activity_limited", false]]) }));
+  const features = new Map(["drive", "activity_limited"].map((name) => [name, false]));
+  const registry = new InternalPageRegistry(new BrandPack({ features }));
   const opens = (text: string) => resolveActivityPage(registry, text)?.section ?? null;
   assert.deepEqual(
-    ["page:settings", "about:blank", "page:activity/Welfare", "page:activity/streak", "page:activity/x"].map(opens),
-    ["", null, "welfare", null, ""],
+    [
+      "page:settings",
+      "about:blank",
+      "page:drive",
+      "page:activity/Welfare",
+      "page:activity/streak",
+      "page:activity/x",
+    ].map(opens),
+    ["", null, null, "welfare", null, ""],
   );
 });
