@@ -35,7 +35,7 @@ function AccountHomePage() {
           placeholder={
             <NStatusPanel
               mood="curious"
-              message={texts.pick("在左侧选择一项", "在左側選擇一項", "Pick an item on the left")}
+              message={texts.pick("从左边选一项", "從左邊選一項", "Pick an item on the left")}
             />
           }
         />
