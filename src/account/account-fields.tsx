@@ -115,7 +115,7 @@ export function CodeField<Field extends string>(
         controller={form.fields[name]}
         errorText={form.errorOf(name)}
         enabled={!form.busy}
-        requestLabel={texts.pick("获取验证码", "取得驗證碼", "Get code")}
+        requestLabel={texts.pick("获取验证码", "獲取驗證碼", "Get code")}
         resendLabel={(seconds) => texts.resendIn(seconds)}
         onRequestCode={requestCode}
         {...field}
