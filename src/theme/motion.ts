@@ -1,4 +1,5 @@
 import { deviceFacts } from "../toolkit/device-facts.ts";
+import type { NSkinTokens } from "./skins/skin-tokens.ts";
 
 /** How long things take to move, in milliseconds. */
 const durations = {
@@ -31,4 +32,9 @@ const runningUnderTest = "nimbrelStillPictures" in globalThis;
 /** Whether decoration may move: the mascot, previews, particles. */
 export function animationsAllowed(): boolean {
   return !reducedMotion() && !runningUnderTest;
+}
+
+/** Whether a skin asks for everything that can move, and the device doesn't ask for calm. */
+export function fullMotion(skin: NSkinTokens): boolean {
+  return !reducedMotion() && skin.motionLevel === 3;
 }

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 import { alphaOf, type Color, cssColor, withOpacity } from "../../base/color.ts";
-import { reducedMotion } from "../../theme/motion.ts";
+import { fullMotion } from "../../theme/motion.ts";
 import type { NSkinTokens } from "../../theme/skins/skin-tokens.ts";
 import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { type Paint, Painter } from "../../toolkit/painter.tsx";
@@ -14,11 +14,6 @@ import { randomSource } from "./random-source.ts";
 const PLAY_MS = 15_000;
 /** No more than some 30 pictures a second. */
 const STEP_MS = 33;
-
-/** Whether a skin asks for everything that can move, and the device doesn't ask for calm. */
-export function fullMotion(skin: NSkinTokens): boolean {
-  return !reducedMotion() && skin.motionLevel === 3;
-}
 
 /** Small lights that rise and twinkle for a while over a skin's backdrop, where it wants full motion. */
 export function NParticleField({ skin }: { skin: NSkinTokens }) {

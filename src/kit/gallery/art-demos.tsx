@@ -1,6 +1,9 @@
 import { type ReactNode, useState } from "react";
 import { BrandLogo } from "../../brand/brand-logo-view.tsx";
 import { currentPalette } from "../../brand/brand-palette.ts";
+import { ThemeKey } from "../../theme/app-theme.ts";
+import { NSkinTokens, skinTokensFor } from "../../theme/skins/skin-tokens.ts";
+import { Provide } from "../../toolkit/ui-context.tsx";
 import { useAnimation } from "../../toolkit/use-animation.tsx";
 import { NBreathingLogoTile } from "../art/breathing-logo-tile.tsx";
 import {
@@ -15,6 +18,7 @@ import { NSkeletonShimmer } from "../art/skeleton-shimmer.tsx";
 import { NSpinner } from "../art/spinner.tsx";
 import { NTabIndicatorPill } from "../art/tab-indicator-pill.tsx";
 import { NActionButton } from "../content/controls/action-button.tsx";
+import { NDesktopButton } from "../content/controls/desktop-button.tsx";
 import { glyphs } from "../glyphs.ts";
 import { NIcon } from "../icon.tsx";
 import { useTheme } from "../use-theme.tsx";
@@ -26,6 +30,8 @@ export const demos: Readonly<Record<string, () => ReactNode>> = {
 };
 
 function Motion() {
+  const theme = useTheme();
+  const lively = new NSkinTokens({ ...skinTokensFor("nebula", theme.brightness === "dark"), motionLevel: 3 });
   const [loaded, setLoaded] = useState(false);
   const [timedOut, setTimedOut] = useState(false);
   return (
@@ -62,6 +68,12 @@ function Motion() {
           <NTabIndicatorPill />
           <span style={{ position: "relative", color: "white" }}>For you</span>
         </div>
+      </State>
+      <State name="Skin with full motion">
+        <Provide of={ThemeKey} value={{ ...theme, skin: lively }}>
+          <NDesktopButton label="Primary" kind="primary" onPressed={() => {}} />
+          <NDesktopButton label="Disabled" kind="primary" onPressed={null} />
+        </Provide>
       </State>
     </DemoPage>
   );

@@ -4,6 +4,7 @@ import { skinTokensOf } from "../../../theme/app-theme.ts";
 import { GradientFill } from "../../../theme/theme-provider.tsx";
 import { useUiContext } from "../../../toolkit/ui-context.tsx";
 import { armorPaletteOf } from "../../armor-palette.ts";
+import { NSheenOverlay } from "../../art/sheen-overlay.tsx";
 import type { Glyph } from "../../glyphs.ts";
 import { NIcon } from "../../icon.tsx";
 import { type PressAction, runAction } from "../../press.tsx";
@@ -50,6 +51,7 @@ export function NDesktopButton(props: {
       {kind === "primary" && <GradientFill gradient={skin.accentGradient} className={styles.fill} />}
       {icon && <NIcon glyph={icon} size={compact ? 13 : 14} className={styles.icon} />}
       <span className={styles.label}>{label}</span>
+      {kind === "primary" && onPressed && <NSheenOverlay skin={skin} />}
     </button>
   );
 }
