@@ -4,6 +4,7 @@ import { ApiException } from "../backend/api-exception.ts";
 import { openTestBackend } from "../backend/test-backend.node.ts";
 import { NimbrelPagesLocalizations } from "../base/localizations.ts";
 import { authErrorMessage, resendDelayFromError } from "./account-error-texts.ts";
+import { drawableAddress } from "./account-picture.ts";
 import { AccountProfileApi, canUnlink, isValidPasswordLength } from "./account-profile-api.ts";
 import { LoginMethods } from "./login-methods.ts";
 import { reauthJson, reauthProofFrom } from "./reauth-proof.ts";
@@ -94,4 +95,13 @@ test("replies about the account are read strictly where a mistake would mislead"
   );
   await api.removeDevice("a/b c");
   assert.equal(backend.received.at(-1)?.line, "DELETE /api/v1/account/devices/a%2Fb%20c");
+});
+
+test("the avatar service's vector pictures are loaded as pixels, with the same query", () => {
+  const service = "https://avatars.nimbrel.example/7";
+  const others = [`${service}/svg/a`, "https://other.example/7/svg?seed=a"];
+  assert.deepEqual([`${service}/svg?seed=a/svg`, ...others].map(drawableAddress), [
+    `${service}/png?seed=a/svg`,
+    ...others,
+  ]);
 });

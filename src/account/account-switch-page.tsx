@@ -61,7 +61,7 @@ function CurrentAccount() {
       <NInfoRow
         title={name}
         subtitle={user.signInLabel}
-        leading={<AccountAvatar name={name} size={36} />}
+        leading={<AccountAvatar name={name} imageUrl={user.avatarUrl} size={36} />}
         trailing={<NBadge text={texts.pick("当前", "目前", "Current")} tone="accent" />}
         trailingGap={12}
       />

@@ -84,7 +84,7 @@ export function SavedAccountsList(props: {
             key={String(account.userId)}
             title={name}
             subtitle={account.username}
-            leading={<AccountAvatar name={name} size={36} />}
+            leading={<AccountAvatar name={name} imageUrl={account.avatar} size={36} />}
             trailing={
               <QuietButton
                 label={accountText(texts, "remove")}

@@ -159,7 +159,7 @@ export async function startUp(
     return initFaviconStore(fileInDir(filesDir, "favicons"), options);
   });
   if (favicons) keepSiteIcons(engine, favicons);
-  installAppServices(new AppServices(database, favicons));
+  installAppServices(new AppServices(database, favicons, netWorker));
   const settings = await needed("data", "settings", () => storedSettings);
   accounts.client.language = () => languageOf(settings);
   const common = { platform, clock: systemClock, lifecycle: appLifecycle, filesDir, language: languageOf(settings) };

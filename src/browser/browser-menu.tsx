@@ -165,7 +165,7 @@ function accountRow({ page: { context }, pick }: MenuPage): NAccountHeader {
   const name = user ? nameOf(user) : "";
   return {
     text: user ? name || pick("我的", "Account") : pick("登录后同步书签与标签", "Sign in to sync bookmarks and tabs"),
-    avatar: <AccountAvatar name={name} size={36} />,
+    avatar: <AccountAvatar name={name} imageUrl={user?.avatarUrl} size={36} />,
     label: pick("我的", "Me"),
     onTap: () => openAccountHome(context),
   };

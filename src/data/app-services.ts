@@ -1,6 +1,7 @@
 import { isDefaultBrowser, requestDefaultBrowser } from "../platform/app-shell.ts";
 import type { AppDatabase } from "./app-database.ts";
 import type { FaviconStore } from "./favicon-store.ts";
+import type { NetWorker } from "./net-worker.ts";
 
 export type BrowsingDataKind = "history" | "cookies" | "cache";
 
@@ -9,12 +10,14 @@ export class AppServices {
   readonly database: AppDatabase;
   /** Null when the app has no directory for its files. */
   readonly favicons: FaviconStore | null;
+  readonly netWorker: NetWorker;
   /** What `clearBrowsingData` can clear, in the order in which it is offered. */
   readonly clearableKinds: readonly BrowsingDataKind[] = ["history"];
 
-  constructor(database: AppDatabase, favicons: FaviconStore | null) {
+  constructor(database: AppDatabase, favicons: FaviconStore | null, netWorker: NetWorker) {
     this.database = database;
     this.favicons = favicons;
+    this.netWorker = netWorker;
   }
 
   async clearBrowsingData(kinds: ReadonlySet<BrowsingDataKind>): Promise<void> {

@@ -82,7 +82,7 @@ export function AccountHomePane({ user, services }: { user: AccountUser; service
             aria-label={accountText(texts, "profile")}
             onClick={() => runAction(openProfile)}
           >
-            <AccountAvatar name={name || "?"} size={72} />
+            <AccountAvatar name={name || "?"} imageUrl={user.avatarUrl} size={72} />
           </button>
           <h2 className={styles.name}>{name || texts.pick("我的", "我的", "Account")}</h2>
           <Tier level={level} />
