@@ -52,6 +52,11 @@ function Trailer({ services: { feed, language }, item }: TrailerProps) {
     <>
       {isPlaying && (
         <div className={styles.buttons}>
+          <span className={styles.badge}>
+            {isMuted
+              ? texts.pick("预告 · 静音播放中", "預告 · 靜音播放中", "Trailer · muted")
+              : texts.pick("预告 · 播放中", "預告 · 播放中", "Trailer")}
+          </span>
           <PictureButton
             icon={isMuted ? glyphs.volumeX : glyphs.volume2}
             label={isMuted ? texts.pick("打开声音", "開啟聲音", "Sound on") : texts.pick("静音", "靜音", "Mute")}
