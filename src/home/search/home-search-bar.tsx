@@ -17,6 +17,8 @@ import { NActionButton } from "../../kit/content/controls/action-button.tsx";
 import { OmniboxField } from "../../kit/content/controls/omnibox-field.tsx";
 import { NToolbarButton } from "../../kit/content/controls/toolbar-button.tsx";
 import { glyphs } from "../../kit/glyphs.ts";
+import { NIcon } from "../../kit/icon.tsx";
+import { Ink } from "../../kit/ink.tsx";
 import { runAction } from "../../kit/press.tsx";
 import { NSegmentedTabs } from "../../kit/shells/segmented-tabs.tsx";
 import { useWidth } from "../../kit/shells/use-width.tsx";
@@ -263,19 +265,22 @@ function EnginePicker(props: HomeSearchBarProps & { iconOnly: boolean }) {
   );
 }
 
-function ImageSearch({ state, onImageSearch }: HomeSearchBarProps) {
+function ImageSearch({ state, onImageSearch, isWide = false }: HomeSearchBarProps & { isWide?: boolean }) {
   const texts = pagesLocalizationsOf(useUiContext());
   if (state.mode !== "ai" || !onImageSearch) return null;
+  const label = texts.pick(
+    "以图搜图: 选择、粘贴或拖入图片",
+    "以圖搜圖: 選擇、貼上或拖入圖片",
+    "Search by image: pick, paste or drop",
+  );
+  const search = () => onImageSearch(state.text.trim());
+  if (!isWide) return <NToolbarButton icon={glyphs.image} label={label} onPressed={search} />;
   return (
-    <NToolbarButton
-      icon={glyphs.image}
-      label={texts.pick(
-        "以图搜图: 选择、粘贴或拖入图片",
-        "以圖搜圖: 選擇、貼上或拖入圖片",
-        "Search by image: pick, paste or drop",
-      )}
-      onPressed={() => onImageSearch(state.text.trim())}
-    />
+    <button type="button" className={styles.image} title={label} aria-label={label} onClick={() => runAction(search)}>
+      <Ink />
+      <NIcon glyph={glyphs.image} size={22} />
+      {texts.pick("图片", "圖片", "Image")}
+    </button>
   );
 }
 
