@@ -8,6 +8,7 @@ import { filterConfiguredChannels, HomeChannels, leadChannelOf } from "../feed/h
 import { NToolbarButton } from "../kit/content/controls/toolbar-button.tsx";
 import { NUnderlineTabs } from "../kit/content/controls/underline-tabs.tsx";
 import { glyphs } from "../kit/glyphs.ts";
+import { scrollerOf } from "../kit/scroller-of.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import { ChangeNotifier, type ValueListenable } from "../toolkit/change-notifier.ts";
 import { useUiContext } from "../toolkit/ui-context.tsx";
@@ -15,7 +16,6 @@ import { useNotifier, useValue } from "../toolkit/use-value.ts";
 import { openChannelManager } from "./channels/channel-manager-page.tsx";
 import { ChannelTitles } from "./channels/channel-titles.tsx";
 import styles from "./home-feed-section.module.css";
-import { scrollerOf } from "./scroller-of.tsx";
 import { ContinueWatching } from "./titles/continue-watching.tsx";
 import type { FeedInsert } from "./titles/feed-list.tsx";
 import type { HomeFeed, HomeFeeds } from "./titles/home-feed.ts";

@@ -4,6 +4,7 @@ import { systemClock } from "../toolkit/clock.ts";
 import { onNextFrame } from "../toolkit/frame-ticker.ts";
 import styles from "./grid-order.module.css";
 import { ignoreClickOfThisPress, runAction } from "./press.tsx";
+import { scrollerOf } from "./scroller-of.tsx";
 
 const HOLD_MS = 350;
 const SETTLE_MS = 160;
@@ -193,14 +194,6 @@ function followPointer(
     lift();
   }
   return stop;
-}
-
-function scrollerOf(element: Element): Element {
-  let scroller = element;
-  while (scroller.parentElement && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) {
-    scroller = scroller.parentElement;
-  }
-  return scroller;
 }
 
 /** The way that a cell can go without leaving the others. */

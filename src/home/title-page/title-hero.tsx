@@ -7,6 +7,7 @@ import { controlLabelsOf } from "../../kit/control-labels.ts";
 import { glyphs } from "../../kit/glyphs.ts";
 import { NIcon } from "../../kit/icon.tsx";
 import { Ink } from "../../kit/ink.tsx";
+import { scrollerOf } from "../../kit/scroller-of.tsx";
 import { useBox } from "../../kit/use-box.tsx";
 import { useTheme } from "../../kit/use-theme.tsx";
 import { darkThemeFor } from "../../theme/app-theme.ts";
@@ -14,7 +15,6 @@ import { NAppearance } from "../../theme/appearance.ts";
 import { ThemedArea } from "../../theme/theme-provider.tsx";
 import type { PictureSource } from "../../toolkit/picture-cache.ts";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
-import { scrollerOf } from "../scroller-of.tsx";
 import styles from "./title-hero.module.css";
 
 const COMPACT = 480;

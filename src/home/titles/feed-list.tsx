@@ -1,11 +1,11 @@
 import { memo, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { Feed } from "../../feed/feed.ts";
 import type { FeedItem } from "../../feed/feed-item.ts";
+import { scrollerOf } from "../../kit/scroller-of.tsx";
 import { useWidth } from "../../kit/shells/use-width.tsx";
 import { useTextScale, useTheme } from "../../kit/use-theme.tsx";
 import type { AppTheme } from "../../theme/app-theme.ts";
 import { systemClock, type Timer } from "../../toolkit/clock.ts";
-import { scrollerOf } from "../scroller-of.tsx";
 import styles from "./feed-list.module.css";
 import { arrangeRows, type CardForm, columnsFor, type FeedRow, type InsertedRow, placeInserts } from "./feed-rows.ts";
 import { aspectRatios, TitleCard } from "./title-card.tsx";
