@@ -25,7 +25,7 @@ import { TabPage } from "./page/tab-page.node.ts";
 import { BODIES, REPORTS } from "./reports/resource-reports.node.ts";
 import { Storages } from "./storages.node.ts";
 import { EngineRun } from "./tabs/engine-run.node.ts";
-import type { Viewport } from "./view/page-surface.node.ts";
+import type { Viewport } from "./view/page-size.node.ts";
 import { PageView } from "./view/page-view.node.ts";
 
 export interface PageEngineOptions {
@@ -206,8 +206,8 @@ export class PageEngine implements HostPart {
   async expectScreen(screen: Viewport): Promise<void> {
     const spare = this.#spare;
     const page = await spare?.page;
-    if (!page || page.surface.pixelRatio === screen.pixelRatio) return;
-    await page.surface.setViewport(screen);
+    if (!page || page.surface.size.pixelRatio === screen.pixelRatio) return;
+    await page.surface.size.setViewport(screen);
     if (this.#spare !== spare) return;
     this.#spare = null;
     void page.target.close();

@@ -84,7 +84,7 @@ export class TabPage {
     this.#hang = new HungPage(target);
     this.find = new FindInPage(target, frames, tab);
     this.fullscreen = new PageFullscreen(target, frames, tab);
-    this.settings = new AppliedSettings(target, frames, surface);
+    this.settings = new AppliedSettings(target, frames, surface.size);
     this.bridges = new HostBridges(target, frames, tab);
     target.onSession((session) => {
       const opens = (url: string) => {

@@ -3,7 +3,7 @@ import type { PageTarget } from "../chromium/page-target.node.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { ToldDevice } from "../identity/identity-document.ts";
 import { setForProcess } from "../identity/process-settings.node.ts";
-import type { PageSurface } from "../view/page-surface.node.ts";
+import type { PageSize } from "../view/page-size.node.ts";
 import type { PageFrames } from "./page-frames.node.ts";
 import { zoomText } from "./zoom-text.injected.ts";
 
@@ -30,15 +30,15 @@ export const defaultTabSettings: TabSettings = {
 export class AppliedSettings {
   readonly #target: PageTarget;
   readonly #frames: PageFrames;
-  readonly #surface: PageSurface;
+  readonly #size: PageSize;
   #settings = defaultTabSettings;
   #device: ToldDevice = { timezone: "", languages: [], hints: null };
   #endTextZoom: () => void = () => {};
 
-  constructor(target: PageTarget, frames: PageFrames, surface: PageSurface) {
+  constructor(target: PageTarget, frames: PageFrames, size: PageSize) {
     this.#target = target;
     this.#frames = frames;
-    this.#surface = surface;
+    this.#size = size;
     frames.addAgent("text", zoomText, () => {});
     target.onSession((session) => {
       session.on("Fetch.requestPaused", ({ requestId }) => {
@@ -56,7 +56,7 @@ export class AppliedSettings {
     const changed = keys.filter((key) => settings[key] !== this.#settings[key]);
     this.#settings = settings;
     for (const key of changed) for (const session of this.#target.sessions) this.#applyTo(session, key);
-    if (changed.includes("desktopMode")) this.#surface.setDesktop(settings.desktopMode);
+    if (changed.includes("desktopMode")) this.#size.setDesktop(settings.desktopMode);
     if (changed.includes("textZoom")) {
       this.#endTextZoom();
       this.#endTextZoom = this.#frames.runEverywhere(`text.zoom(${settings.textZoom})`);

@@ -21,7 +21,7 @@ import { coverUntilLoaded, isDark } from "../page/page-background.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { PageEngine } from "../page-engine.node.ts";
-import type { Viewport } from "../view/page-surface.node.ts";
+import type { Viewport } from "../view/page-size.node.ts";
 import { EngineTab } from "./engine-tab.node.ts";
 import { PopUps } from "./pop-ups.node.ts";
 import { tabCalls } from "./tab-calls.node.ts";

@@ -70,13 +70,13 @@ export class PageInput {
       const next: TouchInput = this.#nextPinch;
       this.#nextPinch = null;
       await this.#touch(next).catch(ignore);
-      await this.#surface.lookAtZoom();
+      await this.#surface.size.lookAtZoom();
     }
     this.#isPinching = false;
   }
 
   #placeOf({ x, y }: { x: number; y: number }): { x: number; y: number } {
-    const scale = this.#surface.inputScale;
+    const scale = this.#surface.size.inputScale;
     return { x: x * scale, y: y * scale };
   }
 

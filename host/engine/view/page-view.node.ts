@@ -227,7 +227,7 @@ export class PageView {
 
   async #hold(x: number, y: number): Promise<void> {
     const input = this.#input;
-    const pixel = 1 / (this.#page?.surface.inputScale ?? 1);
+    const pixel = 1 / (this.#page?.surface.size.inputScale ?? 1);
     const isTaken = this.#touched && (await this.#ask(this.#touched, "touch", "hold", x, y, pixel));
     // The finger that is lifted later must not click.
     if (isTaken) input?.cancelTouch();

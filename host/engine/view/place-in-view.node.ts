@@ -8,7 +8,7 @@ import type { TabPage } from "../page/tab-page.node.ts";
  */
 export async function placeInView(box: ViewBox, frame: PageFrame, page: TabPage): Promise<ViewBox | null> {
   const place = frame.parentId === null ? box : await placeInPage(box, frame, page);
-  const pixel = 1 / page.surface.inputScale;
+  const pixel = 1 / page.surface.size.inputScale;
   return place && { x: place.x * pixel, y: place.y * pixel, width: place.width * pixel, height: place.height * pixel };
 }
 

@@ -1,7 +1,8 @@
 import { encodeViewMessage, PICTURE_HEAD, writePictureHead } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
 import { CdpError, type CdpEvent } from "../chromium/cdp-connection.node.ts";
-import type { PageSurface, Viewport } from "./page-surface.node.ts";
+import type { Viewport } from "./page-size.node.ts";
+import type { PageSurface } from "./page-surface.node.ts";
 
 /** How many pictures may be on their way to the app, and as many more inside Chromium. */
 const PICTURES_UNDER_WAY = 3;
@@ -99,7 +100,7 @@ export class Screencast {
 
   #update(): void {
     const surface = this.#surface;
-    if (this.#view?.visible) surface?.setViewport(this.#view);
+    if (this.#view?.visible) surface?.size.setViewport(this.#view);
     const isWanted = surface !== null && this.#view?.visible === true;
     if (isWanted && !this.#stop) this.#start(surface);
     else if (!isWanted) this.#stop?.();
@@ -183,7 +184,7 @@ export class Screencast {
   #limits(surface: PageSurface): PictureLimits {
     const { width, height, pixelRatio } = this.#view!;
     const ratio = this.#isCoarse ? 1 : pixelRatio;
-    if (surface.scale <= 1 && ratio === pixelRatio) return {};
+    if (surface.size.scale <= 1 && ratio === pixelRatio) return {};
     return { maxWidth: Math.ceil(width * ratio), maxHeight: Math.ceil(height * ratio) };
   }
 
@@ -237,8 +238,8 @@ export class Screencast {
     const message = new Uint8Array(PICTURE_HEAD + Buffer.byteLength(data, "base64"));
     Buffer.from(message.buffer).write(data, PICTURE_HEAD, "base64");
     const { deviceWidth, deviceHeight, pageScaleFactor } = metadata;
-    if (surface.pictureCame(deviceWidth, deviceHeight, pageScaleFactor)) clearTimeout(this.#missing);
-    const scale = surface.scale;
+    if (surface.size.pictureCame(deviceWidth, deviceHeight, pageScaleFactor)) clearTimeout(this.#missing);
+    const scale = surface.size.scale;
     writePictureHead(message, {
       number: 0,
       width: deviceWidth / scale,

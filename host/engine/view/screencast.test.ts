@@ -23,12 +23,14 @@ async function showPage() {
     target: { session },
     isEmpty: false,
     lastPicture: null,
-    scale: 1,
     watchedAt: 0,
-    setViewport: async ({ width }: typeof view) => {
-      wanted = width;
+    size: {
+      scale: 1,
+      setViewport: async ({ width }: typeof view) => {
+        wanted = width;
+      },
+      pictureCame: (width: number) => width === wanted,
     },
-    pictureCame: (width: number) => width === wanted,
   };
   const screencast = new Screencast({
     isBehind: false,

@@ -8,7 +8,7 @@ test("a list that its page takes back at once isn't shown", async () => {
   const shown: unknown[] = [];
   const place = new SuggestionsPlace((suggestions) => shown.push(suggestions?.options.length ?? null));
   const frame = { id: "page", parentId: null } as PageFrame;
-  const page = { surface: { touchedAt: performance.now(), inputScale: 1 } } as TabPage;
+  const page = { surface: { touchedAt: performance.now(), size: { inputScale: 1 } } } as TabPage;
   const list = { field: { x: 0, y: 0, width: 9, height: 9 }, options: [{ value: "Bern", label: "" }] };
   // A busy host hears of both in the same moment.
   await Promise.all([place.follow(list, frame, page), place.follow(null, frame, page)]);
