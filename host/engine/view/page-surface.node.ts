@@ -11,6 +11,7 @@ import { type FieldAgent, startFieldAgent } from "./agents/field-agent.injected.
 import { startFilmAgent } from "./agents/film-agent.injected.ts";
 import { startMouseAgent } from "./agents/mouse-agent.injected.ts";
 import { type PickerAgent, startPickerAgent } from "./agents/picker-agent.injected.ts";
+import { type SelectionAgent, startSelectionAgent } from "./agents/selection-agent.injected.ts";
 import { type SuggestionAgent, startSuggestionAgent } from "./agents/suggestion-agent.injected.ts";
 import { startTouchAgent, type TouchAgent } from "./agents/touch-agent.injected.ts";
 import { PageSize } from "./page-size.node.ts";
@@ -20,15 +21,17 @@ export interface PageAgents {
   readonly field: FieldAgent;
   readonly picker: PickerAgent;
   readonly touch: TouchAgent;
+  readonly selection: SelectionAgent;
   readonly suggestion: SuggestionAgent;
 }
 
-/** The first one is used by the others. */
+/** The first one is used by the others. "touch" keeps the tap of a finger that has rested from those behind it. */
 const agents = [
   ["dom", startDomAgent],
   ["field", startFieldAgent],
   ["picker", startPickerAgent],
   ["touch", startTouchAgent],
+  ["selection", startSelectionAgent],
   ["suggestion", startSuggestionAgent],
   ["mouse", startMouseAgent],
   ["clipboard", startClipboardAgent],

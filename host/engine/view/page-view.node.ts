@@ -236,12 +236,12 @@ export class PageView {
   }
 
   async #select({ edge, begins, x, y }: SelectInput): Promise<void> {
-    if (this.#touched) await this.#ask(this.#touched, "touch", "extend", edge, begins, x, y);
+    if (this.#touched) await this.#ask(this.#touched, "selection", "extend", edge, begins, x, y);
   }
 
   async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
     await input?.command(command);
-    if (this.#touched) await this.#ask(this.#touched, "touch", "edited", command);
+    if (this.#touched) await this.#ask(this.#touched, "selection", "edited", command);
     this.#pdfSelection.edited(command);
   }
 

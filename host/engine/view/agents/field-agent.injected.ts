@@ -1,7 +1,7 @@
 import type { PageField } from "../../../../src/platform/engine/view/view-messages.ts";
 import type { AgentNews } from "../agent-news.ts";
 import type { DomAgent } from "./dom-agent.injected.ts";
-import type { MeasuredField } from "./touch-agent.injected.ts";
+import type { MeasuredField } from "./selection-agent.injected.ts";
 
 declare const dom: DomAgent;
 
