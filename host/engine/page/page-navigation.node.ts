@@ -25,7 +25,7 @@ const EMPTY_WARNING = "if (location.protocol === 'chrome-error:') document.docum
 /**
  * A load that Chromium has begun. It is forgotten when its document is there.
  *
- * - awaited: no server has answered yet.
+ * - begun: its document is yet to come.
  * - failed: Chromium is about to show its own document in the page's place.
  * - dropped: it was stopped, or has become a download. The old document stays.
  */
@@ -34,7 +34,7 @@ interface Load {
   readonly loader: string;
   /** The person has asked for it. */
   readonly isWanted: boolean;
-  step: "awaited" | "failed" | "dropped";
+  step: "begun" | "failed" | "dropped";
   droppedAt: number;
 }
 
@@ -89,7 +89,7 @@ export class PageNavigation {
       // Chromium writes addresses in its own way. Nobody but the app can have sent an empty page anywhere.
       const isWanted = [asked, URL.parse(asked)?.href].includes(url) || (target.isOwn && this.#document.url === "");
       if (isWanted) this.#asked = null;
-      this.#load = { url, loader: loaderId, isWanted, step: "awaited", droppedAt: 0 };
+      this.#load = { url, loader: loaderId, isWanted, step: "begun", droppedAt: 0 };
       this.#progress = STARTED;
       this.#tell();
     });
@@ -180,6 +180,7 @@ export class PageNavigation {
     return this.#awaited !== null;
   }
 
+  /** The load after which another document comes, be it Chromium's own. */
   get #awaited(): Load | null {
     return this.#load?.step === "dropped" ? null : this.#load;
   }
@@ -229,7 +230,7 @@ export class PageNavigation {
     // The page can keep the person where they are without a word: then "back" begins from there again.
     if (!this.isWaiting) this.#history.stay();
     // Chromium's own documents never hang, and loads behind them can't always be stopped.
-    if (this.#load?.step !== "awaited" || this.#document.failure || this.#document.url === "") return;
+    if (this.#load?.step !== "begun" || this.#document.failure || this.#document.url === "") return;
     this.stop();
     this.#giveUp();
   }
