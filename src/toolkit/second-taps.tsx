@@ -17,9 +17,13 @@ let newestTap = { x: 0, y: 0, time: 0, pause: 0, name: "" };
 let tapBefore = newestTap;
 
 /**
- * Keeps taps from a route that were meant for what was there before it was in front: the second of two quick taps whose
- * first has opened the route or closed the one above, those of somebody who drums, and on a slow phone all that came
- * before the route was drawn.
+ * Keeps taps from a route that were meant for what was there before it was in front. Only taps at the place of the last
+ * one can be such, and of these:
+ *
+ * | the last tap has                | these don't count                                                            |
+ * | ------------------------------- | ---------------------------------------------------------------------------- |
+ * | opened the route                | what came before it was drawn, a quick second tap, and drumming for a moment |
+ * | closed what lay above the route | a quick second tap, except on the same control: "Back", and "Back" again     |
  */
 export function useSecondTaps(isOpenedByTap: boolean, current: boolean) {
   const openedAt = useRef(0);
