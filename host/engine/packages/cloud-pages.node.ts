@@ -8,7 +8,15 @@ import type { NodeHttpClient } from "../../../src/platform/http.node.ts";
 import { headerOf } from "../../../src/platform/http.ts";
 
 const requestHeaders = ["accept-language", "if-none-match", "range"];
-const responseHeaders = ["accept-ranges", "cache-control", "content-range", "content-type", "etag", "vary"];
+const responseHeaders = [
+  "accept-ranges",
+  "cache-control",
+  "content-range",
+  "content-security-policy",
+  "content-type",
+  "etag",
+  "vary",
+];
 
 /**
  * Lets web pages reach the cloud's server for media and documents.
