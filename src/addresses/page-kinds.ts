@@ -43,7 +43,8 @@ export function isWebPageUrl(url: string): boolean {
  * pages are trusted with. `from` is the page that asks; what belongs to its own origin stays open to it.
  */
 export function isOpenableFromOutside(url: string, from = ""): boolean {
-  const address = url.trim();
+  // As a tab reads it: "http://a。example" leads to "a.example".
+  const address = URL.parse(url)?.href ?? "";
   if (isInternalPageUrl(address)) return sameOriginOrExtension(address, from);
   if (/^blob:/i.test(address)) return sameOriginOrExtension(address.slice("blob:".length), from);
   return /^(https?:\/\/|about:blank([?#]|$))/i.test(address);
