@@ -75,15 +75,28 @@ export function installPrograms({ forTests = false } = {}) {
 /** Another build may run meanwhile, for a second start or at every save. */
 export const buildOptions = ["build", "--logLevel", "warn", "--bypass-lock"];
 
-/** Builds the app's page when a source is newer than the last build. */
+/** Builds the app's page when a source is newer than the last build, or when that had other settings. */
 export function buildPage() {
   const built = path.join(root, "dist", "index.html");
   const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
   const made = ["index.html", "vite.config.ts", "tools/page-archives.ts", "package-lock.json", "src", "assets"];
   const sources = made.map((name) => path.join(root, name));
-  if (sources.every((source) => newestChange(source) < builtAt)) return;
+  if (hasTheseSettings() && sources.every((source) => newestChange(source) < builtAt)) return;
   console.log("Building the app …");
+  const begunAt = new Date();
   run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), ...buildOptions]);
+  // What was saved meanwhile may not be in it.
+  utimesSync(built, begunAt, begunAt);
+}
+
+/** Whether the last build was made with the settings of now. */
+function hasTheseSettings() {
+  try {
+    const settings = JSON.parse(readFileSync(path.join(root, "dist", "settings.json"), "utf8"));
+    return Object.entries(settings).every(([name, value]) => value === (process.env[name] ?? ""));
+  } catch {
+    return false;
+  }
 }
 
 function newestChange(source) {

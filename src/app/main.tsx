@@ -43,7 +43,7 @@ try {
   const platform = createPagePlatform(connection, base);
   connectPageView(platform);
   const parts = await startUp(platform, {
-    apiEnvironment: import.meta.env.NIMBREL_API_ENV ?? "prod",
+    apiEnvironment: import.meta.env.NIMBREL_API_ENV || "prod",
     partnerAds: import.meta.env.NIMBREL_PARTNER_ADS ?? "",
     isIcon: (bytes) => isPictureWithin(MAX_ICON_PIXELS, bytes),
     device: pageDeviceFacilities,
