@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
-import { HeldDocuments } from "./held-documents.node.ts";
+import { HeldRequests } from "./held-requests.node.ts";
 import { PageTarget } from "./page-target.node.ts";
 
 /** What Chromium reports to the browser's own session, and not to that of a page. */
@@ -27,7 +27,7 @@ export class Browser {
   readonly isElsewhere: boolean;
   /** The sites that may use the camera or the microphone, those of incognito pages aside. */
   readonly allowedOrigins = new Set<string>();
-  readonly heldDocuments: HeldDocuments;
+  readonly heldRequests: HeldRequests;
   readonly #process: ChromiumProcess;
   readonly #pages = new Map<string, PageTarget>();
   readonly #listener: BrowserListener;
@@ -42,7 +42,7 @@ export class Browser {
     this.isElsewhere = isElsewhere;
     this.#process = process;
     this.#listener = listener;
-    this.heldDocuments = new HeldDocuments(this.session);
+    this.heldRequests = new HeldRequests(this.session);
   }
 
   static async start(storage: string, options: ChromiumOptions, listener: BrowserListener): Promise<Browser> {

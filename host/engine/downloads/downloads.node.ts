@@ -159,15 +159,15 @@ export class Downloads {
     await this.#begun.stopIncognito();
   }
 
-  /** Drops what the app won't answer any more. */
-  async dropAnnounced(): Promise<void> {
+  /** Drops what the app that has ended won't answer any more, and what its incognito tabs have begun. */
+  async endRun(): Promise<void> {
     const announced = [...this.#announced].map(({ request }) => this.cancel(request));
     await Promise.all([this.#begun.dropIncognito(), ...announced]);
   }
 
   /** Leaves everything so that the next run can go on with it. */
   async stop(): Promise<void> {
-    await Promise.all([this.dropAnnounced(), this.#begun.stopAll()]);
+    await Promise.all([this.endRun(), this.#begun.stopAll()]);
   }
 
   async #keep(request: DownloadRequest): Promise<BegunDownload | null> {

@@ -14,14 +14,14 @@ export function askForInsecureForms(
   questions: PageQuestions,
   tab: Promise<PageTab>,
 ): void {
-  const { heldDocuments } = target.browser;
+  const { heldRequests } = target.browser;
   /** The last address that has in it what was entered in a form. */
   let filledIn = "";
   target.onSession((session) => {
     session.on("Page.frameRequestedNavigation", ({ frameId, reason, url }) => {
       if (reason === "formSubmissionGet" && url.startsWith("http:")) filledIn = url.replace(/#.*/s, "");
       // A server can have Chromium send a form on to another address.
-      else if (reason !== "formSubmissionPost" && frameId === target.id) heldDocuments.end(frameId);
+      else if (reason !== "formSubmissionPost" && frameId === target.id) heldRequests.end(frameId);
     });
   });
 
@@ -55,5 +55,5 @@ export function askForInsecureForms(
     if (!isAllowed && !target.isOwn && navigation.isEmpty) void target.close();
     return isAllowed;
   };
-  target.session.onEnd(heldDocuments.judge(target.id, judge));
+  target.session.onEnd(heldRequests.judge(target.id, judge));
 }

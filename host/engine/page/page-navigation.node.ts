@@ -253,13 +253,13 @@ export class PageNavigation {
 
   /** Goes back or forward in the history; beyond its ends nothing happens. */
   async go(direction: "back" | "forward"): Promise<void> {
-    this.#target.browser.heldDocuments.end();
+    this.#target.browser.heldRequests.end();
     // The app has hidden its message about the failed load for the page that was to come: it shows it again.
     if (!(await this.#history.go(direction))) this.#tellFailure();
   }
 
   #ask(url: string): PromiseWithResolvers<void> {
-    this.#target.browser.heldDocuments.end();
+    this.#target.browser.heldRequests.end();
     this.#history.stay();
     this.#asked = { url, ...Promise.withResolvers<void>() };
     return this.#asked;

@@ -234,7 +234,7 @@ export class EngineRun {
     await Promise.all([
       this.#media.end(),
       this.#engine.media.reportRanges(false),
-      this.#engine.downloads.dropAnnounced(),
+      this.#engine.downloads.endRun(),
       ...this.popUps.end().map((page) => page.target.close()),
       ...[...this.#tabs.keys()].map((id) => this.#closeTab(id)),
     ]);

@@ -122,10 +122,10 @@ export class PageSurface {
   /** To be called before a press or a key reaches the page. */
   touch(): void {
     this.touchedAt = performance.now();
-    const { heldDocuments } = this.target.browser;
+    const { heldRequests } = this.target.browser;
     // Chromium would hand over whole uploads, and whatever a page without encryption sends needs no question.
-    if (this.#frames.top?.origin.startsWith("http:")) heldDocuments.end(this.target.id);
-    else heldDocuments.begin(this.target.id);
+    if (this.#frames.top?.origin.startsWith("http:")) heldRequests.end(this.target.id);
+    else heldRequests.begin(this.target.id);
   }
 
   /** When the person has last moved the page, or could last see a film there. */

@@ -11,7 +11,7 @@ type Judge = (request: Protocol.Network.Request) => Promise<boolean>;
  * All that a document loads takes a quarter longer if it has come while Chromium holds requests. So it does that only
  * from the person's press on a page until the page goes on without what was entered there.
  */
-export class HeldDocuments {
+export class HeldRequests {
   readonly #session: CdpSession;
   readonly #judges = new Map<string, Judge>();
   #pressed: string | null = null;
