@@ -40,7 +40,7 @@ export class PlatformServices implements HostPart {
     this.#analytics = new NodeAnalyticsSettings(async () => {
       if (analytics || !http?.cloud) return analytics;
       const { reports } = await findCloud(http.cloud);
-      return reports ? { ...reports, fallback: null } : null;
+      return { ...reports, fallback: null };
     });
   }
 

@@ -28,7 +28,7 @@ test("only whoever has the key reads the configuration, which is the same after 
 
 test("what is no report holds up no other, and each is kept once, for a while", async (t) => {
   const cloud = await TestCloud.start(t, { reports: 3 });
-  const { appId } = (await findCloud(cloud.place)).reports!;
+  const { appId } = (await findCloud(cloud.place)).reports;
   const event = (id: unknown, more: object = {}) => ({ event_id: id, app_id: appId, ...more });
   const ids = () => cloud.reportedEvents().map(({ event_id: id }) => id);
   const lies = [null, 1, "a", [], {}, event("a-b"), event(["a"]), event("x", { app_id: "AAAA-000" })];

@@ -15,7 +15,7 @@ import type { DeviceFacilities } from "./device-facilities.ts";
 export function runTestAnalytics(platform: TestPlatform, cloud: CloudPlace) {
   const settings = new NodeAnalyticsSettings(async () => {
     const { reports } = await findCloud(cloud);
-    return { ...reports!, fallback: null };
+    return { ...reports, fallback: null };
   });
   serveService<AnalyticsSettings>(platform.native, "analytics", settings);
   const clock = new FakeClock();

@@ -41,7 +41,7 @@ export class HistoryTable implements HistoryCalls {
   async clear(): Promise<number> {
     const count = this.#sql.write("history_entries", "DELETE FROM history_entries");
     try {
-      // Older versions have left deleted addresses in the file.
+      // A file from an older version may still hold what was deleted there.
       this.#sql.all("VACUUM");
     } catch (error) {
       debugPrint(`database not cleaned: ${errorText(error)}`);

@@ -22,8 +22,8 @@ export interface CloudAddress {
   readonly port: number;
   /** The only certificate (PEM) that clients accept for the cloud's names. */
   readonly certificate: string;
-  /** The id under which apps report, and the key to their configuration. Older clouds don't have this field. */
-  readonly reports?: { readonly appId: string; readonly configKey: string };
+  /** The id under which apps report, and the key to their configuration. */
+  readonly reports: { readonly appId: string; readonly configKey: string };
 }
 
 /** How long a request waits for a cloud that is still starting. */

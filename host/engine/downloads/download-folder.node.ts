@@ -96,9 +96,7 @@ export class DownloadFolder {
   async #read(name: string): Promise<BegunFile | null> {
     try {
       const file = JSON.parse((await this.#files.readText(path.join(this.arriving, name)))!) as BegunFile;
-      // Older records have neither storage nor page nor length.
-      const known = { ...file, storage: file.storage ?? "", page: file.page ?? null, total: file.total ?? null };
-      return `${file.id}.json` === name ? { ...known, canWait: file.isRepeatable } : null;
+      return `${file.id}.json` === name ? { ...file, canWait: file.isRepeatable } : null;
     } catch {
       return null;
     }
