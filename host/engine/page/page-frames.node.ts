@@ -113,15 +113,14 @@ export class PageFrames {
    */
   runEverywhere(source: string): () => void {
     this.#everywhere.add(source);
-    const ends = new Map<CdpSession, () => void>();
+    const ends = new WeakMap<CdpSession, () => void>();
     const stop = this.#target.onSession((session) => {
       ends.set(session, addScript(session, { source, worldName: WORLD, runImmediately: true }));
-      session.onEnd(() => ends.delete(session));
     });
     return () => {
       stop();
       this.#everywhere.delete(source);
-      for (const end of ends.values()) end();
+      for (const session of this.#target.sessions) ends.get(session)?.();
     };
   }
 
