@@ -92,6 +92,9 @@ export function chromiumEnvironment(profile: string): NodeJS.ProcessEnv {
   return {
     ...process.env,
     ...(!hasLocale && { LC_ALL: "C.UTF-8" }),
+    // For each extension that goes, as after each clearing of the history, Chromium has the system look for icons of it in
+    // the person's menus. There are none, and Chromium's end would wait for the search, on a busy machine for seconds.
+    PATH: `${path.join(import.meta.dirname, "no-desktop")}:${process.env.PATH ?? ""}`,
     // Else the sites of crashed pages, incognito ones included, would stay with the person's own Chromium.
     BREAKPAD_DUMP_LOCATION: path.join(profile, CRASHES),
   };
