@@ -7,13 +7,27 @@ const cookies = [
   { name: "signedIn", value: "1", domain: ".bank.co.uk", path: "/" },
   { name: "strict", value: "2", domain: ".bank.co.uk", path: "/", sameSite: "Strict" },
   { name: "anywhere", value: "3", domain: ".bank.co.uk", path: "/", sameSite: "None" },
+  ...[
+    { name: "own", topLevelSite: "https://bank.co.uk", hasCrossSiteAncestor: false },
+    { name: "embedded", topLevelSite: "https://shop.example", hasCrossSiteAncestor: true },
+  ].map(({ name, ...partitionKey }) => ({
+    name,
+    value: "4",
+    domain: ".bank.co.uk",
+    path: "/",
+    sameSite: "None",
+    partitionKey,
+  })),
 ] as Protocol.Network.Cookie[];
 
 const requests: [from: string[] | null, expected: string, via?: string][] = [
-  [null, "signedIn=1; strict=2; anywhere=3"],
-  [null, "signedIn=1; anywhere=3", "https://files.example/"],
-  [["https://cdn.example/film.m3u8", "https://media.bank.co.uk/"], "signedIn=1; strict=2; anywhere=3"],
+  [null, "signedIn=1; strict=2; anywhere=3; own=4"],
+  [null, "signedIn=1; strict=2; anywhere=3; own=4", "http://bank.co.uk/"],
+  [null, "signedIn=1; anywhere=3; own=4", "https://files.example/"],
+  [["https://cdn.example/film.m3u8", "https://media.bank.co.uk/"], "signedIn=1; strict=2; anywhere=3; own=4"],
   [["https://evil.co.uk/film.m3u8", ""], "anywhere=3"],
+  [["http://www.bank.co.uk/"], "anywhere=3"],
+  [["https://www.shop.example/"], "anywhere=3; embedded=4"],
 ];
 for (const [from, expected, via = "https://bank.co.uk/"] of requests) {
   test(`what ${from ?? "a person"} asks a site for by way of ${via} comes with "${expected}"`, () => {

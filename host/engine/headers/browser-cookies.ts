@@ -18,24 +18,36 @@ export function cookieHeader(
   const uri = parseUri(url);
   if (!uri) return "";
   const path = uri.path || "/";
-  const isSameSite = (other: string) => siteOf(parseUri(other)?.host ?? "") === siteOf(uri.host);
-  const isOwn = from?.some(isSameSite) ?? true;
-  const isSentByOther = !via.every(isSameSite);
+  const site = siteOf(url);
+  const tops = from?.map(siteOf) ?? [site];
+  const isOwn = tops.includes(site);
+  // Many sites lead from their unencrypted addresses to the others.
+  const isSentByOther = !via.every((other) => withoutScheme(siteOf(other)) === withoutScheme(site));
   const fits = ({ domain, path: cookiePath, secure, partitionKey, sameSite }: Protocol.Network.Cookie) => {
     if (!isOwn && sameSite !== "None") return false;
     if (isSentByOther && sameSite === "Strict") return false;
+    // Such a cookie is for this site on the pages of one site, be it another one or its own.
+    if (partitionKey && (partitionKey.hasCrossSiteAncestor === isOwn || !tops.includes(partitionKey.topLevelSite)))
+      return false;
     const isHost = domain.startsWith(".")
       ? uri.host === domain.slice(1) || uri.host.endsWith(domain)
       : uri.host === domain;
     const isPath = path === cookiePath || path.startsWith(cookiePath.endsWith("/") ? cookiePath : `${cookiePath}/`);
-    // Cookies with a partition are for a site that is embedded in another one.
-    return isHost && isPath && (!secure || uri.scheme === "https" || isThisMachine(uri.host)) && !partitionKey;
+    return isHost && isPath && (!secure || uri.scheme === "https" || isThisMachine(uri.host));
   };
   const sent = cookies.filter(fits).sort((a, b) => b.path.length - a.path.length);
   return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
 }
 
-/** The site that a host belongs to, as browsers see it: at a hosting service, each name is a site of its own. */
-function siteOf(host: string): string {
-  return getDomain(host, { allowPrivateDomains: true }) ?? host;
+/**
+ * The site that an address belongs to, as browsers see it: "https://bank.co.uk". At a hosting service, each name is a
+ * site of its own, and so is what comes without encryption: anybody on the way can have written it.
+ */
+function siteOf(address: string): string {
+  const { scheme = "", host = "" } = parseUri(address) ?? {};
+  return `${scheme}://${getDomain(host, { allowPrivateDomains: true }) ?? host}`;
+}
+
+function withoutScheme(site: string): string {
+  return site.replace(/^[^:]*/, "");
 }

@@ -219,7 +219,9 @@ export class MediaGateway implements GatewayCalls {
     const named = Object.entries(source.headers).filter(([name]) => !ownHeaders.includes(name.toLowerCase()));
     const referer = named.find(([name]) => /^referer$/i.test(name))?.[1] ?? "";
     const begunFrom = source.headers[BEGUN_FROM] ?? url;
-    const from = url !== source.url ? [source.url, referer] : source.page === undefined ? null : [source.page];
+    // Whom a page's playlist may send cookies to depends on the page, as in browsers, wherever the playlist lies.
+    const chosenFrom = url === source.url ? null : [source.url, referer];
+    const from = source.page === undefined ? chosenFrom : [source.page];
     const has = (name: string) => named.some(([key]) => key.toLowerCase() === name);
     const headers = [
       ...named,

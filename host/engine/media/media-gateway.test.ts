@@ -112,11 +112,13 @@ test("media are asked for as the page would, in parts, and only until the addres
 test("a page gets no more of another site's cookies through the gateway than by itself", async () => {
   const url = `http://127.0.0.1:${port}/film.mp4`;
   const headers = { referer: "https://page.example/" };
-  const statuses = ["http://127.0.0.1/", "https://page.example/"].map(async (page) => {
-    const address = await gateway.open({ url, headers, userAgent: "test", storage: "", page });
-    return (await fetch(address!)).status;
-  });
-  assert.deepEqual(await Promise.all(statuses), [200, 403]);
+  for (const target of [url, `${local}/live.m3u8`]) {
+    const statuses = ["http://127.0.0.1/", "https://page.example/"].map(async (page) => {
+      const address = await gateway.open({ url: target, headers, userAgent: "test", storage: "", page });
+      return (await fetch(address!, { headers: Object.fromEntries(headersForTarget(url)) })).status;
+    });
+    assert.deepEqual(await Promise.all(statuses), [200, 403]);
+  }
 });
 
 test("what another site's page has begun to download comes without the strict cookies of its own", async () => {
