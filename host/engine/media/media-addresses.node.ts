@@ -1,5 +1,4 @@
 import type { Browser } from "../chromium/browser.node.ts";
-import { refererFor } from "../headers/referer.ts";
 import { userAgentOf } from "../headers/user-agent.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import type { GatewayCalls } from "./gateway-calls.ts";
@@ -16,7 +15,10 @@ export class MediaAddresses {
     this.#browser = browser;
   }
 
-  /** The media come as they would for `page`, or for any page of that storage. Null for what isn't on the web. */
+  /**
+   * The media come as they would for `page`, or for any page of that storage. Only the `given` headers tell from which
+   * page: some keep that to themselves, and files of the drive have none. Null for what isn't on the web.
+   */
   async create(
     url: string,
     given: ReadonlyMap<string, string> | null,
@@ -25,8 +27,6 @@ export class MediaAddresses {
   ): Promise<string | null> {
     const headers = Object.fromEntries(given ?? []);
     const pageUrl = page?.frames.get(page.target.id)?.url ?? "";
-    const referer = refererFor(url, pageUrl);
-    if (referer && !Object.keys(headers).some((name) => /^referer$/i.test(name))) headers.referer = referer;
     const userAgent = page?.requests.userAgent ?? userAgentOf((await this.#browser()).version, false).userAgent;
     const address = await this.#gateway.open({ url, headers, userAgent, storage, ...(page && { page: pageUrl }) });
     if (address === null) return null;

@@ -96,7 +96,7 @@ test("the player gets a page's media as the page would, until the app's run ends
   const ofTab = (await run.api.createMediaUrl(tab.id, film, null))!;
   const ofIncognito = (await run.api.createMediaUrlForPartition("incognito", film, new Map([["Referer", "x"]])))!;
   const player = { headers: { "user-agent": "libmpv", range: "bytes=5-" } };
-  assert.deepEqual(await (await fetch(ofTab, player)).json(), ["id=7", `${site.origin}/asks`, true]);
+  assert.deepEqual(await (await fetch(ofTab, player)).json(), ["id=7", "", true]);
   assert.deepEqual(await run.next("onMediaRangeRequested"), [film, 5]);
   assert.deepEqual(await (await fetch(ofIncognito)).json(), ["", "x", true]);
   assert.equal(await run.api.revokeMediaUrl(ofIncognito), true);
