@@ -92,7 +92,9 @@ export class AppWindow {
       "--disable-extensions",
       "--password-store=basic",
       // Chromium's sandbox doesn't work for root, and it is needed for everybody else.
-      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      // Else a bar over the app would warn of some of these flags.
+      "--test-type",
     ];
     // Detached, since Ctrl+C is for the host alone: it lets the page save first.
     const child = spawn(program, flags, {
