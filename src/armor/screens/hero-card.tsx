@@ -16,9 +16,12 @@ import { armorStateTexts } from "./overview-texts.ts";
 import { useArmor } from "./use-armor.ts";
 
 /** From this width on, the figure has texts beside it. */
-const WIDE_FROM = 480;
-/** On a phone the protection level below it stays on the first screen. */
-const FIGURE_HEIGHT = { narrow: 292, wide: 480 };
+const WIDE_FROM = 440;
+
+/** On a phone the protection level below the figure stays on the first screen. Beside it there is room for its texts. */
+function figureHeightFor(width: number): number {
+  return width < WIDE_FROM ? 292 : Math.min(1.2 * width - 260, 480);
+}
 
 /** The armor at a glance: its state in words, what it has done today, and the figure that plays each read. */
 export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
@@ -46,8 +49,9 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
   useEffect(() => armor.hits.listen(({ item, mode }) => link.playHit(item, mode)), [armor, link]);
 
   const frame = useRef<HTMLDivElement>(null);
-  const [isWide, setWide] = useState(false);
-  useWidth(frame, (width) => setWide(width >= WIDE_FROM));
+  const [width, setWidth] = useState(0);
+  useWidth(frame, setWidth);
+  const isWide = width >= WIDE_FROM;
   const processed = (
     <p className={styles.count}>
       <strong>{stats.processed.toLocaleString(context.read(appLocale))}</strong>
@@ -83,7 +87,7 @@ export function ArmorHeroCard({ armor }: { armor: ArmorController }) {
               motionLevel={kernelConnected ? undefined : 0}
               playIntro
               semanticLabel={texts.pick("指纹铠甲人形图", "指紋鎧甲人形圖", "Fingerprint armor figure")}
-              maxHeight={isWide ? FIGURE_HEIGHT.wide : FIGURE_HEIGHT.narrow}
+              maxHeight={figureHeightFor(width)}
             />
           </ArmorFigureStage>
           {!isWide && processed}
