@@ -95,12 +95,8 @@ export class Downloads {
     if (!isOnWeb(url)) return void (await page.surface.ask(place, "touch", "keepPicture"));
     const { storage } = page.target;
     const { userAgent } = page.requests;
-    const file = newFile({
-      url,
-      storage,
-      page: place.url,
-      headers: headersOf(userAgent, refererFor(url, place.url)),
-    });
+    const referer = page.requests.hasAskedSilently(url) ? "" : refererFor(url, place.url);
+    const file = newFile({ url, storage, page: place.url, headers: headersOf(userAgent, referer) });
     const header = await this.#askHead(file);
     const contentDisposition = header("content-disposition") ?? "";
     const mimeType = header("content-type") ?? "";
@@ -133,8 +129,15 @@ export class Downloads {
       contentType: mimeType,
       wifiOnly,
     };
-    await this.#folder.remember(file);
-    return this.#begun.load(file, request, announced?.chromium ?? null);
+    const chromium = announced?.chromium ?? null;
+    try {
+      await this.#folder.remember(file);
+    } catch (error) {
+      // The person hears that it doesn't come, so nothing of it may stay.
+      await this.#drop(chromium);
+      throw error;
+    }
+    return this.#begun.load(file, request, chromium);
   }
 
   /** Drops a download, whether it waits for an answer or has begun. */
@@ -183,7 +186,6 @@ export class Downloads {
     try {
       return await this.#begun.keep({ ...file, fileName, contentType }, chromium);
     } catch (error) {
-      // As on a full disk: the person hears that it doesn't come, so it mustn't turn up later.
       await this.#begun.drop(file.id);
       throw error;
     }

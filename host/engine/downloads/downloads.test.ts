@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import path from "node:path";
 import { after, before, beforeEach, test } from "node:test";
@@ -60,6 +60,10 @@ const site = await servePages({
       .writeHead(200, { "content-disposition": "attachment; filename=sent.txt", "content-length": 4 })
       .end(method);
   },
+  "/silent": ({ headers }, response) => {
+    response.writeHead(headers.referer ? 403 : 200, { "content-type": "image/svg+xml" });
+    response.end('<svg xmlns="http://www.w3.org/2000/svg"></svg>');
+  },
   "/private": ({ headers }, response) => response.writeHead(headers.cookie === "id=7" ? 200 : 403).end("secret"),
 });
 let engine: TestEngine;
@@ -105,7 +109,6 @@ async function arrived(count: number): Promise<void> {
   for (let found = new Set<string>(); found.size < count; await sleep(20)) {
     found = new Set();
     for (const name of await readdir(folder)) {
-      if (!/\.(crdownload|part)$/.test(name)) continue;
       const size = await stat(path.join(folder, name)).then(
         (file) => file.size,
         () => 0,
@@ -261,10 +264,16 @@ test("a person keeps pictures and what links lead to", async () => {
     };
     picture.src = URL.createObjectURL(new Blob([decodeURI(picture.src.split(",")[1])], { type: "image/svg+xml" }));
   })`;
+  const showSilent = `new Promise((resolve) => {
+    const picture = document.body.shadowRoot.querySelector("img");
+    picture.onload = () => resolve("shown");
+    Object.assign(picture, { referrerPolicy: "no-referrer", src: "/silent" });
+  })`;
   for (const [before, action, type, name, end] of [
     ["", "savePicture", "image/svg+xml", /^download.svg$/, "-</svg>"],
     ["", "saveLink", "application/x-notes", /^nötes.bin$/, "789"],
     [takeBack, "savePicture", "image/png", /.png$/, "IEND"],
+    [showSilent, "savePicture", "image/svg+xml", /^silent.svg$/, "</svg>"],
   ] as const) {
     if (before) await tab.outcome(before);
     app.frames.sent.length = 0;
@@ -287,6 +296,24 @@ test("a download that isn't wanted leaves nothing behind, before its start and a
   await app.api.startDownload(notes, false);
   await app.api.cancelDownload(notes);
   assert.deepEqual(await readdir(path.join(engine.downloads, ".arriving")), []);
+});
+
+test("a full disk keeps no file back that is whole, and nothing of others stays", async () => {
+  const arriving = path.join(engine.downloads, ".arriving");
+  for (const isWhole of [true, false]) {
+    sent = isWhole ? content.length : 4;
+    await tab.run(`plain.search = 'full${sent}'; plain.click()`);
+    const [, request] = await app.next("onDownloadRequested");
+    await arrived(1);
+    // What says how to go on with it can't be written.
+    const inTheWay = `${path.parse((await readdir(arriving))[0]!).name}.json.tmp`;
+    await mkdir(path.join(arriving, inTheWay));
+    const starting = app.api.startDownload(request, false);
+    if (isWhole) assert.equal(await finished("nötes.bin"), "0123456789");
+    else await assert.rejects(starting);
+    assert.deepEqual(await readdir(arriving), [inTheWay]);
+    await rm(path.join(arriving, inTheWay), { recursive: true });
+  }
 });
 
 test("the app's own downloads take over what was begun, without a second request", async () => {

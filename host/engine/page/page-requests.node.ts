@@ -21,12 +21,18 @@ export const noBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPo
  * frames have gone.
  */
 const MOST_FRAMES = 200;
+const MOST_PICTURES = 500;
 
-/** Remembers the last document that each frame of a page has asked for: it may have become a download. */
+/**
+ * Remembers the last document that each frame of a page has asked for: it may have become a download. A person may also
+ * want to keep a picture.
+ */
 export class PageRequests {
   readonly #exchanges = new Map<string, DocumentExchange>();
   /** The loads of the page itself that are answers to a form. */
   readonly #posted = new Set<string>();
+  /** The addresses of pictures that the page has asked for without saying where it is. */
+  readonly #askedSilently = new Map<string, true>();
 
   /** The user agent that the page has sent last. */
   userAgent: string;
@@ -36,6 +42,9 @@ export class PageRequests {
     target.onSession((session) => {
       session.post("Network.enable", noBodies);
       session.on("Network.requestWillBeSent", ({ type, frameId, loaderId, request }) => {
+        const { url, headers } = request;
+        if (type === "Image" && !headers.Referer && /^https?:/.test(url) && url.length <= LONGEST_ADDRESS)
+          keepNewest(this.#askedSilently, url, true, MOST_PICTURES);
         if (type !== "Document" || !frameId) return;
         if (frameId === target.id && request.method === "POST") this.#posted.add(loaderId);
         // The server has answered the form by leading to another address.
@@ -43,7 +52,7 @@ export class PageRequests {
         this.#exchanges.delete(frameId);
         const exchange = { request: { ...shortened(request), method: request.method }, response: null };
         keepNewest(this.#exchanges, frameId, exchange, MOST_FRAMES);
-        this.userAgent = request.headers["User-Agent"] ?? this.userAgent;
+        this.userAgent = headers["User-Agent"] ?? this.userAgent;
       });
       session.on("Network.responseReceived", ({ type, frameId, response }) => {
         const exchange = type === "Document" && frameId ? this.#exchanges.get(frameId) : null;
@@ -57,6 +66,11 @@ export class PageRequests {
 
   isAnswerToForm(loaderId: string): boolean {
     return this.#posted.has(loaderId);
+  }
+
+  /** Some servers give pictures only to those who don't say for which page they want them. */
+  hasAskedSilently(url: string): boolean {
+    return this.#askedSilently.has(url.replace(/#.*/s, ""));
   }
 
   lastOf(frameId: string): DocumentExchange | null {
