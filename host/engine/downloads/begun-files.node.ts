@@ -70,19 +70,15 @@ export class BegunFiles {
     return kept;
   }
 
-  /** Leaves everything to the app, also what the engine loads by itself. Answers that of which there is something. */
+  /** Leaves everything to the app, also what the engine loads by itself. */
   async keepAll(): Promise<BegunDownload[]> {
-    const found: BegunDownload[] = [];
     for (const [id, begun] of Array.from(this.#all)) {
-      if (begun.run) {
-        await this.stop(id);
-        // It may have come to its end right now.
-        if (this.#all.has(id)) await this.keep({ ...begun.file, canWait: begun.file.isRepeatable }, null);
-      }
-      const progress = await this.#progress(id);
-      if (progress && (progress.received > 0 || progress.end === null)) found.push(this.#all.get(id)!.file);
+      if (!begun.run) continue;
+      await this.stop(id);
+      // It may have come to its end right now.
+      if (this.#all.has(id)) await this.keep({ ...begun.file, canWait: begun.file.isRepeatable }, null);
     }
-    return found;
+    return Array.from(this.#all.values(), ({ file }) => file);
   }
 
   async follow(id: string): Promise<BegunProgress | null> {

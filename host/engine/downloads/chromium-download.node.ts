@@ -16,6 +16,23 @@ const SMALL_BYTES = 32 * 1024 * 1024;
  *
  * When the connection breaks, Chromium asks again by itself, and takes whatever comes for the file: another version of
  * its rest, or a page that asks to sign in. The host goes on with more care, so the transfer ends there.
+ *
+ * Chromium writes "ID.crdownload", and calls it "ID" when the file is whole; "ID.part" comes from the host. Meanwhile
+ * these lie in the `DownloadFolder`:
+ *
+ * | when                              | ID.crdownload      | ID.part        | ID                                  |
+ * | --------------------------------- | ------------------ | -------------- | ----------------------------------- |
+ * | it begins                         | empty for a moment |                |                                     |
+ * | it loads                          | what has come      |                |                                     |
+ * | … after `secure`                  | what has come      | the same file  |                                     |
+ * | … after `setApart`                | empty              | what has come  |                                     |
+ * | … and Chromium asks again         | the second answer  | what had come  | or here, when that was short        |
+ * | it is whole                       |                    | maybe the same | the file; for a moment an empty one |
+ * | it has broken off or was left     |                    | what has come  |                                     |
+ * | it was left and of no further use |                    |                |                                     |
+ *
+ * Chromium deletes its own files when it is told to end the transfer, when that breaks off, and when the host has been
+ * killed. Killed itself, it leaves them to the host.
  */
 export class ChromiumDownload {
   readonly id: string;
@@ -26,16 +43,11 @@ export class ChromiumDownload {
   readonly #folder: DownloadFolder;
   readonly #end = Promise.withResolvers<boolean>();
   readonly #begin = Promise.withResolvers<void>();
-  /** Settles when the file has the name under which Chromium writes it. */
-  readonly #naming = Promise.withResolvers<void>();
   #parting: Promise<void> | null = null;
   #length = 0;
   #received = 0;
   #hasEnded = false;
-  #isEnding = false;
-  #isSecured = false;
   #isApart = false;
-  #hasReported = false;
   #hasBegunAnew = false;
   #isPartUseful = true;
 
@@ -46,8 +58,6 @@ export class ChromiumDownload {
     this.#contextId = contextId;
     this.#folder = folder;
     this.ended = this.#end.promise.then(async (isWhole) => {
-      this.#isEnding = true;
-      this.#naming.resolve();
       await this.#parting;
       if (isWhole) await folder.settleWhole(id);
       else await this.#keepPart();
@@ -80,24 +90,18 @@ export class ChromiumDownload {
 
   /** For whoever hears Chromium. */
   progress({ state, receivedBytes, totalBytes }: CdpEvent<"Browser.downloadProgress">): void {
-    // The first report comes before the name.
-    if (this.#hasReported) this.#naming.resolve();
-    this.#hasReported = true;
     this.#begin.resolve();
-    if (state === "canceled") this.#end.resolve(false);
-    else if (this.#hasBegunAnew || receivedBytes < this.#received) this.#refuseNewBeginning(state === "completed");
-    else {
+    if (state === "canceled") return void this.#end.resolve(false);
+    if (receivedBytes < this.#received && !this.#hasBegunAnew) {
+      this.#hasBegunAnew = true;
+      void this.leave(this.#isApart);
+    }
+    if (!this.#hasBegunAnew) {
       this.#length = totalBytes;
       this.#received = receivedBytes;
-      if (state === "completed") this.#end.resolve(true);
-      else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
     }
-  }
-
-  #refuseNewBeginning(hasEnded: boolean): void {
-    if (!this.#hasBegunAnew) void this.leave(this.#isApart);
-    this.#hasBegunAnew = true;
-    if (hasEnded) this.#end.resolve(false);
+    if (state === "completed") this.#end.resolve(!this.#hasBegunAnew);
+    else if (receivedBytes > SMALL_BYTES) this.#spareDisk().catch(() => {});
   }
 
   async #spareDisk(): Promise<void> {
@@ -105,17 +109,16 @@ export class ChromiumDownload {
     if (bavail * bsize < SPARED_BYTES && !this.#hasEnded) await this.leave();
   }
 
-  /** Chromium deletes what has come when it ends, and it ends when the host is killed: a second name keeps it. */
-  async secure(): Promise<void> {
-    if (this.#isSecured || this.#hasEnded) return;
+  /** Gives what has come a second name, which Chromium doesn't delete. False when there is nothing yet. */
+  async secure(): Promise<boolean> {
     const file = this.#folder.path(this.id, ".crdownload");
     try {
-      // For a moment an empty file holds the place of the one that Chromium writes.
-      if ((await stat(file)).size === 0) return;
+      // The empty file that holds the place at first is another one.
+      if ((await stat(file)).size === 0) return false;
       await link(file, this.#folder.path(this.id, ".part"));
-      this.#isSecured = true;
-    } catch {
-      // It has no file yet, or none any more.
+      return true;
+    } catch (error) {
+      return (error as NodeJS.ErrnoException).code === "EEXIST";
     }
   }
 
@@ -128,11 +131,9 @@ export class ChromiumDownload {
   }
 
   async #setApart(): Promise<void> {
-    await this.#naming.promise;
-    for (await this.secure(); !this.#isSecured; await this.secure()) {
-      if (this.#isEnding) return;
-      await sleep(FIRST_BYTES_MS, null, { ref: false });
-    }
+    const hasEnded = this.#end.promise.then(() => true);
+    while (!(await this.secure()))
+      if (await Promise.race([hasEnded, sleep(FIRST_BYTES_MS, false, { ref: false })])) return;
     const empty = this.#folder.path(this.id, ".empty");
     await writeFile(empty, "", { mode: 0o600 });
     await rename(empty, this.#folder.path(this.id, ".crdownload"));
@@ -157,14 +158,12 @@ export class ChromiumDownload {
   }
 
   async #keepPart(): Promise<void> {
-    const file = this.#folder.path(this.id, ".crdownload");
-    const part = this.#folder.path(this.id, ".part");
-    if (!this.#isPartUseful) {
-      await rm(part, { force: true });
-      this.#received = 0;
-    } else if (!this.#isSecured) await rename(file, part).catch(() => {});
-    await rm(file, { force: true });
+    await this.secure();
+    await rm(this.#folder.path(this.id, ".crdownload"), { force: true });
     // A short answer to Chromium's second request may have come to its end.
     await rm(this.#folder.path(this.id, ""), { force: true });
+    if (this.#isPartUseful) return;
+    await rm(this.#folder.path(this.id, ".part"), { force: true });
+    this.#received = 0;
   }
 }

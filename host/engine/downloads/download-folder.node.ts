@@ -42,8 +42,13 @@ export class DownloadFolder {
 
   /** Nothing is remembered of incognito tabs. */
   async remember(download: BegunFile): Promise<void> {
-    if (download.storage !== "incognito")
+    if (download.storage === "incognito") return;
+    try {
       await this.#files.writeAtomic(this.path(download.id, ".json"), JSON.stringify(download));
+    } catch (error) {
+      // A full disk has no room for it. A file that is whole can do without.
+      if (!(await this.isWhole(download.id))) throw error;
+    }
   }
 
   /** What the last run has left to be done; all else there is deleted. */
