@@ -8,6 +8,7 @@ import type { TabSync } from "../settings/settings-store.ts";
 import { ValueNotifier } from "../toolkit/change-notifier.ts";
 import type { Clock, Timer } from "../toolkit/clock.ts";
 import { debugPrint } from "../toolkit/error-reporter.ts";
+import { JobLimit } from "../toolkit/job-limit.ts";
 import { isRefusal, Retry } from "./retry.ts";
 import { parseRemoteTabsSnapshot, type SyncedDevice, type SyncedWindow, windowJson } from "./synced-device.ts";
 
@@ -37,6 +38,8 @@ export class TabSyncService implements TabSync {
   #newsSince: number | null = null;
   #reportTimer: Timer | null = null;
   #reporting: Promise<void> | null = null;
+  /** Reports and removals: a slow removal must not take back the report that follows it. */
+  readonly #changes = new JobLimit(1);
   #lastVersion = 0n;
   /** Counts the requests for the list, and removals: an answer from before a removal still has that device. */
   #lastFetch = 0;
@@ -164,13 +167,14 @@ export class TabSyncService implements TabSync {
     if (accountId !== this.#accountId) return;
     const version = this.#nextVersion();
     try {
-      const reply = await client.put(`${PATH}/device`, {
+      const report = {
         device_id: deviceId,
         device_name: [...deviceInfo.name].slice(0, 60).join(""),
         platform: deviceInfo.type === "macos" ? "mac" : deviceInfo.type,
         version,
         windows: this.#windows!.map(windowJson),
-      });
+      };
+      const reply = await this.#changes.run(() => client.put(`${PATH}/device`, report));
       if (membersOf(reply)?.applied === false) debugPrint(`tab sync: report not applied (version ${version})`);
     } catch (error) {
       if (!mayRepair || accountId !== this.#accountId || !hasErrorCode(error, "stale_version")) throw error;
@@ -198,9 +202,10 @@ export class TabSyncService implements TabSync {
     const isWanted = () => this.#mustWithdraw && accountId !== null && accountId === this.#accountId;
     if (!isWanted()) return;
     await this.#reporting;
-    if (!isWanted()) return;
     try {
-      await this.#deleteReport(await this.#accounts.ensureSyncDeviceId());
+      const deviceId = await this.#accounts.ensureSyncDeviceId();
+      if (!isWanted()) return;
+      await this.#deleteReport(deviceId);
       if (isWanted()) this.#mustWithdraw = false;
     } catch (error) {
       debugPrint(`tab sync: remove own device failed, will retry: ${error}`);
@@ -208,6 +213,6 @@ export class TabSyncService implements TabSync {
   }
 
   async #deleteReport(deviceId: string): Promise<void> {
-    await this.#accounts.client.delete(`${PATH}/devices/${encodeUriComponent(deviceId)}`);
+    await this.#changes.run(() => this.#accounts.client.delete(`${PATH}/devices/${encodeUriComponent(deviceId)}`));
   }
 }

@@ -86,6 +86,23 @@ test("the pages of one device show up on the other until it takes them back", as
   assert.equal(await seen(), null);
 });
 
+test("switched off and on again, the pages are told when the server has forgotten the old ones", async (t) => {
+  const { cloud, phone, seen } = await openTwoDevices(t);
+  phone.sync.updateLocalTabs(windowOf("a"));
+  await phone.sync.reportNow();
+  const forgotten = Promise.withResolvers<void>();
+  cloud.fail(/devices/, { until: forgotten.promise }, 1);
+  const off = phone.sync.setEnabled(false);
+  while (!cloud.requests.some((line) => line.startsWith("DELETE"))) await seen();
+  await phone.sync.setEnabled(true);
+  const told = phone.sync.reportNow();
+  for (let looks = 0; looks < 3; looks++) await seen();
+  assert.equal(cloud.requests.filter((line) => line.startsWith("PUT")).length, 1);
+  forgotten.resolve();
+  await Promise.all([off, told]);
+  assert.deepEqual(await seen(), ["a"]);
+});
+
 test("a device whose clock was set back catches up with its own last report", async (t) => {
   const { cloud, phone, lines, seen } = await openTwoDevices(t);
   phone.sync.updateLocalTabs(windowOf("a"));
