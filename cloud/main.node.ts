@@ -3,6 +3,9 @@ import { errorText } from "../src/toolkit/error-reporter.ts";
 import { Cloud } from "./cloud.node.ts";
 import { Lifeline } from "./lifeline.node.ts";
 
+/** SQLite's own number for a database that another process has locked. */
+const LOCKED = 5;
+
 /** How long a new cloud waits for the copy of the app that has started it. */
 const PATIENCE_MS = 20_000;
 
@@ -26,6 +29,8 @@ async function main(folder: string): Promise<void> {
 }
 
 await main(process.argv[2] ?? "").catch((error: unknown) => {
+  // Another cloud has the folder, and one is enough.
+  if ((error as { errcode?: number }).errcode === LOCKED) process.exit(0);
   console.error(errorText(error));
   process.exit(1);
 });

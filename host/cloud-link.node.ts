@@ -43,20 +43,15 @@ async function printUntilItEnds(lifeline: Socket): Promise<void> {
 async function joinCloud(folder: string): Promise<Socket> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const giveUpAt = performance.now() + START_LIMIT_MS;
-  let failure: Promise<string> | null = null;
-  let isSecondTry = false;
+  let cloud: Promise<string> | null = null;
   while (performance.now() < giveUpAt) {
-    // A cloud that was started here fails when another copy of the app was faster. Then that copy's cloud is joined.
-    const reason = failure && (await Promise.race([failure, wait(50, null)]));
+    // Null while it runs. "" mostly means that another copy of the app was faster: that one's cloud is joined once it is
+    // there.
+    const failure = cloud && (await Promise.race([cloud, wait(50, null)]));
     const lifeline = await connect(folder);
     if (lifeline) return lifeline;
-    if (reason !== null) {
-      // The faster one may not be there yet.
-      if (isSecondTry) throw new Error(reason);
-      isSecondTry = true;
-      failure = null;
-    }
-    failure ??= startCloud(folder);
+    if (failure) throw new Error(failure);
+    if (!cloud || failure === "") cloud = startCloud(folder);
   }
   throw new Error("it doesn't answer");
 }
@@ -75,7 +70,7 @@ async function connect(folder: string): Promise<Socket | null> {
 
 /**
  * Starts the cloud as a process of its own, since other copies of the app may need it longer. Settles only when the
- * cloud fails, with the reason.
+ * cloud has ended: with the reason if it has failed, else with "", as when another cloud was there or somebody killed it.
  */
 function startCloud(folder: string): Promise<string> {
   const logFile = path.join(folder, "cloud.log");
@@ -85,6 +80,8 @@ function startCloud(folder: string): Promise<string> {
   child.unref();
   return new Promise((resolve) => {
     child.once("error", (error) => resolve(error.message));
-    child.once("exit", (code) => resolve(readFileSync(logFile, "utf8").trim() || `it ended with ${code}`));
+    child.once("exit", (code) => {
+      resolve(code ? readFileSync(logFile, "utf8").trim() || `it ended with ${code}` : "");
+    });
   });
 }
