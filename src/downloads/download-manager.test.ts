@@ -160,6 +160,12 @@ const page = Buffer.from("<form>");
 const failures: [what: string, answers: Answer[], error: string, requests: number][] = [
   ["a server that is always busy", [(_, response) => response.writeHead(503).end()], "network", 3],
   ["a link that has expired", [(_, response) => response.writeHead(403).end()], "sourceExpired", 1],
+  [
+    "a server that says it packs what it doesn't pack",
+    [(_, response) => response.setHeader("content-encoding", "gzip").end(content)],
+    "network",
+    3,
+  ],
   ["a server that wants something else", [(_, response) => response.writeHead(400).end()], "http", 1],
   [
     "a sign-in page in place of the rest",

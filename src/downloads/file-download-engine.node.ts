@@ -4,8 +4,9 @@ import { pipeline } from "node:stream/promises";
 import { createBrotliDecompress, createGunzip, createInflate, createZstdDecompress } from "node:zlib";
 import { headerOf } from "../platform/http.ts";
 import { readRestAnswer } from "../platform/http-ranges.ts";
+import { errorText } from "../toolkit/error-reporter.ts";
 import type { DownloadEngine, DownloadJob, TransferResponse, TransferRunner } from "./download-engine.ts";
-import { DownloadFailure, failureFromFileError } from "./download-failure.ts";
+import { DownloadAborted, DownloadFailure, failureFromFileError } from "./download-failure.ts";
 import { partValidatorOf } from "./transfer-calls.ts";
 
 /** After so many bytes they are synced to the disk: at the end of a large file there is little left to wait for. */
@@ -128,10 +129,15 @@ function unpacked(response: TransferResponse, decoder: Transform): Pick<Transfer
   const packed = async function* () {
     for (let piece = await response.read(); piece !== null; piece = await response.read()) yield piece;
   };
+  const unpack = (use: (piece: Uint8Array) => Promise<unknown>) =>
+    pipeline(packed, decoder, async (pieces: AsyncIterable<Uint8Array>) => {
+      for await (const piece of pieces) await use(piece);
+    });
   return {
     forEachPiece: (use) =>
-      pipeline(packed, decoder, async (pieces: AsyncIterable<Uint8Array>) => {
-        for await (const piece of pieces) await use(piece);
+      unpack(use).catch((error: unknown) => {
+        if (error instanceof DownloadFailure || error instanceof DownloadAborted) throw error;
+        throw new DownloadFailure("network", true, `what came can't be unpacked: ${errorText(error)}`);
       }),
   };
 }

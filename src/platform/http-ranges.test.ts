@@ -9,6 +9,7 @@ const cases: [what: string, status: number, headers: Record<string, string>, exp
   ["a part that doesn't say which", 206, {}, "misfit"],
   ["the whole file again", 200, { "content-length": "300" }, { start: 0, total: 300 }],
   ["a length that is none", 200, { "content-length": "many" }, { start: 0, total: null }],
+  ["a length that no file has", 200, { "content-length": "9".repeat(20) }, { start: 0, total: null }],
   ["nothing, since all is there", 416, { "content-range": "bytes */100" }, "complete"],
   ["nothing, since the file is shorter now", 416, { "content-range": "bytes */50" }, "misfit"],
   ["an error", 404, { "content-length": "9" }, null],

@@ -41,10 +41,19 @@ export function isRestOfOther(
 }
 
 /** Where the part that came begins, and how long the whole file is; null for what isn't said. */
-function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
+export function contentRangeOf(headers: HttpHeaders): { start: number | null; total: number | null } {
   const text = headerOf(headers, "content-range") ?? "";
-  const [start, total] = [/^\s*bytes\s+(\d+)-/i.exec(text)?.[1], /\/(\d+)\s*$/.exec(text)?.[1]];
-  return { start: start ? Number(start) : null, total: total ? Number(total) : null };
+  return { start: lengthIn(/^\s*bytes\s+(\d+)-/i.exec(text)?.[1]), total: lengthIn(/\/(\d+)\s*$/.exec(text)?.[1]) };
+}
+
+/** How long the body is; null when that isn't said. */
+export function contentLengthOf(headers: HttpHeaders): number | null {
+  return lengthIn(headerOf(headers, "content-length"));
+}
+
+/** A server may write what it likes there, and no file is longer than numbers are exact. */
+function lengthIn(text: string | null | undefined): number | null {
+  return /^\d+$/.test(text ?? "") && Number.isSafeInteger(Number(text)) ? Number(text) : null;
 }
 
 /**
@@ -64,6 +73,5 @@ export function readRestAnswer(
   if (status === 416) return have > 0 && total === have ? "complete" : "misfit";
   if (status === 206) return start === have ? { start, total } : "misfit";
   if (status !== 200) return null;
-  const length = headerOf(headers, "content-length");
-  return { start: 0, total: length !== null && /^\d+$/.test(length) ? Number(length) : null };
+  return { start: 0, total: contentLengthOf(headers) };
 }

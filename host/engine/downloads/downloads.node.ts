@@ -4,7 +4,7 @@ import { lastPathSegment } from "../../../src/formats/web-addresses.ts";
 import type { BegunDownload, BegunDownloads } from "../../../src/platform/engine/begun-downloads.ts";
 import { DownloadRequest } from "../../../src/platform/engine/engine-messages.ts";
 import { type HttpHeaders, headerOf } from "../../../src/platform/http.ts";
-import { validatorOf } from "../../../src/platform/http-ranges.ts";
+import { contentLengthOf, validatorOf } from "../../../src/platform/http-ranges.ts";
 import { contentTypeOf } from "../../content-types.ts";
 import type { Browser } from "../chromium/browser.node.ts";
 import type { CdpEvent } from "../chromium/cdp-connection.node.ts";
@@ -97,15 +97,15 @@ export class Downloads {
     const { userAgent } = page.requests;
     const referer = page.requests.hasAskedSilently(url) ? "" : refererFor(url, place.url);
     const file = newFile({ url, storage, page: place.url, headers: headersOf(userAgent, referer) });
-    const header = await this.#askHead(file);
-    const contentDisposition = header("content-disposition") ?? "";
-    const mimeType = header("content-type") ?? "";
+    const headers = await this.#askHead(file);
+    const contentDisposition = headerOf(headers, "content-disposition") ?? "";
+    const mimeType = headerOf(headers, "content-type") ?? "";
     const request = new DownloadRequest({
       url,
       userAgent,
       contentDisposition,
       mimeType,
-      contentLength: Number(header("content-length")) || -1,
+      contentLength: contentLengthOf(headers) || -1,
       fileName: downloadFileName(fileNameIn(contentDisposition) || lastPathSegment(parseUri(url)), mimeType),
     });
     const { id, engineEvents } = await page.tab;
@@ -259,16 +259,16 @@ export class Downloads {
   }
 
   /** What the server says of a file without giving it. */
-  async #askHead(file: BegunFile): Promise<(name: string) => string | null> {
+  async #askHead(file: BegunFile): Promise<HttpHeaders> {
     const { url, headers } = file;
     const cookiesFor = await this.#begun.cookiesFor(file);
     const request = { url, method: "HEAD", headers, cookiesFor, publicOnly: false, patienceMs: HEAD_PATIENCE_MS };
     try {
       const { response } = await askUpstream(this.#options.http, request, new AbortController().signal);
       response.close();
-      return (name) => (response.status < 400 ? headerOf(response.headers, name) : null);
+      return response.status < 400 ? response.headers : [];
     } catch {
-      return () => null;
+      return [];
     }
   }
 

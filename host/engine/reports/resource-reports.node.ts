@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { ResourceReport, SniffBody, SniffFrame } from "../../../src/platform/engine/engine-messages.ts";
+import { contentLengthOf, contentRangeOf } from "../../../src/platform/http-ranges.ts";
 import { keepNewest } from "../../../src/toolkit/keep-newest.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import { shortHeaders } from "../headers/short-headers.ts";
@@ -227,15 +228,15 @@ function sentRequestOf(event: Protocol.Network.RequestWillBeSentEvent): SentRequ
 }
 
 function answerOf({ url, status, mimeType, headers, fromServiceWorker }: Protocol.Network.Response): Answer {
-  const total = /\/(\d+)$/.exec(headerOf(headers, "content-range") ?? "")?.[1];
-  const length = Number(headerOf(headers, "content-length") ?? 0);
+  const said = Object.entries(headers);
+  const length = contentLengthOf(said) ?? 0;
   return {
     url,
     status,
     mimeType: mimeType.length > LONGEST_NAME ? "" : mimeType,
     fromServiceWorker: fromServiceWorker ?? false,
     length,
-    totalLength: total ? Number(total) : status === 200 && length > 0 ? length : null,
+    totalLength: contentRangeOf(said).total ?? (status === 200 && length > 0 ? length : null),
   };
 }
 
@@ -252,10 +253,6 @@ function mayBePlaylist({ type }: SentRequest, { url, mimeType }: Answer) {
 
 function isNamedPlaylist(url: string): boolean {
   return /\.(m3u8|mpd)$/i.test(url.replace(/[?#].*$/s, ""));
-}
-
-function headerOf(headers: Protocol.Network.Headers, name: string): string | null {
-  return Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1] ?? null;
 }
 
 function originOf(url: string): string | null {
