@@ -30,6 +30,9 @@ export interface PageIdentity {
  * | the load stops, or is a download | that of the document that is still there              |
  * | there is another identity        | the same as before                                    |
  * | a frame or a worker begins       | the same as before                                    |
+ *
+ * A page leaves with the languages that it was told itself: Chromium has written them into the request by the time it
+ * says where that leads. So a site to which an allowed one leads hears the person's own languages, once.
  */
 export function applyIdentity(page: TabPage, identity: EngineIdentity, opener: PageIdentity | null): PageIdentity {
   const { target, navigation } = page;
