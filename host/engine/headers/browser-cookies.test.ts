@@ -47,6 +47,6 @@ test("pages of one hosting service are sites of their own", () => {
 test("cookies for encrypted connections go without encryption to this machine alone", () => {
   const sentTo = (host: string, domain = host) =>
     cookieHeader([{ ...cookies[2]!, domain, secure: true }], `http://${host}/film.mp4`, ["https://evil.example/"]);
-  assert.equal(sentTo("127.0.0.1"), "anywhere=3");
+  for (const own of ["127.0.0.1", "[::1]"]) assert.equal(sentTo(own), "anywhere=3");
   assert.equal(sentTo("127.bank.co.uk", ".bank.co.uk"), "");
 });

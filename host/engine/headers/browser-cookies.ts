@@ -1,6 +1,5 @@
 import type { Protocol } from "devtools-protocol";
 import { getDomain } from "tldts";
-import { parseUri } from "../../../src/formats/uri.ts";
 import { isThisMachine } from "./this-machine.ts";
 
 /**
@@ -15,9 +14,9 @@ export function cookieHeader(
   from: readonly string[] | null = null,
   via: readonly string[] = [],
 ): string {
-  const uri = parseUri(url);
-  if (!uri) return "";
-  const path = uri.path || "/";
+  // Cookies have the names of hosts as the browser writes them.
+  const { protocol, hostname, pathname } = URL.parse(url) ?? {};
+  if (!hostname || !pathname) return "";
   const site = siteOf(url);
   const tops = from?.map(siteOf) ?? [site];
   const isOwn = tops.includes(site);
@@ -29,11 +28,10 @@ export function cookieHeader(
     // Such a cookie is for this site on the pages of one site, be it another one or its own.
     if (partitionKey && (partitionKey.hasCrossSiteAncestor === isOwn || !tops.includes(partitionKey.topLevelSite)))
       return false;
-    const isHost = domain.startsWith(".")
-      ? uri.host === domain.slice(1) || uri.host.endsWith(domain)
-      : uri.host === domain;
-    const isPath = path === cookiePath || path.startsWith(cookiePath.endsWith("/") ? cookiePath : `${cookiePath}/`);
-    return isHost && isPath && (!secure || uri.scheme === "https" || isThisMachine(uri.host));
+    const isHost = domain.startsWith(".") ? `.${hostname}`.endsWith(domain) : hostname === domain;
+    const folder = cookiePath.endsWith("/") ? cookiePath : `${cookiePath}/`;
+    const isPath = pathname === cookiePath || pathname.startsWith(folder);
+    return isHost && isPath && (!secure || protocol === "https:" || isThisMachine(hostname));
   };
   const sent = cookies.filter(fits).sort((a, b) => b.path.length - a.path.length);
   return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join("; ");
@@ -44,8 +42,8 @@ export function cookieHeader(
  * site of its own, and so is what comes without encryption: anybody on the way can have written it.
  */
 function siteOf(address: string): string {
-  const { scheme = "", host = "" } = parseUri(address) ?? {};
-  return `${scheme}://${getDomain(host, { allowPrivateDomains: true }) ?? host}`;
+  const { protocol = "", hostname = "" } = URL.parse(address) ?? {};
+  return `${protocol}//${getDomain(hostname, { allowPrivateDomains: true }) ?? hostname}`;
 }
 
 function withoutScheme(site: string): string {
