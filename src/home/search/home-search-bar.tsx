@@ -23,6 +23,7 @@ import { runAction } from "../../kit/press.tsx";
 import { scrollerOf } from "../../kit/scroller-of.tsx";
 import { NSegmentedTabs } from "../../kit/shells/segmented-tabs.tsx";
 import { useWidth } from "../../kit/shells/use-width.tsx";
+import { useTextScale } from "../../kit/use-theme.tsx";
 import { RecentSearchStore } from "../../search/recent-searches.ts";
 import { engineImage, prefetchEngineIcons } from "../../search/search-engine-icon.tsx";
 import { SearchEnginePicker } from "../../search/search-engine-picker.tsx";
@@ -37,7 +38,7 @@ import styles from "./home-search-bar.module.css";
 import { type SearchBarSettings, SearchPageState } from "./search-page-state.ts";
 import { buildSuggestionSections } from "./suggestion-sections.ts";
 
-/** From this width on the box is higher and has room for names beside its icons. */
+/** From this width on, with text of the usual size, the box is higher and has room for names beside its icons. */
 const WIDE = 600;
 const MAX_KNOWN_PAGES = 4;
 
@@ -80,8 +81,9 @@ export function HomeSearchBar(props: HomeSearchBarProps) {
   useHintRotation(state);
   useEngineIcons(props.engines);
   const bar = useRef<HTMLDivElement>(null);
+  const textScale = useTextScale();
   const [isWide, setWide] = useState(false);
-  useWidth(bar, (width) => setWide(width >= WIDE));
+  useWidth(bar, (width) => setWide(width / textScale >= WIDE));
   const modes = props.aiAvailable && <ModeSwitch state={state} withIcon={!isWide} />;
   const isInBox = isWide && props.suggestions !== null;
   return (
