@@ -321,9 +321,9 @@ test("an app that is paused while it restores its tabs, and ended then, still ha
   assert.deepEqual(kept, [session, session, session]);
 });
 
-test("tabs that can't be restored now aren't lost with the next save", async (t) => {
+test("tabs that can't be restored now bring no other to the front, and aren't lost with the next save", async (t) => {
   const { engine, open, database, shown, saved } = openTabs(t);
-  const pages = ["a", "b", "c"].map((name) => ({ url: page(name), title: name }));
+  const pages = ["a", "b", "c", "d"].map((name) => ({ url: page(name), title: name }));
   database.settings.set("session", JSON.stringify({ active: 2, tabs: pages }));
   const usual = engine.host.createTab.bind(engine.host);
   let created = 0;
@@ -333,10 +333,10 @@ test("tabs that can't be restored now aren't lost with the next save", async (t)
   };
   const tabs = open();
   await assert.rejects(tabs.restoreSession(), { code: "full" });
-  assert.equal(shown(tabs), `${page("a")} [${page("c")}]`);
-  await openPages(tabs, "d");
+  assert.equal(shown(tabs), `${page("a")} [${page("c")}] ${page("d")}`);
+  await openPages(tabs, "e");
   await tabs.saveSession();
-  assert.deepEqual(saved().tabs, [pages[0], pages[2], { url: page("d"), title: "" }, pages[1]]);
+  assert.deepEqual(saved().tabs, [pages[0], pages[2], { url: page("e"), title: "" }, pages[3], pages[1]]);
 });
 
 const damaged = ["", "{", "[]", '{"tabs":[]}', '{"tabs":[{"title":"x"}]}', '{"active":"1","tabs":[{"url":"u"}]}'];

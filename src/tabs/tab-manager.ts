@@ -450,6 +450,7 @@ export class TabManager extends ChangeNotifier {
     const created = await Promise.allSettled(session.tabs.map(() => this.#host.createTab()));
     const entries: TabEntry[] = [];
     const unrestored: UnrestoredTab[] = [];
+    let inFront: TabEntry | null = null;
     for (const [index, page] of session.tabs.entries()) {
       const result = created[index]!;
       const thumbnail = thumbnails[index] ?? null;
@@ -460,13 +461,14 @@ export class TabManager extends ChangeNotifier {
         let prepared: Promise<void> | null = null;
         if (this.#mustPrepare) entry.prepare = () => (prepared ??= this.#prepareRestored(entry.tab, page.url));
         entries.push(entry);
+        // Where the tab in front is missing, the next one takes its place, as if it had been closed.
+        if (index >= session.active) inFront ??= entry;
       }
     }
     if (this.disposed) return false;
     this.#unrestored = unrestored;
     this.#setEntries([...this.#entries, ...entries]);
-    const position = Math.min(Math.max(session.active, 0), this.#entries.length - 1);
-    this.#makeCurrent(this.#entries[position] ?? null);
+    this.#makeCurrent(inFront ?? entries.at(-1) ?? this.#current);
     this.notify();
     for (const result of created) if (result.status === "rejected") throw result.reason;
     return true;
