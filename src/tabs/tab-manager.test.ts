@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import { aiSearchPageUrl } from "../addresses/ai-search-page.ts";
+import { addressToday, aiSearchPageUrl } from "../addresses/ai-search-page.ts";
 import { setLocalPageOrigins } from "../addresses/page-kinds.ts";
 import { BrandPack } from "../brand/brand-pack.ts";
 import { AppDatabase } from "../data/app-database.ts";
@@ -379,6 +379,7 @@ test("a restored page of a withdrawn AI search leads to that of today, also when
   database.settings.set("session", JSON.stringify({ active: 0, tabs: [{ url: old }, { url: old }] }));
   const ready = Promise.withResolvers<void>();
   const tabs = open();
+  tabs.addressToday.install(addressToday);
   tabs.pendingPageHostReady.install(() => (aiSearchPageUrl.value ? null : ready.promise));
   tabs.prepareTab.install(async () => {});
   await tabs.restoreSession();

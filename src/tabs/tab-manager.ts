@@ -1,4 +1,3 @@
-import { addressToday } from "../addresses/ai-search-page.ts";
 import { internalPageIdOf } from "../addresses/internal-pages.ts";
 import {
   isInternalPageUrl,
@@ -6,7 +5,7 @@ import {
   isWebPageUrl,
   sameOriginOrExtension,
 } from "../addresses/page-kinds.ts";
-import { HookList } from "../base/hook-slot.ts";
+import { HookList, HookSlot } from "../base/hook-slot.ts";
 import type { AppDatabase } from "../data/app-database.ts";
 import { ChangeNotifier } from "../toolkit/change-notifier.ts";
 import { type Clock, within } from "../toolkit/clock.ts";
@@ -77,6 +76,8 @@ export class TabManager extends ChangeNotifier {
   readonly awaitPageHostReady = new HookList<(url: string) => Promise<void>>();
   /** Hooks that answer what `awaitPageHostReady` gave up waiting for; null when the address can be served. */
   readonly pendingPageHostReady = new HookList<(url: string) => Promise<void> | null>();
+  /** Answers the address to open for one that a tab has kept. */
+  readonly addressToday = new HookSlot<(url: string) => string>();
   readonly onLastIncognitoClosed = new HookList<() => void>();
 
   readonly #host: EngineHost;
@@ -508,8 +509,13 @@ export class TabManager extends ChangeNotifier {
     await this.#prepare(tab);
     if (!isOpen() || this.#entryOf(tab)?.pendingPage || !sameOriginOrExtension(this.urlOf(tab), url)) return;
     debugPrint(`restored tab ${tab.id}: preload finished late, bridges attached, reloading once`);
-    const today = addressToday(url);
-    await (today === url ? tab.reload() : tab.loadUrl(today));
+    const shown = this.urlOf(tab);
+    const today = this.#addressToday(shown);
+    await (today === shown ? tab.reload() : tab.loadUrl(today));
+  }
+
+  #addressToday(url: string): string {
+    return this.addressToday.current?.(url) ?? url;
   }
 
   get #mustPrepare(): boolean {
@@ -616,7 +622,7 @@ export class TabManager extends ChangeNotifier {
     entry.placeholder = page;
     if (prepare) await prepare();
     // The person may have opened another address in the tab meanwhile.
-    if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(addressToday(page.url));
+    if (!tab.closed && !this.disposed && entry.placeholder === page) await tab.loadUrl(this.#addressToday(page.url));
   }
 
   /** Keeps a closed web page for `reopenClosed`. */
