@@ -16,7 +16,8 @@ export function lockFolder(folder: string): { release(): void } | null {
   const file = path.join(folder, "host.lock");
   const lock = new DatabaseSync(file);
   try {
-    lock.exec("BEGIN EXCLUSIVE");
+    // Without a file of its own for the transaction, it also works on a full disk.
+    lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE;");
     return { release: () => lock.close() };
   } catch (error) {
     lock.close();

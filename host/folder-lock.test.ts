@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { test } from "node:test";
@@ -12,6 +12,7 @@ test("a folder is locked once, also with a lock that was damaged", async (t) => 
   const lock = lockFolder(folder);
   assert.ok(lock);
   assert.equal(lockFolder(folder), null);
+  assert.deepEqual(await readdir(folder), ["host.lock"], "nothing needs room, which a full disk doesn't have");
   lock.release();
   lockFolder(folder)!.release();
 });
