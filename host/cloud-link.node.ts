@@ -28,7 +28,8 @@ export async function keepCloud(folder: string): Promise<void> {
     }
     throw new Error("they end at once");
   } catch (error) {
-    console.error(`Accounts, sync and the feed don't work, because their servers couldn't start: ${errorText(error)}`);
+    const reason = `their servers couldn't start in ${folder}: ${errorText(error)}`;
+    console.error(`Accounts, sync and the feed don't work, because ${reason}`);
   }
 }
 

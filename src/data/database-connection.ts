@@ -10,14 +10,16 @@ export function openAppDatabaseConnection({ workers, directories }: Platform): M
     path: `${directories.support}/nimbrel.sqlite`,
     temporaryDirectory: directories.temporary,
   };
-  return new WorkerConnection(workers.start("database", options));
+  return new WorkerConnection(workers.start("database", options), options.path);
 }
 
 class WorkerConnection implements Messenger {
   readonly #worker: Promise<BackgroundWorker>;
+  readonly #path: string;
 
-  constructor(worker: Promise<BackgroundWorker>) {
+  constructor(worker: Promise<BackgroundWorker>, path: string) {
     this.#worker = worker;
+    this.#path = path;
     // A failed start is reported by each call, which awaits the worker.
     worker.catch(() => {});
   }
@@ -29,7 +31,7 @@ class WorkerConnection implements Messenger {
     } catch (error) {
       if (!hasCode(error, "closed")) throw error;
       // The reason why the worker has ended, such as a damaged file, says more than that it isn't there.
-      throw new PlatformCallError("closed", (await ended) ?? (error as Error).message);
+      throw new PlatformCallError("closed", `${this.#path}: ${(await ended) ?? (error as Error).message}`);
     }
   }
 
