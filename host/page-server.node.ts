@@ -140,7 +140,8 @@ export class PageServer {
     const isOwnPage = request.headers.origin === `http://${request.headers.host}`;
     if (isOwnPage && first === "film" && this.#films.showPictures(session ?? "", request, socket, head)) return;
     if (!isOwnPage || !(first === "calls" || connection)) {
-      socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n");
+      // Nobody else ends what a refused program keeps open.
+      socket.end("HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n", () => socket.destroy());
       return;
     }
     this.#sockets.handleUpgrade(request, socket, head, (opened) => {
