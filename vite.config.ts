@@ -1,23 +1,12 @@
 import react from "@vitejs/plugin-react";
-import { defineConfig } from "vite";
+import { defineConfig, type Plugin } from "vite";
 import { builtPages, pageArchives, rolldownOptions } from "./tools/page-archives.ts";
 
 /** The servers that a build talks to. Partner ads come from nowhere unless a build names their address. */
 const settings = ["NIMBREL_API_ENV", "NIMBREL_PARTNER_ADS"];
 
 export default defineConfig({
-  plugins: [
-    react(),
-    pageArchives({ activity: builtPages("src/member/activity-pages") }),
-    {
-      name: "build-settings",
-      // Tells `npm start` whether this build is the one that is wanted.
-      generateBundle() {
-        const values = settings.map((name) => [name, process.env[name] ?? ""]);
-        this.emitFile({ type: "asset", fileName: "settings.json", source: JSON.stringify(Object.fromEntries(values)) });
-      },
-    },
-  ],
+  plugins: [react(), pageArchives({ activity: builtPages("src/member/activity-pages") }), buildRecord()],
   // The host serves the page under a path that changes with every start.
   base: "./",
   publicDir: false,
@@ -34,3 +23,19 @@ export default defineConfig({
     rolldownOptions,
   },
 });
+
+/** Tells `npm start` what has gone into the build, so that it knows when another one is needed. */
+function buildRecord(): Plugin {
+  let begunAt = 0;
+  return {
+    name: "build-record",
+    buildStart() {
+      begunAt = Date.now();
+    },
+    generateBundle() {
+      const values = settings.map((name) => [name, process.env[name] ?? ""]);
+      const source = JSON.stringify({ begunAt, settings: Object.fromEntries(values) });
+      this.emitFile({ type: "asset", fileName: "build.json", source });
+    },
+  };
+}

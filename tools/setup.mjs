@@ -77,25 +77,21 @@ export const buildOptions = ["build", "--logLevel", "warn", "--bypass-lock"];
 
 /** Builds the app's page when a source is newer than the last build, or when that had other settings. */
 export function buildPage() {
-  const built = path.join(root, "dist", "index.html");
-  const builtAt = existsSync(built) ? statSync(built).mtimeMs : 0;
   const made = ["index.html", "vite.config.ts", "tools/page-archives.ts", "package-lock.json", "src", "assets"];
   const sources = made.map((name) => path.join(root, name));
-  if (hasTheseSettings() && sources.every((source) => newestChange(source) < builtAt)) return;
+  const { begunAt, settings } = lastBuild();
+  const hasTheseSettings = Object.entries(settings).every(([name, value]) => value === (process.env[name] ?? ""));
+  if (hasTheseSettings && sources.every((source) => newestChange(source) < begunAt)) return;
   console.log("Building the app …");
-  const begunAt = new Date();
   run(nodePath, [path.join(root, "node_modules", ".bin", "vite"), ...buildOptions]);
-  // What was saved meanwhile may not be in it.
-  utimesSync(built, begunAt, begunAt);
 }
 
-/** Whether the last build was made with the settings of now. */
-function hasTheseSettings() {
+/** What `vite.config.ts` has written of it. */
+function lastBuild() {
   try {
-    const settings = JSON.parse(readFileSync(path.join(root, "dist", "settings.json"), "utf8"));
-    return Object.entries(settings).every(([name, value]) => value === (process.env[name] ?? ""));
+    return JSON.parse(readFileSync(path.join(root, "dist", "build.json"), "utf8"));
   } catch {
-    return false;
+    return { begunAt: 0, settings: {} };
   }
 }
 
