@@ -25,6 +25,9 @@ const site = await servePages({
   "/calls": `<html style="height: 100%"><script>
     onclick = () => { opened = open("/next", "other", location.search.slice(1)); opened.focus() };
   </script>`,
+  "/leads": `<html style="height: 100%"><script>
+    onclick = () => open(location.origin.replace("127.0.0.1", "localhost") + "/next");
+  </script>`,
   "/shop": `<form method="post" action="/order"></form><script>document.forms[0].submit()</script>`,
   "/order": ({ method }, response) => {
     response.writeHead(200, { "content-type": "text/html" });
@@ -180,6 +183,20 @@ test("a page that another one opens gets its tab without a second request, and k
   assert.deepEqual(await app.next("onTabClosed"), [opened.id, false]);
   app.tap(5, 5, "middle");
   assert.deepEqual(await app.next("onNewTabRequested"), [tab.id, `${site.origin}/linked`], "a link in a new tab");
+});
+
+test("a tab closes also when its first page is about to come", async () => {
+  const tab = await app.openTab();
+  await tab.load(`${site.origin}/leads`);
+  for (let times = 0; times < 3; times++) {
+    await app.api.showTab(tab.id);
+    app.tap(50, 50);
+    const [, url] = await app.next("onNewTabRequested");
+    const opened = await app.openTab();
+    await opened.api.loadUrl(url);
+    await opened.api.closePage();
+    assert.deepEqual(await app.next("onTabClosed"), [opened.id, true]);
+  }
 });
 
 for (const features of ["", "width=300"]) {

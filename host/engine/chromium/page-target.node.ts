@@ -144,9 +144,13 @@ export class PageTarget {
     const stopListening = this.session.on("Page.javascriptDialogOpening", () => {
       asks = true;
     });
-    this.session.post("Page.close");
+    // Refused while the next document takes over: nobody can have written anything there yet.
+    const isClosing = await this.session.send("Page.close").then(
+      () => true,
+      () => false,
+    );
     // The page may answer with a script that never ends.
-    const isStuck = await isHung(this.session, patienceMs);
+    const isStuck = !isClosing || (await isHung(this.session, patienceMs));
     stopListening();
     if (isStuck && !asks) await this.close();
   }
