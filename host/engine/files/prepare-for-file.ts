@@ -17,7 +17,7 @@ export function prepareForFile(page: TabPage, url: string): void {
     if (frameId !== target.id || link.startsWith(home)) return;
     // This page can load nothing else. A link that the person has tapped opens in another tab.
     const isTapped = performance.now() - surface.touchedAt < TAP_MS;
-    navigation.drop();
+    void navigation.drop();
     const tab = await page.tab;
     if (isTapped) tab.engineEvents.onNewTabRequested(tab.id, link);
   });

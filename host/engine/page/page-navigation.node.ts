@@ -217,22 +217,22 @@ export class PageNavigation {
   }
 
   stop(): void {
-    this.#target.session.send("Page.stopLoading").then(
-      // Chromium's own document, which would say that the load has failed, doesn't come any more.
-      () => this.#load?.step === "failed" && this.#giveUp(),
-      // Refused when the next document is about to come.
-      () => {},
-    );
+    void this.#stop();
   }
 
-  /** Ends the load that isn't answered yet: the page behind it may hang, and can then be asked again. */
-  drop(): void {
+  /**
+   * Ends the load that isn't answered yet: the page behind it may hang, and can then be asked again. An answered one is
+   * awaited, since Chromium takes nobody elsewhere until its document is there.
+   */
+  async drop(): Promise<void> {
     // The page can keep the person where they are without a word: then "back" begins from there again.
     if (!this.isWaiting) this.#history.stay();
+    const load = this.#load;
+    if (load?.step !== "begun") return;
     // Chromium's own documents never hang, and loads behind them can't always be stopped.
-    if (this.#load?.step !== "begun" || this.#document.failure || this.#document.url === "") return;
-    this.stop();
-    this.#giveUp();
+    const isOwn = this.#document.failure || this.#document.url === "";
+    if (isOwn || !(await this.#stop())) await this.untilArrived();
+    else if (load === this.#load) this.#giveUp();
   }
 
   /** The person has stayed with the page that is there: Chromium says nothing more of the load. */
@@ -263,6 +263,18 @@ export class PageNavigation {
     this.#history.stay();
     this.#asked = { url, ...Promise.withResolvers<void>() };
     return this.#asked;
+  }
+
+  /** False when the next document is about to come: then Chromium stops nothing any more. */
+  async #stop(): Promise<boolean> {
+    try {
+      await this.#target.session.send("Page.stopLoading");
+    } catch {
+      return false;
+    }
+    // Chromium's own document, which would say that the load has failed, doesn't come any more.
+    if (this.#load?.step === "failed") this.#giveUp();
+    return true;
   }
 
   #endArrival(): void {

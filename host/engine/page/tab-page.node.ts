@@ -145,7 +145,7 @@ export class TabPage {
   async prepareToLeave(): Promise<void> {
     this.questions.startAnew();
     await this.navigation.untilBegun();
-    this.navigation.drop();
+    await this.navigation.drop();
     // If a load still waits, the page behind it is empty or Chromium's own, and can't hang.
     if (!this.navigation.isWaiting) await this.#hang.free();
   }
