@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { link, mkdir, open, readFile, rm } from "node:fs/promises";
 import path from "node:path";
+import { debugPrint } from "../toolkit/error-reporter.ts";
 import { JobLimit } from "../toolkit/job-limit.ts";
 import type { Files } from "./files.ts";
 import { hasCode, PlatformCallError } from "./platform-call-error.ts";
@@ -23,6 +24,7 @@ export class NodeSecureStore implements SecureStore {
   readonly #directory: string;
   readonly #keyFile: string;
   readonly #changes = new JobLimit(1);
+  #hasComplained = false;
 
   /** The key file belongs outside the data folder: a copy of the data alone then tells nothing. */
   constructor(options: { files: Files; directory: string; keyFile: string }) {
@@ -81,10 +83,20 @@ export class NodeSecureStore implements SecureStore {
     } catch (error) {
       const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
       if (isMissing && !(await this.#hasEntries())) return null;
-      throw new PlatformCallError("unavailable", `the secure store's key can't be read: ${(error as Error).message}`);
+      throw this.#withoutKey(`the secure store's key can't be read: ${(error as Error).message}`);
     }
     if (key.length === KEY_LENGTH) return key;
-    throw new PlatformCallError("unavailable", `this is no key of the secure store: ${this.#keyFile}`);
+    throw this.#withoutKey(`this is no key of the secure store: ${this.#keyFile}`);
+  }
+
+  /** The app goes on without the store, and only a person can tell whether the key will come back. */
+  #withoutKey(reason: string): PlatformCallError {
+    if (!this.#hasComplained) {
+      debugPrint(`People are signed out whenever the app ends, since ${reason}`);
+      debugPrint(`If you don't have that key any more, delete ${this.#directory} and ${this.#keyFile}`);
+    }
+    this.#hasComplained = true;
+    return new PlatformCallError("unavailable", reason);
   }
 
   async #hasEntries(): Promise<boolean> {

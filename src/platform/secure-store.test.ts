@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setLineSink } from "../toolkit/error-reporter.ts";
 import { NodeSecureStore } from "./secure-store.node.ts";
 import { openTestPlatform } from "./test-platform.node.ts";
 
@@ -24,11 +25,15 @@ test("secrets come back after a restart and can't be read from the disk", async 
 });
 
 test("while the key is away nothing is absent, lost or locked anew", async (t) => {
-  const { store, keyFile } = openStore(t);
+  const { store, directory, keyFile } = openStore(t);
+  const lines: string[] = [];
+  const lineSink = setLineSink((line) => lines.push(line));
+  t.after(() => setLineSink(lineSink));
   await store.write("tokens", "secret");
   renameSync(keyFile, `${keyFile}.away`);
   const calls = [store.read("tokens"), store.read("absent"), store.write("new", "1"), store.remove("tokens")];
   await Promise.all(calls.map((call) => assert.rejects(call, { code: "unavailable" })));
+  assert.deepEqual(lines.slice(1), [`If you don't have that key any more, delete ${directory} and ${keyFile}`]);
   renameSync(`${keyFile}.away`, keyFile);
   assert.equal(await store.read("tokens"), "secret");
 });
