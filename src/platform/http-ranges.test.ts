@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { isRestOfOther, type RestAnswer, readRestAnswer } from "./http-ranges.ts";
+import { isRestOfOther, type RestAnswer, readRestAnswer, validatorOf } from "./http-ranges.ts";
 
 const cases: [what: string, status: number, headers: Record<string, string>, expected: RestAnswer][] = [
   ["the missing part", 206, { "content-range": "bytes 100-299/300" }, { start: 100, total: 300 }],
@@ -17,6 +17,18 @@ const cases: [what: string, status: number, headers: Record<string, string>, exp
 for (const [what, status, headers, expected] of cases) {
   test(`with 100 bytes there, the server sends ${what}`, () => {
     assert.deepEqual(readRestAnswer({ status, headers: Object.entries(headers) }, 100), expected);
+  });
+}
+
+const date = "Sat, 02 Jan 2027 10:00:00 GMT";
+for (const [etag, lastModified, expected] of [
+  ['"1"', date, '"1"'],
+  ['W/"1"', date, date],
+  ['"灯.zip"', date, date],
+  ['"灯.zip"', "", null],
+] as const) {
+  test(`${etag} and ${lastModified || "no date"}: the rest is asked for with ${expected ?? "neither"}`, () => {
+    assert.equal(validatorOf(Object.entries({ ETag: etag, "Last-Modified": lastModified })), expected);
   });
 }
 

@@ -9,9 +9,12 @@ import { type HttpHeaders, type HttpResponse, headerOf } from "./http.ts";
 
 /** Tells whether the server still has the same file: its "etag" or "last-modified". Null when it can't tell. */
 export function validatorOf(headers: HttpHeaders): string | null {
-  const etag = headerOf(headers, "etag");
+  const [etag, lastModified] = [headerOf(headers, "etag"), headerOf(headers, "last-modified")];
+  // Some servers put a file's name into it, in letters that no request can send back.
+  const isSendable = (text: string | null) => /^[ -~\x80-\xff]+$/.test(text ?? "");
   // Files with the same weak "etag" may differ in their bytes, so parts of them may not fit together.
-  return etag && !etag.startsWith("W/") ? etag : headerOf(headers, "last-modified");
+  if (isSendable(etag) && !etag!.startsWith("W/")) return etag;
+  return isSendable(lastModified) ? lastModified : null;
 }
 
 /** Asks for all bytes from `start` on. With a validator, a server that has another file by now sends that one whole. */
