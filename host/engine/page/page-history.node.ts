@@ -119,7 +119,7 @@ export class PageHistory {
     for (const passed of this.#passed) if (entries.every((entry) => entry.id !== passed)) this.#passed.delete(passed);
     if (from < 0 || !isNew) return;
     for (let i = from; i < currentIndex; i++) {
-      const isUntouched = this.#touchedAt() < (i === from ? (last?.since ?? 0) : since);
+      const isUntouched = this.#touchedAt() < (last && i === from ? last.since : since);
       const [entry, next] = [entries[i]!, entries[i + 1]!];
       // An address that the person has opened from the app isn't the page's doing. Where only a frame has gone on,
       // Chromium repeats the entry.

@@ -104,7 +104,10 @@ test("a tab that began with a page which holds people back has nothing before it
 test("nor has it when the page has gone on before Chromium tells of it", async () => {
   const entries = [1, 2].map((id) => ({ id, url: `${site.origin}/?${id}` }));
   const session = { send: async () => ({ entries, currentIndex: 1 }) };
-  const history = new PageHistory({ session } as unknown as PageTarget, () => Number.NEGATIVE_INFINITY);
+  // The press that has opened the page isn't one on it.
+  const pressedAt = performance.now();
+  const history = new PageHistory({ session } as unknown as PageTarget, () => pressedAt);
+  history.hasMoved();
   assert.equal((await history.look())?.canGoBack, false);
 });
 
