@@ -9,6 +9,7 @@ import { servePages, type TestApp, TestEngine, type TestTab } from "../test-engi
 const icon = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="9" height="9"/></svg>`;
 
+const clearTimers = "for (let id = setTimeout(() => {}); id > 0; id--) clearTimeout(id)";
 const site = await servePages({
   "/": `<!doctype html><meta name="viewport" content="width=device-width"><title>Start</title>
     <link rel="icon" href="/picture.svg" sizes="any">
@@ -249,8 +250,9 @@ test("a page that changes its title without end holds up no other one, and its l
   await tab.run(`isOver = changes = 0;
     ({ port1, port2 } = new MessageChannel());
     port1.onmessage = () => {
-      document.title = isOver ? "The last one" : ++changes;
+      document.title = ++changes;
       if (!isOver) port2.postMessage(0);
+      else setTimeout(() => { ${clearTimers}; document.title = "The last one" });
     };
     port2.postMessage(0)`);
   // Without a limit many more titles would be on their way by then, and Chromium would answer no other page.
@@ -260,34 +262,37 @@ test("a page that changes its title without end holds up no other one, and its l
   await tab.until(() => tab.state.title === "The last one");
 });
 
-test("a page that changes its icon without end holds up no other one", { timeout: 10_000 }, async () => {
-  await tab.load(`${site.origin}/`);
-  await tab.run(`isOver = changes = 0;
-    ({ port1, port2 } = new MessageChannel());
-    port1.onmessage = () => {
-      for (let i = 0; i < 20; i++) document.querySelector("link").href = "/icon.png?" + ++changes;
-      if (!isOver) port2.postMessage(0);
-    };
-    port2.postMessage(0)`);
-  // Without a limit so many would be on their way by then that Chromium would need half a minute for them.
-  await new Promise((resolve) => setTimeout(resolve, 2500));
-  await (await app.openTab()).load(`${site.otherOrigin}/inner`);
-  await tab.run("isOver = 1");
-});
-
-test("whatever a page has Chromium do without end, it holds up no other one", { timeout: 10_000 }, async () => {
-  await tab.load(`${site.origin}/`);
-  await tab.run(`isOver = changes = 0;
-    ({ port1, port2 } = new MessageChannel());
-    port1.onmessage = () => {
-      for (let i = 0; i < 20; i++) void navigator.storage.estimate(window.name = ++changes);
-      if (!isOver) port2.postMessage(0);
-    };
-    port2.postMessage(0)`);
-  await new Promise((resolve) => setTimeout(resolve, 2500));
-  await (await app.openTab()).load(`${site.otherOrigin}/inner`);
-  await tab.run("isOver = 1");
-});
+const restless = `let [last, most] = [performance.now(), 0];
+  /** How long it has stood still. */
+  longest = () => Math.max(most, performance.now() - last);
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => {
+    most = longest();
+    last = performance.now();
+    port2.postMessage(0);
+  };
+  port2.postMessage(0);`;
+const worker = `${restless} onmessage = () => postMessage(longest())`;
+const restlessOnes: [what: string, begin: string, longest: string][] = [
+  ["page", `{ ${restless} }`, "Promise.resolve(longest())"],
+  [
+    "worker",
+    `worker = new Worker(URL.createObjectURL(new Blob([${JSON.stringify(worker)}])));`,
+    "new Promise((resolve) => { worker.onmessage = ({ data }) => resolve(data); worker.postMessage(0) })",
+  ],
+];
+for (const [what, begin, longest] of restlessOnes) {
+  test(`a ${what} that never rests waits while Chromium is busy, and so can't keep it from the other tabs`, async () => {
+    await tab.load(`${site.origin}/`);
+    await tab.run(`${begin} ${clearTimers}; 0`);
+    await tab.outcome(longest);
+    engine.kill("browser", "", "SIGSTOP");
+    await new Promise((resolve) => setTimeout(resolve, 2000));
+    engine.kill("browser", "", "SIGCONT");
+    assert.ok(Number(await tab.outcome(longest)) > 1000);
+    await app.api.closeTab(tab.id);
+  });
+}
 
 test("no page gives itself an address so long that Chromium would stop all others for it", async () => {
   const long = `"x".repeat(400_000)`;

@@ -1,6 +1,7 @@
 /**
- * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Pages that
- * would keep Chromium from everything else have to wait for it, and can't give themselves the longest addresses.
+ * Tells which icons the page names, also whenever its title has changed; `load` has the page load one of them. Pages
+ * whose long addresses would keep Chromium from everything else have to wait for it, and can't give themselves the
+ * longest ones.
  *
  * `moved` is the event by which sandboxed documents tell that they have a new address: see `tellAddresses`.
  */
@@ -17,18 +18,11 @@ export function watchHead(tell: (text: string) => void, moved: string) {
    * characters on each copy needs new memory: it then stands still for seconds, and all other tabs with it.
    */
   const LONGEST_OWN_ADDRESS = 400_000;
-  /** How many titles, icons and short addresses may be on their way to Chromium. A long address counts as many. */
-  const MOST_SENT = 100;
-  /** How long a page may go on without a moment's rest, and how long it is left alone after one. */
-  const RESTLESS_MS = 20;
-  const REST_MS = 500;
-  const changes = new MutationObserver((records) => {
-    // Chromium also loads each icon anew.
-    const told = records.filter(({ target, addedNodes }) =>
-      [target, target.parentNode, addedNodes[0]].some((node) => node && ["TITLE", "LINK"].includes(node.nodeName)),
-    );
-    keepPace(told.length);
-    if (!isDue) setTimeout(report, Math.max(reportedAt + REPORT_MS - performance.now(), 0));
+  /** How long the addresses may be, taken together, that are on their way to Chromium. */
+  const LONGEST_SENT = 100_000;
+  const changes = new MutationObserver(() => {
+    // Unlike a timer, no page can clear this together with its own.
+    if (!isDue) AbortSignal.timeout(Math.max(reportedAt + REPORT_MS - performance.now(), 0)).onabort = report;
     isDue = true;
   });
   let isDue = false;
@@ -53,31 +47,17 @@ export function watchHead(tell: (text: string) => void, moved: string) {
     tell(news);
   }
 
-  /** Chromium takes the titles and addresses of all pages in one place, each title together with the address. */
-  function keepPace(count: number, length = location.href.length): void {
-    sent += count * (1 + length / 1000);
-    if (sent < MOST_SENT) return;
+  /** Chromium takes the addresses of all pages in one place. */
+  function keepPace(length = location.href.length): void {
+    sent += length;
+    if (sent < LONGEST_SENT) return;
     sent = 0;
     const askedAt = performance.now();
-    waitForChromium();
+    // The page stands still until Chromium has taken this, and before it all that the page has sent earlier.
+    URL.revokeObjectURL(URL.createObjectURL(new Blob()));
     // Then it is the turn of the other pages, for as long as that has taken.
     const end = performance.now() + turns * (performance.now() - askedAt);
     while (performance.now() < end);
-  }
-
-  /** The page stands still until Chromium has taken this, and before it all that the page has sent earlier. */
-  function waitForChromium(): void {
-    URL.revokeObjectURL(URL.createObjectURL(new Blob()));
-  }
-
-  /** Nobody could count all that keeps Chromium busy: whatever a page does without a moment's rest, it has to wait. */
-  function watchRest(): void {
-    const look = ({ didTimeout }: IdleDeadline) => {
-      if (!didTimeout) return void setTimeout(watchRest, REST_MS);
-      waitForChromium();
-      watchRest();
-    };
-    requestIdleCallback(look, { timeout: RESTLESS_MS });
   }
 
   /** Files that pages save or show in frames may be written in their addresses, however long they are. */
@@ -96,7 +76,7 @@ export function watchHead(tell: (text: string) => void, moved: string) {
     const { destination, navigationType, userInitiated } = event;
     if (isTooLong(destination.url) && navigationType !== "traverse" && !userInitiated) event.preventDefault();
   });
-  navigation.addEventListener("currententrychange", () => keepPace(1));
+  navigation.addEventListener("currententrychange", () => keepPace());
   // Sandboxed documents can't be kept from the longest addresses, only be led back.
   navigation.addEventListener(moved, () => {
     const { href } = location;
@@ -105,12 +85,10 @@ export function watchHead(tell: (text: string) => void, moved: string) {
       history.replaceState(history.state, "", lastAddress);
       turns = 4;
     }
-    keepPace(1, href.length);
+    keepPace(href.length);
   });
   // Each new frame may bring a long one.
-  keepPace(1);
-  // Frames of the same site stand still together.
-  if (frameElement === null) setTimeout(watchRest, REST_MS);
+  keepPace();
   const begin = () => {
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", start, { once: true });
     else start();
