@@ -299,25 +299,27 @@ function Stepper({ stepper }: { stepper: NStepperRow }) {
   return (
     <RaisedCell className={styles.stepper}>
       <SettingLine icon={glyphs.type} label={label}>
-        <NToolbarButton
-          icon={glyphs.aArrowDown}
-          label={decreaseLabel}
-          color={activeColor}
-          onPressed={index > 0 ? move(index - 1) : null}
-        />
-        <output className={styles.values}>
-          {values.map((value, i) => (
-            <span key={value} hidden={i !== index}>
-              {value}
-            </span>
-          ))}
-        </output>
-        <NToolbarButton
-          icon={glyphs.aArrowUp}
-          label={increaseLabel}
-          color={activeColor}
-          onPressed={index < last ? move(index + 1) : null}
-        />
+        <span className={styles.steps}>
+          <NToolbarButton
+            icon={glyphs.aArrowDown}
+            label={decreaseLabel}
+            color={activeColor}
+            onPressed={index > 0 ? move(index - 1) : null}
+          />
+          <output className={styles.values}>
+            {values.map((value, i) => (
+              <span key={value} hidden={i !== index}>
+                {value}
+              </span>
+            ))}
+          </output>
+          <NToolbarButton
+            icon={glyphs.aArrowUp}
+            label={increaseLabel}
+            color={activeColor}
+            onPressed={index < last ? move(index + 1) : null}
+          />
+        </span>
       </SettingLine>
     </RaisedCell>
   );
