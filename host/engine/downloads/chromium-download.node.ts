@@ -17,22 +17,21 @@ const SMALL_BYTES = 32 * 1024 * 1024;
  * When the connection breaks, Chromium asks again by itself, and takes whatever comes for the file: another version of
  * its rest, or a page that asks to sign in. The host goes on with more care, so the transfer ends there.
  *
- * Chromium writes "ID.crdownload", and calls it "ID" when the file is whole; "ID.part" comes from the host. Meanwhile
- * these lie in the `DownloadFolder`:
+ * Meanwhile these of its files lie in the `DownloadFolder`:
  *
- * | when                              | ID.crdownload      | ID.part        | ID                                  |
- * | --------------------------------- | ------------------ | -------------- | ----------------------------------- |
- * | it begins                         | empty for a moment |                |                                     |
- * | it loads                          | what has come      |                |                                     |
- * | … after `secure`                  | what has come      | the same file  |                                     |
- * | … after `setApart`                | empty              | what has come  |                                     |
- * | … and Chromium asks again         | the second answer  | what had come  | or here, when that was short        |
- * | it is whole                       |                    | maybe the same | the file; for a moment an empty one |
- * | it has broken off or was left     |                    | what has come  |                                     |
- * | it was left and of no further use |                    |                |                                     |
+ * | when                                | `ID.crdownload`     | `ID.part`           | `ID`                                |
+ * | ----------------------------------- | ------------------- | ------------------- | ----------------------------------- |
+ * | it begins                           | empty for a moment  |                     |                                     |
+ * | it loads                            | what has come       |                     |                                     |
+ * | … after `secure`                    | what has come       | the same file       |                                     |
+ * | … after `setApart`                  | an empty file       | what has come       |                                     |
+ * | … and Chromium asks again           | the second answer   | what came at first  | or here, when that has ended        |
+ * | it is whole                         | maybe an empty file | maybe the same file | the file; for a moment an empty one |
+ * | it has broken off or was left       |                     | what has come       |                                     |
+ * | … and is of no use without the rest |                     |                     |                                     |
  *
- * Chromium deletes its own files when it is told to end the transfer, when that breaks off, and when the host has been
- * killed. Killed itself, it leaves them to the host.
+ * Chromium deletes its own files when the transfer breaks off, when it is told to end it, and when the host has been
+ * killed. When it is killed itself, the host does that.
  */
 export class ChromiumDownload {
   readonly id: string;

@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, rename } from "node:fs/promises";
+import { chmod, mkdir, readdir, rename, stat } from "node:fs/promises";
 import path from "node:path";
 import type { BegunDownload } from "../../../src/platform/engine/begun-downloads.ts";
 import { NodeFiles } from "../../../src/platform/files.node.ts";
@@ -20,11 +20,17 @@ type Ending = "" | ".part" | ".json" | ".crdownload" | ".empty";
 
 /**
  * The folder of finished downloads. What is on its way lies in a hidden folder inside, on the same disk, so that a
- * file appears under its name only when it is whole.
+ * file appears under its name only when it is whole. There a download has some of these files, named by its id:
  *
- * There "ID.part" has the bytes so far, "ID.json" says how to go on, and Chromium writes "ID.crdownload" until it has
- * the whole file, which is then called "ID". Where both "ID.part" and one of Chromium's names are there, the latter may
- * be an empty file: see `ChromiumDownload.setApart`.
+ * | file            | what it holds                      | who writes it           | who reads it              |
+ * | --------------- | ---------------------------------- | ----------------------- | ------------------------- |
+ * | `ID.json`       | how to go on with it               | the host                | the host's next start     |
+ * | `ID.crdownload` | what comes while Chromium loads it | Chromium                | nobody                    |
+ * | `ID.part`       | what has come, safe from Chromium  | Chromium, then the host | whoever loads the rest    |
+ * | `ID`            | the whole file                     | Chromium                | whoever gives it its name |
+ * | `ID.empty`      | nothing, and only for a moment     | the host                | see `setApart`            |
+ *
+ * `ChromiumDownload` tells which of them are there when.
  */
 export class DownloadFolder {
   readonly root: string;
@@ -68,7 +74,15 @@ export class DownloadFolder {
         else await this.#files.rename(file, path.join(this.arriving, part));
       }
     }
-    for (const { id } of downloads) await this.settleWhole(id);
+    for (const { id, total } of downloads) {
+      if (!names.includes(id) || !names.includes(`${id}.part`)) continue;
+      const [whole, part] = [this.path(id, ""), this.path(id, ".part")];
+      const [{ ino }, { ino: partIno, size }] = await Promise.all([stat(whole), stat(part)]);
+      if (ino === partIno) continue;
+      // What was set apart is the file, as far as it has come. The other one may answer Chromium's second request.
+      if (total === null || size === total) await rename(part, whole);
+      else await this.#files.remove(whole);
+    }
     return downloads;
   }
 

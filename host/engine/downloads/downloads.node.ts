@@ -225,8 +225,9 @@ export class Downloads {
     const place = page.frames.get(frameId)?.url ?? last?.request.url ?? url;
     const { userAgent } = page.requests;
     await (isOnWeb(url) ? chromium.begun : chromium.ended);
-    // Chromium unpacks what comes packed, and the rest of it wouldn't fit.
-    const validator = header("content-encoding") ? null : validatorOf(Object.entries(headers));
+    // Chromium unpacks what comes packed: the rest of it wouldn't fit, and the server tells another length.
+    const isPacked = header("content-encoding") !== null;
+    const validator = isPacked ? null : validatorOf(Object.entries(headers));
     const file = newFile({
       id: chromium.id,
       url,
@@ -236,7 +237,7 @@ export class Downloads {
       headers: headersOf(userAgent, exchange ? (exchange.request.headers.Referer ?? "") : refererFor(url, place)),
       canWait: isRepeatable && validator !== null,
       validator,
-      total: chromium.length || null,
+      total: isPacked ? null : chromium.length || null,
     });
     const request = new DownloadRequest({
       // Whoever asks for the address itself would get something else, if anything; the host is for the person.
