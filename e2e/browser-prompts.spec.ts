@@ -91,7 +91,11 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
   await press(app, "Menu");
   await press(app, "Bookmark");
   await expect(app.getByText("Bookmarked")).toBeVisible();
-  await press(app, "Menu");
+  // Two taps, quicker than the menu.
+  await app.getByRole("button", { name: "Menu" }).evaluate((menu: HTMLElement) => {
+    menu.click();
+    menu.click();
+  });
   await expect(app.getByRole("button", { name: "Remove bookmark" })).toBeVisible();
   site.requests.length = 0;
   await app.getByRole("switch", { name: "No images" }).last().tap();

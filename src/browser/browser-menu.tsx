@@ -43,7 +43,8 @@ export async function showBrowserMenu(page: BrowserPageState, tab: BrowserTab | 
     engine.capabilities().catch(() => null),
   ]);
   const { context } = page;
-  if (!context.mounted) return;
+  // Another tap may have been quicker.
+  if (!context.mounted || !context.route?.isCurrent) return;
   const texts = appLocalizationsOf(context);
   const menu: MenuPage = { page, tab, url, isShareable, pick: (chinese, english) => texts.pick(chinese, english) };
   await showActionSheet(context, sectionEntries(menu), {
