@@ -113,14 +113,16 @@ test("who leaves the app on a computer finds the tabs again", async ({ app, site
   await expect(app.getByRole("button", { name: "Address bar: 127.0.0.1" })).toBeVisible();
 });
 
-test("the second of two quick taps on a tab or a shortcut isn't for its page", async ({ app, site }) => {
+test("the second of two quick taps isn't for the page, or the next tab, that comes under the finger", async ({
+  app,
+  site,
+}) => {
   const head = `<meta name="viewport" content="width=device-width"><style>html { height: 100% }</style>`;
   await type(app, site.page("/page", `${head}<script>onclick = ({ y }) => fetch(y > 600 ? "/low" : "/high")</script>`));
   await expect(pageViewOf(app)).toBeVisible();
   const devtools = await app.context().newCDPSession(app);
-  const tapTwice = async (target: Locator) => {
+  const tapTwice = async (target: Locator, hasWorked: () => Promise<void>) => {
     await expect(target).toBeVisible();
-    site.requests.length = 0;
     const { x, y, width, height } = (await target.boundingBox())!;
     const start = Date.now();
     for (const time of [0, 200]) {
@@ -128,18 +130,25 @@ test("the second of two quick taps on a tab or a shortcut isn't for its page", a
       const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
       await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, ...at });
       await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], ...at });
-      await expect(target).toBeHidden();
+      await hasWorked();
     }
+  };
+  const openByTwoTaps = async (target: Locator) => {
+    site.requests.length = 0;
+    await tapTwice(target, () => expect(target).toBeHidden());
     await expect(async () => {
       await pageViewOf(app).tap({ position: { x: 200, y: 700 } });
       expect(site.requests).toContain("/low");
     }).toPass();
     expect(site.requests).not.toContain("/high");
   };
+  const cards = app.locator("[aria-posinset]");
   await tabCount(app).tap();
-  await tapTwice(app.locator("[aria-posinset]"));
+  await openByTwoTaps(cards);
   await app.getByRole("button", { name: "Home" }).tap();
-  await tapTwice(app.getByRole("list", { name: "Shortcuts" }).getByRole("button", { name: "127.0.0.1" }));
+  await openByTwoTaps(app.getByRole("list", { name: "Shortcuts" }).getByRole("button", { name: "127.0.0.1" }));
+  await tabCount(app).tap();
+  await tapTwice(app.getByRole("button", { name: /^Close: / }).first(), () => expect(cards).toHaveCount(1));
 });
 
 test("an address from another program opens in a tab of its own, over whatever the person was doing", async ({
