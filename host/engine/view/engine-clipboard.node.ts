@@ -1,4 +1,5 @@
 import type { ClipboardContent } from "../../../src/platform/engine/view/view-messages.ts";
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { TabPage } from "../page/tab-page.node.ts";
 import { holdClipboard } from "./hold-clipboard.injected.ts";
@@ -9,6 +10,8 @@ import { holdClipboard } from "./hold-clipboard.injected.ts";
  */
 const ADDRESS = "chrome://terms/";
 const PIECE = 1024 * 1024;
+/** On a busy machine large pictures take many seconds. */
+const LONGEST_MS = 30_000;
 
 /**
  * The clipboard that all pages share.
@@ -24,15 +27,38 @@ export class EngineClipboard {
     this.#openPage = openPage;
   }
 
-  async write({ text, html, picture }: ClipboardContent): Promise<void> {
+  write(content: ClipboardContent): Promise<void> {
+    return this.#inTime(this.#write(content));
+  }
+
+  /** Null when it is too large for the app. */
+  read(): Promise<ClipboardContent | null> {
+    return this.#inTime(this.#read());
+  }
+
+  async close(): Promise<void> {
+    const opened = this.#page;
+    this.#page = null;
+    const page = await opened?.catch(() => null);
+    await page?.target.close();
+  }
+
+  /** Whoever pastes waits for it. One that doesn't answer is given up, and the next copy has a new one. */
+  #inTime<T>(work: Promise<T>): Promise<T> {
+    return within(systemClock, LONGEST_MS, work, () => {
+      void this.close();
+      throw new Error("the clipboard doesn't answer");
+    });
+  }
+
+  async #write({ text, html, picture }: ClipboardContent): Promise<void> {
     const session = await this.#session();
     // Empties the clipboard for a picture: if it is none, the earlier content must not be pasted in its place.
     await run(session, `held = ${JSON.stringify({ text, html })}; document.execCommand("copy")`);
     if (picture) await run(session, `writePicture("${picture.toBase64()}")`);
   }
 
-  /** Null when it is too large for the app. */
-  async read(): Promise<ClipboardContent | null> {
+  async #read(): Promise<ClipboardContent | null> {
     const session = await this.#session();
     await run(session, `held = { text: "", html: "" }`);
     await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["paste"] });
@@ -41,11 +67,6 @@ export class EngineClipboard {
     const { result } = await session.send("Runtime.evaluate", { expression: "findPicture()", awaitPromise: true });
     if (result.value === "tooLarge") return null;
     return result.objectId ? { ...texts, picture: await readFile(session, result.objectId) } : texts;
-  }
-
-  async close(): Promise<void> {
-    const page = await this.#page?.catch(() => null);
-    await page?.target.close();
   }
 
   async #session(): Promise<CdpSession> {

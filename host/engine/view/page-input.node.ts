@@ -7,6 +7,7 @@ import {
   type WheelInput,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
+import { wideningKey } from "./agents/field-agent.injected.ts";
 import { PageDrag } from "./page-drag.node.ts";
 import type { PageSurface } from "./page-surface.node.ts";
 
@@ -182,7 +183,11 @@ export class PageInput {
       .then(() => resolve());
   }
 
-  #write({ text, composing }: TextInput): Promise<unknown> {
+  #write({ before, after, text, composing }: TextInput): Promise<unknown> {
+    if (before !== 0 || after !== 0) {
+      const windowsVirtualKeyCode = wideningKey(before, after);
+      this.#session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", windowsVirtualKeyCode }).catch(ignore);
+    }
     // Chromium takes an empty text for no text at all.
     if (text === "" && composing === null) return this.command("deleteBackward");
     if (composing === null) return this.#session.send("Input.insertText", { text });

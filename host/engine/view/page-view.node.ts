@@ -16,6 +16,7 @@ import {
   type ViewRequest,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { FrameSocket } from "../../../src/platform/frame-socket.ts";
+import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import { logFailure, reportError } from "../../../src/toolkit/error-reporter.ts";
 import { CdpError, type CdpEvent, type CdpSession } from "../chromium/cdp-connection.node.ts";
 import type { PageFrame } from "../page/page-frames.node.ts";
@@ -32,6 +33,9 @@ import { SuggestionsPlace } from "./suggestions-place.node.ts";
 
 /** No field names more types of files. */
 const LONGEST_ACCEPT = 10_000;
+
+/** For how long whatever comes next waits for an answer of a document, which may hang. */
+const LONGEST_ANSWER_MS = 3000;
 
 /** What the person was asked, and where the answer goes. */
 interface OpenQuestion {
@@ -61,7 +65,7 @@ export class PageView {
   readonly #questions = new Map<number, OpenQuestion>();
   #lastQuestion = 0;
 
-  /** Whatever has to wait for an answer of the page runs here, one after the other. */
+  /** What the person does runs here, one after the other, where something of it has to wait. */
   #turn: Promise<unknown> | null = null;
   /** The texts that the app has sent for fields: how many have come, and how many of them are no longer under way. */
   #textsReceived = 0;
@@ -71,6 +75,8 @@ export class PageView {
   /** The text that the app and the pages both have copied last; null before the first one. */
   #copied: ClipboardContent | null = null;
   #isClipboardRead = false;
+  /** Settles when all that was to be read from the clipboard, or written there, is done. Only pasting waits for it. */
+  #clipboardTurn: Promise<unknown> = Promise.resolve();
   /** What was copied in the page is on its way to the device's clipboard, which still has what was there before. */
   #isCopying = false;
 
@@ -175,10 +181,11 @@ export class PageView {
         void this.#hold(request.x, request.y);
         break;
       case "select":
-        this.#inTurn(() => this.#select(request));
+        this.#inTurn(() => inTime(this.#select(request)));
         break;
       case "edit":
-        this.#inTurn(() => this.#edit(request.command, input));
+        if (request.command === "paste") this.#inTurn(() => this.#clipboardTurn);
+        this.#inPlace(() => inTime(this.#edit(request.command, input)));
         break;
       case "mouse":
         input?.mouse(request);
@@ -187,25 +194,26 @@ export class PageView {
         input?.wheel(request);
         break;
       case "key":
-        this.#inTurn(() => input?.key(request));
+        this.#inPlace(() => input?.key(request));
         break;
       case "text": {
         const number = ++this.#textsReceived;
-        this.#inTurn(() => this.#type(request, number, input));
+        this.#inPlace(() => this.#type(request, number, input));
         break;
       }
       case "suggestion":
-        this.#inTurn(() => this.#suggested(request.value, input));
+        this.#inTurn(() => inTime(this.#suggested(request.value, input)));
         break;
       case "copyTaken":
         this.#isCopying = false;
         break;
       case "clipboard":
         this.#findClipboard();
-        this.#inTurn(() => this.#fillClipboard(request.content));
+        this.#atClipboard(() => this.#fillClipboard(request.content));
+        this.#inTurn(() => this.#clipboardTurn);
         break;
       case "answer":
-        this.#inTurn(() => this.#answer(request.request, request.answer));
+        this.#inTurn(() => inTime(this.#answer(request.request, request.answer)));
     }
   }
 
@@ -216,13 +224,28 @@ export class PageView {
       if (!(result instanceof Promise)) return;
       this.#turn = result;
     } else this.#turn = this.#turn.then(work);
-    const turn = this.#turn.catch((error: unknown) => {
-      if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page view");
-    });
+    const turn = this.#turn.catch(reportUnlessClosed);
     this.#turn = turn;
     void turn.then(() => {
       if (this.#turn === turn) this.#turn = null;
     });
+  }
+
+  /**
+   * The same for what is meant for the document in which the person is. If it had to wait, and they have gone on to one of
+   * another site meanwhile, that one must not get it.
+   */
+  #inPlace(work: () => unknown): void {
+    const place = this.#place;
+    this.#inTurn(() => (place && this.#place && place.session !== this.#place.session ? null : work()));
+  }
+
+  get #place(): PageFrame | null {
+    return this.#fieldAt ?? this.#touched;
+  }
+
+  #atClipboard(work: () => Promise<unknown>): void {
+    this.#clipboardTurn = this.#clipboardTurn.then(work).catch(reportUnlessClosed);
   }
 
   async #hold(x: number, y: number): Promise<void> {
@@ -240,8 +263,9 @@ export class PageView {
   }
 
   async #edit(command: EditCommand, input: PageInput | null): Promise<void> {
+    const touched = this.#touched;
     await input?.command(command);
-    if (this.#touched) await this.#ask(this.#touched, "selection", "edited", command);
+    if (touched) await this.#ask(touched, "selection", "edited", command);
     this.#pdfSelection.edited(command);
   }
 
@@ -257,16 +281,9 @@ export class PageView {
     // The text was meant for a page that isn't shown any more.
     if (!input || input !== this.#input) return;
     const { frames, navigation } = this.#page!;
-    const place = this.#fieldAt;
-    if (place && (text.before !== 0 || text.after !== 0)) {
-      // Counted from where the caret stands after all that was written before.
-      await input.written;
-      await this.#ask(place, "field", "widen", text.before, text.after);
-      // The next document must not get what was meant for this one.
-      if (frames.get(place.id) !== place) return this.#hasTyped(number);
-    }
     const document = frames.top;
     await navigation.untilArrived();
+    // The next document must not get what was meant for this one.
     if (frames.top !== document) return this.#hasTyped(number);
     input.text(text);
     // The next text doesn't wait for this one: a busy page would fall further behind with each letter.
@@ -298,7 +315,7 @@ export class PageView {
     void this.#clipboard.content.close();
     this.#clipboard = this.#openClipboard(storage);
     const copied = this.#copied;
-    if (copied) this.#inTurn(() => this.#clipboard.content.write(copied));
+    if (copied) this.#atClipboard(() => this.#clipboard.content.write(copied));
   }
 
   // ---- What the page tells -----------------------------------------------------------------------------------
@@ -315,6 +332,9 @@ export class PageView {
       case "field":
         // The document that loses the focus may tell so after the one that has got it.
         if (!news.field && this.#fieldAt && this.#fieldAt !== place) break;
+        // The last field's page may hang, with texts that it never gets.
+        if (news.field && this.#fieldAt && this.#fieldAt.session !== place.session)
+          this.#textsDone = this.#textsReceived;
         this.#fieldAt = news.field && place;
         this.#tell({ ...news, edits: this.#textsDone });
         break;
@@ -353,7 +373,7 @@ export class PageView {
         // Several signs can tell of the same copy.
         if (this.#isClipboardRead) break;
         this.#isClipboardRead = true;
-        this.#inTurn(() => {
+        this.#atClipboard(() => {
           this.#isClipboardRead = false;
           return this.#readClipboard();
         });
@@ -486,6 +506,14 @@ export class PageView {
     const top = this.#page?.frames.get(this.#page.target.id);
     if (top && (await this.#ask(top, "field", "isUnfocused"))) this.#tell({ type: "leave", backwards });
   }
+}
+
+function inTime(work: unknown): Promise<unknown> {
+  return within(systemClock, LONGEST_ANSWER_MS, Promise.resolve(work), () => null);
+}
+
+function reportUnlessClosed(error: unknown): void {
+  if (!(error instanceof CdpError && error.kind === "closed")) reportError(error, "page view");
 }
 
 function hasText(content: ClipboardContent | null): boolean {

@@ -42,6 +42,12 @@ before(async () => {
     },
     "/inner": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 100px; width: 300px"
       oninput="parent.postMessage(this.value, '*')">`,
+    "/waiting": `<!doctype html><body style="margin: 0"><input value="teh" style="height: 60px; width: 300px" oninput="
+      parent.postMessage(value, '*');
+      if (value !== 'teh!') return;
+      const request = new XMLHttpRequest();
+      request.open('GET', '/late', false);
+      request.send()">`,
     "/writing": `<!doctype html><meta name="viewport" content="width=device-width"><style>
       body, p { margin: 0 } body { font: 20px/40px monospace }
       input, textarea, div { display: block; width: 400px; height: 200px; padding: 0; border: 0; font: inherit }
@@ -339,7 +345,7 @@ test("a page gets all keys, and those that it leaves alone close its own tab at 
   const pressed = commands.flatMap(([modifiers, codes]) => codes.split(" ").map((code) => ({ code, modifiers })));
   for (const { code, modifiers } of pressed) press(code, modifiers);
   const heard = await until(
-    () => tab.run("heard"),
+    () => tab.run("window.heard ?? ''"),
     (codes) => (codes as string[]).length >= pressed.length,
   );
   assert.deepEqual(
@@ -793,6 +799,44 @@ test("a busy page gets texts and keys whole and in order, and what it never got 
   write("he", null, 2);
   const typed = () => tab.run("document.activeElement.value");
   assert.equal(await until(typed, (text) => text === "the"), "the");
+});
+
+test("a frame that hangs holds up no other field, and gets what was written there when it goes on", async (t) => {
+  const { app, tab, send } = await openView(t, "/framed-names?/waiting");
+  await tab.run(
+    `document.body.insertAdjacentHTML("beforeend", "<input value=own style='width: 300px; height: 60px'>")`,
+  );
+  const tapInto = (text: string, y: number) =>
+    until(
+      async () => {
+        await tap(send, 250, y);
+        await new Promise((resolve) => setTimeout(resolve, 500));
+        return newsOf(app).findLast((news) => news.type === "field")?.field;
+      },
+      (field) => field?.text === text && field.start === 3 && field.end === 3,
+    );
+  const write = (text: string, before = 0) => send({ type: "text", before, after: 0, text, composing: null });
+  await tapInto("teh", 130);
+  answerLate = null;
+  write("!");
+  const answer = await until(() => answerLate, Boolean);
+  write("he!", 3);
+  send({ type: "edit", command: "selectAll" });
+  write("for the frame only");
+  await tapInto("own", 30);
+  write("ne", 2);
+  const own = () => tab.run("document.querySelector('input').value");
+  assert.equal(await until(own, (text) => text !== "own"), "one");
+  answer!();
+  answerLate = null;
+  assert.equal(
+    await until(
+      () => tab.run("window.heard ?? ''"),
+      (text) => text === "the!",
+    ),
+    "the!",
+  );
+  assert.equal(await own(), "one");
 });
 
 const endOf = "writer.setSelectionRange(1e6, 1e6)";

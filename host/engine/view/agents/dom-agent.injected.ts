@@ -13,6 +13,7 @@ export function startDomAgent(tellHost: (news: string) => void) {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
   const TYPED = new Set(["text", "search", "url", "tel", "email", "password", "number", ""]);
   let hidesNextKey = false;
+  let hearNameless: (keyCode: number) => void = () => {};
 
   function focusedElement(): Element | null {
     let element = document.activeElement;
@@ -85,12 +86,18 @@ export function startDomAgent(tellHost: (news: string) => void) {
     hidesNextKey = true;
   }
 
+  /** Hears the keys without a name, of which the page knows nothing: they come from the engine, too. */
+  function onNamelessKey(listener: (keyCode: number) => void): void {
+    hearNameless = listener;
+  }
+
   addEventListener(
     "keydown",
     (event) => {
       // Editing commands come with a key that has no name.
       if (event.key === "" || hidesNextKey) event.stopImmediatePropagation();
       hidesNextKey = false;
+      if (event.key === "" && event.isTrusted) hearNameless(event.keyCode);
     },
     true,
   );
@@ -111,5 +118,6 @@ export function startDomAgent(tellHost: (news: string) => void) {
     labelOf,
     tellPage,
     hideNextKey,
+    onNamelessKey,
   };
 }

@@ -9,12 +9,18 @@ declare const dom: DomAgent;
 export interface FieldAgent {
   /** Tells the focused field, whether or not it has changed. */
   tellField(): void;
-  /** Widens the selection in the focused field: what is typed next takes its place. */
-  widen(before: number, after: number): void;
   /** Whether nothing in this document has the focus. */
   isUnfocused(): boolean;
   /** Scrolls to the focused field: the app's keyboard may have covered it. */
   reveal(): void;
+}
+
+/**
+ * The code of a nameless key that widens the selection in the focused field: what is typed next takes its place. A key
+ * comes in its turn among all that the person types, however busy the page is, and to the field in which they are then.
+ */
+export function wideningKey(before: number, after: number): number {
+  return ((before + 0x4000) << 15) | (after + 0x4000);
 }
 
 export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
@@ -190,6 +196,10 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     if (start && end) paragraph.selection.setBaseAndExtent(...start, ...end);
   }
 
+  dom.onNamelessKey((keyCode) => {
+    // Those of editing commands have small codes, or none.
+    if (keyCode > 0x7fff) widen((keyCode >> 15) - 0x4000, (keyCode & 0x7fff) - 0x4000);
+  });
   for (const type of ["focusin", "focusout", "selectionchange", "input", "pageshow", "scroll"]) {
     addEventListener(type, followField, true);
   }
@@ -217,5 +227,5 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
     true,
   );
 
-  return { tellField, widen, isUnfocused, reveal };
+  return { tellField, isUnfocused, reveal };
 }
