@@ -105,6 +105,27 @@ test.describe("on a phone's fine screen", () => {
   });
 });
 
+test("what is being composed stays in its field when the person taps another one", async ({
+  page: app,
+  host,
+  site,
+}) => {
+  const page = await ShownPage.open(app, host, site, `<input id="first"><input id="second" inputmode="search">`);
+  const input = await app.context().newCDPSession(app);
+  const keyboard = app.getByLabel("Web page").and(app.locator(":focus"));
+  const compose = (text: string) =>
+    input.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  await page.tap("first");
+  await expect(keyboard).toHaveAttribute("inputmode", "text");
+  await compose("ni");
+  await expect.poll(() => page.valueOf("first")).toBe("ni");
+  await page.tap("second");
+  await expect(keyboard).toHaveAttribute("inputmode", "search");
+  await compose("h");
+  await expect.poll(() => page.valueOf("second")).toBe("h");
+  expect(page.valueOf("first")).toBe("ni");
+});
+
 test("text reaches a field by keys, input methods, corrections and the clipboard", async ({
   page: app,
   host,

@@ -22,6 +22,9 @@ import type {
 } from "./view-messages.ts";
 import type { ViewTexts } from "./view-texts.ts";
 
+/** A finger that has moved this far scrolls and doesn't tap. */
+const TAP_SLOP = 10;
+
 /** What the view consists of. */
 export interface SurfaceElements {
   /** Takes all touches; the others lie in it. */
@@ -51,6 +54,8 @@ export class SurfaceController {
   readonly #dress: AskContext["dress"];
   /** Where the mouse was pressed last; null after a finger. */
   #mouse: Place | null = null;
+  /** Where a finger came down last. */
+  #finger: Place = { x: 0, y: 0 };
   #usesKeys = false;
   /** What is open over the page sees each key first, and keeps those that are meant for it. */
   #wantsKey: (key: KeyInput) => boolean = () => false;
@@ -152,7 +157,19 @@ export class SurfaceController {
     for (const release of this.#releases.splice(0).reverse()) release();
   }
 
+  /** Whether it may take the person to another field, or another place in the same one. */
+  #movesCaret(request: ViewRequest): boolean {
+    if (request.type === "mouse") return request.phase === "down";
+    if (request.type !== "touch") return request.type === "hold";
+    if (request.phase !== "start" && request.phase !== "end") return false;
+    const { x, y } = request.points[0]!;
+    if (request.phase === "start") this.#finger = { x, y };
+    return request.phase === "end" && Math.hypot(x - this.#finger.x, y - this.#finger.y) < TAP_SLOP;
+  }
+
   #point(request: ViewRequest): void {
+    // Else what is being composed would go on, and be written once more, where the person is then.
+    if (this.#movesCaret(request)) this.#keyboard.endComposition();
     this.#link.send(request);
     if ("phase" in request && request.phase !== "move") this.#usesKeys = false;
     if (request.type === "mouse" && request.phase === "down") {
