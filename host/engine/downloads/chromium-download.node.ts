@@ -56,16 +56,17 @@ export class ChromiumDownload {
     this.#browser = browser;
     this.#contextId = contextId;
     this.#folder = folder;
+    const stopListening = browser.session.onEnd(() => {
+      this.#begin.resolve();
+      this.#end.resolve(false);
+    });
     this.ended = this.#end.promise.then(async (isWhole) => {
+      stopListening();
       await this.#parting;
       if (isWhole) await folder.settleWhole(id);
       else await this.#keepPart();
       this.#hasEnded = true;
       return isWhole;
-    });
-    browser.session.onEnd(() => {
-      this.#begin.resolve();
-      this.#end.resolve(false);
     });
   }
 

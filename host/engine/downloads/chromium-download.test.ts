@@ -13,7 +13,7 @@ test("what has come is kept, also when it took its time to get its name", async 
   t.after(() => rm(root, { recursive: true }));
   const folder = new DownloadFolder(root);
   await folder.restore();
-  const browser = { session: { onEnd: () => {}, send: async () => {} } } as unknown as Browser;
+  const browser = { session: { onEnd: () => () => {}, send: async () => {} } } as unknown as Browser;
   const download = new ChromiumDownload(browser, "a", null, folder);
   const report = (state: "inProgress" | "canceled", receivedBytes: number) =>
     download.progress({ guid: "a", state, receivedBytes, totalBytes: 10 });
