@@ -2,23 +2,18 @@ import type { Protocol } from "devtools-protocol";
 import { systemClock, within } from "../../../src/toolkit/clock.ts";
 import type { CdpSession } from "./cdp-connection.node.ts";
 
-/** Chromium itself answers much sooner, unless it is busy. */
-const CHROMIUM_MS = 200;
-
 /** Whether a page's process doesn't answer within this time, because a script keeps it busy. */
 export async function isHung(session: CdpSession, patienceMs: number): Promise<boolean> {
-  const answer = session.send("Runtime.evaluate", { expression: "0" });
-  if (await settlesWithin(answer, patienceMs)) return false;
-  const askChromium = () => session.send("Browser.getVersion").catch(() => {});
-  const version = askChromium();
-  if (!(await settlesWithin(version, CHROMIUM_MS))) {
-    // Answers come through Chromium, which another page may hold up. This one must not be ended for that: only now it has
-    // been asked, and what it answers in time comes before Chromium's next answer.
-    await version;
-    if (await settlesWithin(answer, patienceMs)) return false;
-    await askChromium();
+  const answer = Promise.allSettled([session.send("Runtime.evaluate", { expression: "0" })]);
+  // Another page may hold up what goes to this one and back, and this one must not be ended for that. So the time begins
+  // when it has been reached: it refuses this at once, also while a script runs.
+  const refusal = session.send("Debugger.getScriptSource", { scriptId: "0" });
+  if (!(await settlesWithin(refusal, patienceMs))) {
+    // Only a script that waits for a dialog or a server refuses nothing. Else the refusal comes before Chromium's second
+    // answer.
+    for (let turn = 0; turn < 2; turn++) await session.send("Browser.getVersion").catch(() => {});
   }
-  return !(await settlesWithin(answer, CHROMIUM_MS));
+  return !(await settlesWithin(answer, patienceMs));
 }
 
 /**

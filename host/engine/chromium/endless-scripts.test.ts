@@ -8,17 +8,18 @@ import { isHung } from "./endless-scripts.node.ts";
 function behindBusyChromium(hangs: boolean): CdpSession {
   let line: Promise<unknown> = Promise.resolve();
   const pass = () => {
-    line = line.then(() => sleep(250));
+    line = line.then(() => sleep(50));
     return line;
   };
   const send = async (method: string) => {
     await pass();
-    if (method === "Runtime.evaluate") await (hangs ? new Promise(() => {}) : pass());
+    if (method === "Runtime.evaluate" && hangs) await new Promise(() => {});
+    if (method !== "Browser.getVersion") await pass();
   };
   return { send } as unknown as CdpSession;
 }
 
 test("a page that hangs is told from one that Chromium is slow to ask", async () => {
-  const answers = [true, false].map((hangs) => isHung(behindBusyChromium(hangs), 50));
+  const answers = [true, false].map((hangs) => isHung(behindBusyChromium(hangs), 10));
   assert.deepEqual(await Promise.all(answers), [true, false]);
 });
