@@ -209,6 +209,18 @@ test("a download waits for a network that costs nothing, with what came before t
   engine.engine.network.pretend(null);
 });
 
+test("the app's own downloads also take over what still waits for its network", async () => {
+  engine.engine.network.pretend({ online: true, metered: true });
+  assert.equal(await app.api.startDownload(notes, true), true);
+  const waiting = await app.begun.list();
+  assert.deepEqual(
+    waiting.map(({ url }) => url),
+    [notes.url],
+  );
+  await app.begun.drop(waiting[0]!.id);
+  engine.engine.network.pretend(null);
+});
+
 test("a download whose connection has died with its network goes on in the next one", async () => {
   sent = 4;
   await tab.run("plain.search = 6; plain.click()");
