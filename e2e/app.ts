@@ -128,13 +128,15 @@ export class AppHost {
     database.close();
   }
 
-  /** Ends it in good order, or at once with "SIGKILL". */
+  /** Ends it in good order, with "SIGINT" as by Ctrl+C in its terminal, or at once with "SIGKILL". */
   async stop(signal: NodeJS.Signals = "SIGTERM"): Promise<void> {
     const child = this.#process;
     this.#process = null;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     const ended = once(child, "exit");
-    child.kill(signal);
+    // A terminal tells all programs that it runs.
+    if (signal === "SIGINT") process.kill(-child.pid!, signal);
+    else child.kill(signal);
     await ended;
   }
 
@@ -175,6 +177,7 @@ export class AppHost {
         ...this.#settings,
       },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
+      detached: true,
     });
     for (const output of [child.stdout!, child.stderr!]) {
       output.setEncoding("utf8").on("data", (text: string) => {

@@ -14,3 +14,13 @@ test("a setting that can't be stored says so and goes back", async ({ app, host 
   await expect(app.getByRole("alert")).toHaveText(/didn't work/);
   await expect(images).not.toBeChecked();
 });
+
+test("a page that has just come is there again after Ctrl+C", async ({ app, host, site }) => {
+  await host.openElsewhere(site.page("/aurora", "<title>Aurora forecast</title>"));
+  const addressBar = app.getByRole("button", { name: "Address bar: 127.0.0.1" });
+  await expect(addressBar).toBeVisible();
+  await host.stop("SIGINT");
+  await host.startAgain();
+  await app.goto(host.address);
+  await expect(addressBar).toBeVisible();
+});

@@ -102,7 +102,7 @@ export async function startHost(settings: HostSettings, workers: WorkerModules):
 function onceStarted(starting: Promise<HostPart>): HostPart {
   return {
     attach: async (session) => (await starting).attach(session),
-    // What never started has nothing to end: Ctrl+C ends a Chromium that has just begun, too.
+    // What never started has nothing to end.
     stop: async () => (await starting.catch(() => null))?.stop?.(),
   };
 }

@@ -84,6 +84,8 @@ export class FilmPlayers implements HostPart {
       },
       // Libraries for sound write a lot to the standard output.
       stdio: ["ignore", "ignore", "ignore", "ipc"],
+      // Ctrl+C is for the host alone.
+      detached: true,
     });
     child.on("error", (error) => debugPrint(`film player: ${error.message}`));
     const limitEnd = endInTime(child, STOP_LIMIT_SECONDS);

@@ -51,7 +51,8 @@ export class ChromiumProcess {
       ...(options.flags ?? []),
     ];
     const env = { ...chromiumEnvironment(options.profile), ...(region?.tz && { TZ: region.tz }) };
-    const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] });
+    // Detached, since Ctrl+C is for the host alone: the app still saves what its tabs show.
+    const child = spawn(program, flags, { env, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: true });
     const end = endInTime(child);
     let complaints = "";
     child.stderr!.setEncoding("utf8").on("data", (text: string) => {
