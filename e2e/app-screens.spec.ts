@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { expect, type FakeSite, searchFieldOf, test } from "./app.ts";
+import { tapTwice } from "./quick-taps.ts";
 
 // Without motion: a screen that slides away would be found beside the new one.
 test.use({ hasTouch: true, contextOptions: { reducedMotion: "reduce" } });
@@ -106,6 +107,10 @@ test("history is searched as it is written, and only goes when the person means 
   await app.keyboard.press("Escape");
   await expect(app.getByRole("alertdialog")).toBeHidden();
   await expect(entries).toHaveCount(2);
+  await tapTwice(button(app, "Delete").first(), () => expect(entries).toHaveCount(1));
+  await button(app, "Back").tap();
+  await openFromMenu(app, "History");
+  await expect(entries).toHaveCount(1);
   await button(app, "Back").tap();
 
   await openFromMenu(app, "Settings");

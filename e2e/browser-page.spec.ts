@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Locator, Page } from "@playwright/test";
 import { expect, type FakeSite, pageViewOf, searchFieldOf, test, untilIdle } from "./app.ts";
+import { tapTwice } from "./quick-taps.ts";
 
 test.use({ hasTouch: true });
 
@@ -120,19 +121,6 @@ test("the second of two quick taps isn't for the page, or the next tab, that com
   const head = `<meta name="viewport" content="width=device-width"><style>html { height: 100% }</style>`;
   await type(app, site.page("/page", `${head}<script>onclick = ({ y }) => fetch(y > 600 ? "/low" : "/high")</script>`));
   await expect(pageViewOf(app)).toBeVisible();
-  const devtools = await app.context().newCDPSession(app);
-  const tapTwice = async (target: Locator, hasWorked: () => Promise<void>) => {
-    await expect(target).toBeVisible();
-    const { x, y, width, height } = (await target.boundingBox())!;
-    const start = Date.now();
-    for (const time of [0, 200]) {
-      const at = { timestamp: (start + time) / 1000 };
-      const touchPoints = [{ x: x + width / 2, y: y + height / 2 }];
-      await devtools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints, ...at });
-      await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [], ...at });
-      await hasWorked();
-    }
-  };
   const openByTwoTaps = async (target: Locator) => {
     site.requests.length = 0;
     await tapTwice(target, () => expect(target).toBeHidden());

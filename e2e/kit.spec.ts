@@ -152,7 +152,14 @@ test("a toast stands above the bar of its own page, and the newest one takes its
   await expect.poll(below).toBe(900 - 80 - 8);
 
   await page.getByRole("button", { name: "With an action" }).click();
-  await page.getByRole("button", { name: "Undo" }).click();
+  // The second of two quick presses isn't for what lies beneath.
+  const pressed = await page.evaluateHandle(() => {
+    const seen: (string | null)[] = [];
+    addEventListener("click", ({ target }) => seen.push((target as Element).textContent), true);
+    return seen;
+  });
+  await page.getByRole("button", { name: "Undo" }).dblclick();
+  expect(await pressed.jsonValue()).toEqual(["Undo", "Undo"]);
   await expect(page.locator("output")).toHaveText("1");
   await expect(toast).toHaveCount(0);
 

@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { Locator, Page } from "@playwright/test";
 import { type AppHost, expect, type FakeSite, pageViewOf, test } from "./app.ts";
+import { tapTwice } from "./quick-taps.ts";
 
 test.use({ hasTouch: true, permissions: ["clipboard-read", "clipboard-write"] });
 
@@ -103,6 +104,40 @@ test.describe("on a phone's fine screen", () => {
       await expect.poll(seen).toBe(color);
     }
   });
+});
+
+test("the second of two quick taps on a command or a suggestion isn't for the page beneath", async ({
+  page: app,
+  host,
+  site,
+}) => {
+  const page = await ShownPage.open(
+    app,
+    host,
+    site,
+    `<style>body { margin: 0; height: 100vh }</style><p id="words" style="margin-top: 200px">Some words</p>
+    <input id="field" list="names" value="Ada"><datalist id="names"><option>Ada<option>Bea</datalist><b id="last">Last</b>
+    <script>onclick = ({ target }) => fetch("/on-" + (target.id || "page"))</script>`,
+  );
+  const tapTwiceOver = async (target: Locator) => {
+    site.requests.length = 0;
+    await tapTwice(target, () => expect(target).toBeHidden());
+    // A test can be as quick as a second tap.
+    await expect(async () => {
+      await page.tap("last");
+      expect(page.requests).toContain("/on-last");
+    }).toPass();
+    expect(page.requests).not.toContain("/on-page");
+  };
+  const copy = app.getByRole("button", { name: "Copy" });
+  const input = await app.context().newCDPSession(app);
+  const words = await page.placeOf("words");
+  await input.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [words] });
+  await expect(copy).toBeVisible();
+  await input.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await tapTwiceOver(copy);
+  await page.tap("field");
+  await tapTwiceOver(app.getByRole("option", { name: "Bea" }));
 });
 
 test("what is being composed stays in its field when the person taps another one", async ({

@@ -1,9 +1,10 @@
-import { type MouseEvent, memo, useLayoutEffect, useRef, useState } from "react";
+import { memo, useLayoutEffect, useRef, useState } from "react";
 import { TabCard } from "../kit/content/tiles/tab-card.tsx";
 import { runAction } from "../kit/press.tsx";
 import { useTheme } from "../kit/use-theme.tsx";
 import type { BrowserTab } from "../tabs/browser-tab.ts";
 import type { TabManager } from "../tabs/tab-manager.ts";
+import { useSecondTapsOnGone } from "../toolkit/second-taps.tsx";
 import { useUiContext } from "../toolkit/ui-context.tsx";
 import { useSelected, useValue } from "../toolkit/use-value.ts";
 import { SwipeAway } from "./swipe-away.tsx";
@@ -22,9 +23,6 @@ const CARD_RATIO = 0.66;
 /** From this width on, more than two cards fit side by side. */
 const WIDE = 600;
 const WIDE_CARD = 200;
-/** So soon after a card has gone, nobody can mean the one that comes to its place. */
-const UNSEEN_MS = 350;
-const SAME_PLACE = 40;
 /** Rows that are ready above and below those that can be seen. */
 const SPARE_ROWS = 1;
 
@@ -105,25 +103,6 @@ export function TabGrid(props: {
       </ul>
     </div>
   );
-}
-
-/** Keeps the second of two quick taps, of which the first has closed a tab, from the next tab. */
-function useSecondTapsOnGone(count: number) {
-  const lastCount = useRef(count);
-  const goneAt = useRef(Number.NEGATIVE_INFINITY);
-  const lastTap = useRef({ x: 0, y: 0 });
-  useLayoutEffect(() => {
-    if (count < lastCount.current) goneAt.current = performance.now();
-    lastCount.current = count;
-  }, [count]);
-  return (event: MouseEvent) => {
-    const { clientX: x, clientY: y, timeStamp } = event;
-    const isSamePlace = Math.hypot(x - lastTap.current.x, y - lastTap.current.y) < SAME_PLACE;
-    lastTap.current = { x, y };
-    // The clicks of keyboards and screen readers have no pointer type: they always count.
-    const { pointerType } = event.nativeEvent as PointerEvent;
-    if (pointerType && isSamePlace && timeStamp < goneAt.current + UNSEEN_MS) event.stopPropagation();
-  };
 }
 
 const TabCell = memo(function TabCell(

@@ -8,8 +8,8 @@ const DOUBLE_TAP_MS = 500;
  */
 const DRUMMING_MS = 350;
 const SEEN_WHILE_DRUMMING_MS = 1500;
-/** So soon after a tap that has closed what lay above a route, the next one at the same place was meant for that, too. */
-const CLOSED_MS = 350;
+/** So soon after a tap that has closed something, the next one at the same place was meant for that, too. */
+export const CLOSED_MS = 350;
 /** When a finger or the mouse came down last, for a tap or for anything else. */
 let pressedAt = 0;
 /** The last tap, with the pause between it and the press before, and the tap before that. */
@@ -49,8 +49,11 @@ export function useSecondTaps(isOpenedByTap: boolean, current: boolean) {
       newestTap = { x, y, time, pause: time - pressedAt, name: controlName(target as Element) };
       pressedAt = time;
     }
+    if (!wasCovered.current || !mayBeLate() || !isForClosed()) return;
     // Web pages take the press itself, and never a click.
-    if (wasCovered.current && mayBeLate() && isForClosed()) event.stopPropagation();
+    event.stopPropagation();
+    // Nor does the focus leave the page that has just got it.
+    event.preventDefault();
   };
   const onClickCapture = (event: MouseEvent) => {
     // The clicks of keyboards and screen readers have no pointer type: they always count.
@@ -73,6 +76,27 @@ export function useSecondTaps(isOpenedByTap: boolean, current: boolean) {
     openedAt.current = 0;
   };
   return { onPointerDownCapture, onClickCapture, onInputCapture };
+}
+
+/**
+ * Keeps the second of two quick taps from what comes to the place of a row or a tile that the first has removed: the
+ * result is for the `onClickCapture` of the list, of which `count` tells how much is in it.
+ */
+export function useSecondTapsOnGone(count: number): (event: MouseEvent) => void {
+  const lastCount = useRef(count);
+  const goneAt = useRef(Number.NEGATIVE_INFINITY);
+  const lastTap = useRef({ x: 0, y: 0 });
+  useLayoutEffect(() => {
+    if (count < lastCount.current) goneAt.current = performance.now();
+    lastCount.current = count;
+  }, [count]);
+  return (event) => {
+    const { clientX: x, clientY: y, timeStamp } = event;
+    const isSamePlace = Math.hypot(x - lastTap.current.x, y - lastTap.current.y) < DOUBLE_TAP_DISTANCE;
+    lastTap.current = { x, y };
+    const { pointerType } = event.nativeEvent as globalThis.PointerEvent;
+    if (pointerType && isSamePlace && timeStamp < goneAt.current + CLOSED_MS) event.stopPropagation();
+  };
 }
 
 function controlName(target: Element): string {

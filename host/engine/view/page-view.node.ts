@@ -232,8 +232,8 @@ export class PageView {
   }
 
   /**
-   * The same for what is meant for the document in which the person is. If it had to wait, and they have gone on to one of
-   * another site meanwhile, that one must not get it.
+   * The same for what is meant for the document in which the person is. If it had to wait, and they have gone on to one
+   * of another site meanwhile, that one must not get it.
    */
   #inPlace(work: () => unknown): void {
     const place = this.#place;

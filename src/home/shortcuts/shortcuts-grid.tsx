@@ -15,6 +15,7 @@ import type { MemberSnapshot } from "../../member/member-snapshot.ts";
 import { ChangeNotifier, type ValueListenable } from "../../toolkit/change-notifier.ts";
 import { logFailure } from "../../toolkit/error-reporter.ts";
 import { type PictureSource, pictureAt } from "../../toolkit/picture-cache.ts";
+import { useSecondTapsOnGone } from "../../toolkit/second-taps.tsx";
 import { useUiContext } from "../../toolkit/ui-context.tsx";
 import { useNotifier, useSelected } from "../../toolkit/use-value.ts";
 import type { HomeEntry } from "./home-entry.ts";
@@ -76,9 +77,11 @@ export function HomeShortcutsGrid(props: HomeShortcutsGridProps) {
   useEffect(() => {
     for (const item of sponsored) onSponsoredShown(item);
   });
+  const dropSecondTap = useSecondTapsOnGone(entries.length);
   return (
     <ul
       ref={grid}
+      onClickCapture={dropSecondTap}
       className={`${styles.grid} ${isEditing ? styles.editing : ""}`}
       style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
       aria-label={texts.pick("快捷入口", "捷徑", "Shortcuts")}

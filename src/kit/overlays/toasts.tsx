@@ -4,6 +4,7 @@ import { ValueNotifier } from "../../toolkit/change-notifier.ts";
 import { systemClock, type Timer } from "../../toolkit/clock.ts";
 import { deviceFacts } from "../../toolkit/device-facts.ts";
 import { onNextFrame } from "../../toolkit/frame-ticker.ts";
+import { CLOSED_MS } from "../../toolkit/second-taps.tsx";
 import type { OverlayHost, Route, UiContext } from "../../toolkit/ui-context.ts";
 import { useValue } from "../../toolkit/use-value.ts";
 import type { NMascotMood } from "../art/mascot-animation-state.ts";
@@ -33,7 +34,6 @@ interface ToastOptions {
 const STAY_MS = 4000;
 const STAY_WITH_ACTION_MS = 8000;
 const EXIT_MS = 200;
-const DOUBLE_TAP_MS = 350;
 
 /**
  * Says something in a few words, low on the screen, for a few seconds.
@@ -150,7 +150,7 @@ class ShownToast {
   /** The second of two quick taps must not reach what lies beneath. */
   press(): unknown {
     if (this.#leaving.value) return;
-    this.#leave("pressed", DOUBLE_TAP_MS);
+    this.#leave("pressed", CLOSED_MS);
     return this.#action!.onPressed();
   }
 

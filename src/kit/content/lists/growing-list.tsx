@@ -1,4 +1,5 @@
 import { Fragment, type Key, memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { useSecondTapsOnGone } from "../../../toolkit/second-taps.tsx";
 import styles from "./growing-list.module.css";
 
 /** How many rows come at a time. */
@@ -38,8 +39,9 @@ export function useGrowingCount(
 export function GrowingList<T>(rows: Rows<T>) {
   const scroller = useRef<HTMLDivElement>(null);
   const { count, end } = useGrowingCount(rows.items.length, { step: STEP, scroller });
+  const dropSecondTap = useSecondTapsOnGone(rows.items.length);
   return (
-    <div ref={scroller} className={styles.scroller}>
+    <div ref={scroller} className={styles.scroller} onClickCapture={dropSecondTap}>
       <div className={styles.rows}>
         {Array.from({ length: Math.ceil(count / STEP) }, (_, step) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a step is its place, whatever stands there.

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from "react";
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { deviceFacts } from "../../../toolkit/device-facts.ts";
+import { CLOSED_MS } from "../../../toolkit/second-taps.tsx";
 import { useUiContext } from "../../../toolkit/ui-context.tsx";
 import { useValue } from "../../../toolkit/use-value.ts";
 import styles from "./native-page-view.module.css";
@@ -62,10 +63,27 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
     };
   }, [controller, isInSight, pixelRatio]);
 
+  /** When something was last chosen that lay over the page: it closes at once. */
+  const chosenAt = useRef(Number.NEGATIVE_INFINITY);
+  const noteChoice = ({ target, timeStamp }: MouseEvent) => {
+    if ((target as Element).closest("button")) chosenAt.current = timeStamp;
+  };
+  const dropSecondTap = (event: PointerEvent) => {
+    if (event.timeStamp - chosenAt.current >= CLOSED_MS) return;
+    event.stopPropagation();
+    event.preventDefault();
+  };
+
   const label = pageTexts().page;
   return (
-    <div className={styles.view}>
-      <div ref={surface} className={styles.surface} style={{ cursor }} title={title || undefined}>
+    <div className={styles.view} onClickCapture={noteChoice}>
+      <div
+        ref={surface}
+        className={styles.surface}
+        style={{ cursor }}
+        title={title || undefined}
+        onPointerDownCapture={dropSecondTap}
+      >
         <canvas ref={canvas} className={styles.picture} />
         <textarea
           ref={lines}
