@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { link, rename, rm, stat, statfs, writeFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser } from "../chromium/browser.node.ts";
@@ -94,7 +95,9 @@ export class ChromiumDownload {
     if (state === "canceled") return void this.#end.resolve(false);
     if (receivedBytes < this.#received && !this.#hasBegunAnew) {
       this.#hasBegunAnew = true;
-      void this.leave(this.#isApart);
+      // It may have done so just before the part was set apart, which then holds the second answer.
+      const part = statSync(this.#folder.path(this.id, ".part"), { throwIfNoEntry: false });
+      void this.leave(this.#isApart && part !== undefined && part.size >= this.#received);
     }
     if (!this.#hasBegunAnew) {
       this.#length = totalBytes;
