@@ -302,7 +302,8 @@ export class BrowserPageState implements BrowserPageLink {
     this.closeFindInPage();
     // A page that takes longer gets its picture when the switcher is open already.
     await within(this.services.clock, PICTURE_MS, this.tabs.captureCurrentThumbnail(), () => {});
-    if (this.#disposed) return;
+    // Another tap may have been quicker.
+    if (this.#disposed || this.switcherOpen.value) return;
     trackNavigateToTabs(this.pageSource);
     this.switcherOpen.value = true;
   }
