@@ -476,6 +476,31 @@ test("of a selection of megabytes the app gets no more than a keyboard needs, an
   assert.equal(await until(typed, (text) => text === "!"), "!");
 });
 
+test("a page that writes in its field without end doesn't keep the app busy, and the keyboard still follows", async (t) => {
+  const { app, tab, send } = await openView(t, "/inner");
+  await focusField(tab, send);
+  await tab.run(`{
+    const { port1, port2 } = new MessageChannel();
+    let steps = 0;
+    port1.onmessage = () => {
+      document.activeElement.value = ++steps;
+      if (steps < 3000) port2.postMessage(0);
+      // Some pages end all their timers.
+      for (let id = setTimeout(() => {}); id > 0; id--) clearTimeout(id);
+    };
+    port2.postMessage(0);
+  } 0`);
+  const told = () => newsOf(app).flatMap((news) => (news.type === "field" ? [news.field?.text] : []));
+  assert.equal(
+    await until(
+      () => told().at(-1),
+      (text) => text === "3000",
+    ),
+    "3000",
+  );
+  assert.ok(told().length < 1500);
+});
+
 test("only a person opens a list or leaves the page, whatever the page pretends", async (t) => {
   const { app, tab, send } = await openView(t, "/pretender");
   await until(

@@ -30,9 +30,12 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   const CONTEXT = 400;
   /** The height of the first line in an empty field, its margin included. */
   const FIRST_LINE = 30;
+  /** How often changes are told at most: a page can move the caret thousands of times a second. */
+  const FOLLOW_MS = 16;
   let toldField = "null";
   let toldLine = "null";
   let fieldIsDue = false;
+  let followedAt = Number.NEGATIVE_INFINITY;
 
   function selectionIn(root: HTMLElement): Selection | null {
     return (root.getRootNode() as Document).getSelection?.() ?? getSelection();
@@ -155,11 +158,13 @@ export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   function followField(): void {
     if (fieldIsDue) return;
     fieldIsDue = true;
-    after(() => {
+    // Unlike a timer, no page can clear this together with its own.
+    AbortSignal.timeout(Math.max(followedAt + FOLLOW_MS - performance.now(), 0)).onabort = () => {
       fieldIsDue = false;
+      followedAt = performance.now();
       if (JSON.stringify(describeField()) !== toldField) tellField();
       tellLine();
-    });
+    };
   }
 
   function tellLine(): void {
