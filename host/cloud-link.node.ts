@@ -14,20 +14,21 @@ const SHORT_LIFE_MS = 10_000;
 const MAX_SHORT_LIVES = 3;
 
 /**
- * Keeps the cloud running for as long as this process does: starts it, unless another copy of the app has, and prints
+ * Keeps the cloud running until this process begins to end: starts it, unless another copy of the app has, and prints
  * what the cloud says. Without the cloud the app works as without a network.
  */
-export async function keepCloud(folder: string): Promise<void> {
+export async function keepCloud(folder: string, ending?: AbortSignal): Promise<void> {
   let shortLives = 0;
   try {
     while (shortLives < MAX_SHORT_LIVES) {
-      const lifeline = await joinCloud(folder);
+      const lifeline = await joinCloud(folder, ending);
       const startedAt = performance.now();
       await printUntilItEnds(lifeline);
       shortLives = performance.now() - startedAt < SHORT_LIFE_MS ? shortLives + 1 : 0;
     }
     throw new Error("they end at once");
   } catch (error) {
+    if (ending?.aborted) return;
     const reason = `their servers couldn't start in ${folder}: ${errorText(error)}`;
     console.error(`Accounts, sync and the feed don't work, because ${reason}`);
   }
@@ -41,7 +42,7 @@ async function printUntilItEnds(lifeline: Socket): Promise<void> {
   }
 }
 
-async function joinCloud(folder: string): Promise<Socket> {
+async function joinCloud(folder: string, ending?: AbortSignal): Promise<Socket> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const giveUpAt = performance.now() + START_LIMIT_MS;
   let cloud: Promise<string> | null = null;
@@ -52,6 +53,8 @@ async function joinCloud(folder: string): Promise<Socket> {
     const lifeline = await connect(folder);
     if (lifeline) return lifeline;
     if (failure) throw new Error(failure);
+    // A machine that is shut down tells all programs at once to end, the last cloud, too.
+    ending?.throwIfAborted();
     if (!cloud || failure === "") cloud = startCloud(folder);
   }
   throw new Error("it doesn't answer");

@@ -45,7 +45,8 @@ async function main(args: readonly string[]): Promise<void> {
   surviveErrors("host");
   // The end of whoever has started the host, also one by force, of which no signal tells.
   const left = process.connected === false ? Promise.resolve() : once(process, "disconnect");
-  if (settings.http.cloud) void keepCloud(settings.http.cloud.folder);
+  const ending = new AbortController();
+  if (settings.http.cloud) void keepCloud(settings.http.cloud.folder, ending.signal);
   const host = await startHost(settings, appWorkers);
   void host.engineFailure.then(async (error) => {
     // This closes the app's window, too. That the engine can't be stopped is known: it never started.
@@ -55,10 +56,9 @@ async function main(args: readonly string[]): Promise<void> {
   const endControl = await serveControl(settings.dataFolder, (request) => host.answer(request as ControlRequest));
   console.log(`Nimbrel is running at ${host.open(urls)}`);
 
-  let isEnding = false;
   const end = async () => {
-    if (isEnding) return;
-    isEnding = true;
+    if (ending.signal.aborted) return;
+    ending.abort();
     setTimeout(() => process.exit(1), STOP_LIMIT_MS);
     endControl();
     await host.stop().catch((error: unknown) => reportError(error, "end of the host"));
