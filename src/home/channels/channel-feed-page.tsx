@@ -57,24 +57,26 @@ function ChannelFeedPage({ feed, channel, incognito, onOpen }: ChannelPageProps)
   const items = isThere ? controller.items.filter(({ adult }) => currentChannel.adult || !adult) : [];
   return (
     <NPageScaffold title={isThere ? currentChannel.title : texts.pick("频道", "頻道", "Channel")}>
-      <div className={styles.page}>
-        {isForAdults && !adultAllowed ? (
-          <NStatusPanel
-            icon={glyphs.lock}
-            title={texts.pick("18+ 频道", "18+ 頻道", "18+ channel")}
-            message={texts.pick(
-              "确认年龄后可以查看",
-              "確認年齡後可以查看",
-              "You can see it once you have confirmed your age",
-            )}
-            primaryLabel={texts.pick("确认年龄", "確認年齡", "Confirm your age")}
-            onPrimary={() => ensureAdultConfirmed(context)}
-          />
-        ) : !isThere && (isForAdults || showingCached) && !failed ? (
-          <FeedSkeleton />
-        ) : (
-          <ChannelTitles controller={controller} items={items} feed={feed} incognito={incognito} onOpen={onOpen} />
-        )}
+      <div className={styles.scroll}>
+        <div className={styles.page}>
+          {isForAdults && !adultAllowed ? (
+            <NStatusPanel
+              icon={glyphs.lock}
+              title={texts.pick("18+ 频道", "18+ 頻道", "18+ channel")}
+              message={texts.pick(
+                "确认年龄后可以查看",
+                "確認年齡後可以查看",
+                "You can see it once you have confirmed your age",
+              )}
+              primaryLabel={texts.pick("确认年龄", "確認年齡", "Confirm your age")}
+              onPrimary={() => ensureAdultConfirmed(context)}
+            />
+          ) : !isThere && (isForAdults || showingCached) && !failed ? (
+            <FeedSkeleton />
+          ) : (
+            <ChannelTitles controller={controller} items={items} feed={feed} incognito={incognito} onOpen={onOpen} />
+          )}
+        </div>
       </div>
     </NPageScaffold>
   );
