@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { expect, searchFieldOf, tapPageUntil, test } from "./app.ts";
 
 test.use({ hasTouch: true });
@@ -15,6 +15,14 @@ async function open(app: Page, url: string): Promise<void> {
  * test, whose taps would count as one double tap: clicks never do.
  */
 const press = (app: Page, name: string) => app.getByRole("button", { name, exact: true }).last().click();
+
+/** Two taps that come before the app has done anything, as on a slow phone. */
+function pressTwice(button: Locator): Promise<void> {
+  return button.evaluate((element: HTMLElement) => {
+    element.click();
+    element.click();
+  });
+}
 
 test("a page's questions come as dialogs with its name, but only while it is in front", async ({ app, site }) => {
   const questions = `${head}<script>
@@ -91,11 +99,7 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
   await press(app, "Menu");
   await press(app, "Bookmark");
   await expect(app.getByText("Bookmarked")).toBeVisible();
-  // Two taps, quicker than the menu.
-  await app.getByRole("button", { name: "Menu" }).evaluate((menu: HTMLElement) => {
-    menu.click();
-    menu.click();
-  });
+  await pressTwice(app.getByRole("button", { name: "Menu" }));
   await expect(app.getByRole("button", { name: "Remove bookmark" })).toBeVisible();
   site.requests.length = 0;
   await app.getByRole("switch", { name: "No images" }).last().tap();
@@ -103,6 +107,8 @@ test("the menu bookmarks the page and changes how it is shown", async ({ app, si
   await app.getByRole("switch", { name: "Desktop site" }).last().tap();
   await expect.poll(() => agents).toEqual(["phone", "phone", "desktop"]);
   expect(site.requests).not.toContain("/picture");
+  await app.keyboard.press("Escape");
+  await expect(app.getByRole("dialog")).toHaveCount(0);
 });
 
 test("tabs are found, closed, brought back and kept apart from private ones", async ({ app, site }) => {
@@ -142,7 +148,7 @@ test("tabs are found, closed, brought back and kept apart from private ones", as
   await expect(card("Apples")).toBeVisible();
   await app.getByRole("tab", { name: "Incognito · 0" }).tap();
   await expect(app.getByText("No history")).toBeVisible();
-  await app.getByRole("button", { name: "New incognito tab" }).first().tap();
+  await pressTwice(app.getByRole("button", { name: "New incognito tab" }).first());
   await app.getByRole("button", { name: "Tabs" }).tap();
   await expect(app.getByRole("tab", { name: "Incognito · 1" })).toHaveAttribute("aria-selected", "true");
   await expect(card("Bread")).toBeHidden();
