@@ -7,7 +7,6 @@ import {
   type WheelInput,
 } from "../../../src/platform/engine/view/view-messages.ts";
 import type { CdpSession } from "../chromium/cdp-connection.node.ts";
-import { wideningKey } from "./agents/field-agent.injected.ts";
 import { PageDrag } from "./page-drag.node.ts";
 import type { PageSurface } from "./page-surface.node.ts";
 
@@ -206,6 +205,14 @@ function isForChromium({ code, keyCode, modifiers }: KeyInput): boolean {
   const held = modifiers & ~shift;
   if (code === "F5") return held === 0 || held === control;
   return held === control && (keyCode === R || (keyCode === W && held === modifiers));
+}
+
+/**
+ * The code of a nameless key that widens the selection in the focused field: what is typed next takes its place. A key
+ * comes in its turn among all that the person types, however busy the page is, and to the field in which they are then.
+ */
+function wideningKey(before: number, after: number): number {
+  return ((before + 0x4000) << 15) | (after + 0x4000);
 }
 
 /** The page has gone, or is busy with a dialog: there is nobody to tell. */

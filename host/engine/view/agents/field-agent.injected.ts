@@ -15,14 +15,6 @@ export interface FieldAgent {
   reveal(): void;
 }
 
-/**
- * The code of a nameless key that widens the selection in the focused field: what is typed next takes its place. A key
- * comes in its turn among all that the person types, however busy the page is, and to the field in which they are then.
- */
-export function wideningKey(before: number, after: number): number {
-  return ((before + 0x4000) << 15) | (after + 0x4000);
-}
-
 export function startFieldAgent(tellHost: (news: string) => void): FieldAgent {
   const tell = (news: AgentNews) => tellHost(JSON.stringify(news));
   const { after, focusedElement, isTextField, editableRoot, labelOf } = dom;
