@@ -39,6 +39,8 @@ export class PageSize {
   /** How far the page is zoomed in, or out to fit. */
   #zoom = 1;
   #pinchedAt = Number.NEGATIVE_INFINITY;
+  /** Called when the page is laid out anew in a view that keeps its size. */
+  onNewLayout: () => void = () => {};
 
   constructor(target: PageTarget, frames: PageFrames) {
     this.#target = target;
@@ -94,6 +96,7 @@ export class PageSize {
     this.#isDesktop = on;
     this.#applyViewport();
     void this.#applyScreen();
+    this.onNewLayout();
   }
 
   /**

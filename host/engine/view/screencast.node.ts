@@ -127,7 +127,9 @@ export class Screencast {
       }),
     ];
     this.#running = this.#limits(surface);
+    surface.size.onNewLayout = () => this.#awaitPicture(surface);
     const stop = () => {
+      surface.size.onNewLayout = () => {};
       this.#stop = null;
       this.#beginning = null;
       clearTimeout(this.#rest);

@@ -30,6 +30,7 @@ async function showPage() {
         wanted = width;
       },
       pictureCame: (width: number) => width === wanted,
+      onNewLayout: () => {},
     },
   };
   const screencast = new Screencast({
@@ -44,7 +45,12 @@ async function showPage() {
     const metadata = { deviceWidth: 400, deviceHeight: 800, monotonicTimestamp };
     listener({ data: Buffer.from(text).toString("base64"), metadata, sessionId });
   };
-  return { screencast, view, shown, commands, take };
+  /** Lays the page out for a large screen. */
+  const widen = () => {
+    wanted = 980;
+    surface.size.onNewLayout();
+  };
+  return { screencast, view, shown, commands, take, widen };
 }
 
 test("a picture that comes after a newer one isn't shown, and Chromium goes on all the same", async () => {
@@ -57,15 +63,21 @@ test("a picture that comes after a newer one isn't shown, and Chromium goes on a
   assert.deepEqual(commands.filter(Number.isInteger), [0, 1, 2, 3]);
 });
 
-test("a page at rest is asked for a picture in its new size when only one in the old size has come", async (t) => {
-  const { screencast, view, commands, take } = await showPage();
-  t.after(() => screencast.show(null));
-  take("before");
-  commands.length = 0;
-  screencast.setView({ ...view, width: 500 });
-  take("too late");
-  while (!commands.includes("Page.startScreencast")) await new Promise((resolve) => setTimeout(resolve, 10));
-});
+const resizes: [by: string, resize: (page: Awaited<ReturnType<typeof showPage>>) => void][] = [
+  ["a larger view", ({ screencast, view }) => screencast.setView({ ...view, width: 500 })],
+  ["its layout for desktops", ({ widen }) => widen()],
+];
+for (const [by, resize] of resizes) {
+  test(`a page at rest that ${by} has resized is asked for a picture when only one in the old size has come`, async (t) => {
+    const page = await showPage();
+    t.after(() => page.screencast.show(null));
+    page.take("before");
+    page.commands.length = 0;
+    resize(page);
+    page.take("too late");
+    while (!page.commands.includes("Page.startScreencast")) await new Promise((resolve) => setTimeout(resolve, 10));
+  });
+}
 
 test("pages that were left long ago don't fill the memory with their last pictures", () => {
   const screencast = new Screencast({ isBehind: false, send() {}, listen: () => () => {} });
