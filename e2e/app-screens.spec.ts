@@ -1,4 +1,4 @@
-import type { Page } from "@playwright/test";
+import { chromium, type Page } from "@playwright/test";
 import { expect, type FakeSite, searchFieldOf, test } from "./app.ts";
 import { tapTwice } from "./quick-taps.ts";
 
@@ -120,4 +120,30 @@ test("history is searched as it is written, and only goes when the person means 
   await button(app, "Back").tap();
   await openFromMenu(app, "History");
   await expect(app.getByText("No history yet")).toBeVisible();
+});
+
+test("where scrollbars take room, the tabs stand still also in a window that has just enough of it", async ({
+  host,
+  launchOptions,
+}) => {
+  await using browser = await chromium.launch({ ...launchOptions, ignoreDefaultArgs: ["--hide-scrollbars"] });
+  const app = await browser.newPage({
+    viewport: { width: 420, height: 300 },
+    locale: "en-US",
+    reducedMotion: "reduce",
+  });
+  await app.goto(host.address);
+  await tabCount(app).click();
+  const list = app.getByRole("list").filter({ has: button(app, "Home") });
+  const missing = await list.evaluate(({ parentElement: view }) => view!.scrollHeight - view!.clientHeight);
+  await app.setViewportSize({ width: 420, height: 300 + missing + 4 });
+  const widths = await list.evaluate(async (element) => {
+    const seen = new Set<number>();
+    for (let frames = 0; frames < 20; frames++) {
+      await new Promise(requestAnimationFrame);
+      seen.add(element.firstElementChild!.clientWidth);
+    }
+    return seen.size;
+  });
+  expect(widths).toBe(1);
 });
