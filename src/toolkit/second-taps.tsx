@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useLayoutEffect, useRef } from "react";
 
-const DOUBLE_TAP_DISTANCE = 40;
+export const DOUBLE_TAP_DISTANCE = 40;
 const DOUBLE_TAP_MS = 500;
 /**
  * Pauses up to this length are drumming: tapping one place on and on, as games on web pages want it. Somebody who drums

@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import { deviceFacts } from "../../../toolkit/device-facts.ts";
-import { CLOSED_MS } from "../../../toolkit/second-taps.tsx";
+import { CLOSED_MS, DOUBLE_TAP_DISTANCE } from "../../../toolkit/second-taps.tsx";
 import { useUiContext } from "../../../toolkit/ui-context.tsx";
 import { useValue } from "../../../toolkit/use-value.ts";
 import styles from "./native-page-view.module.css";
@@ -63,13 +63,15 @@ export function NativePageView({ onCurrentChanged, dress }: NativePageViewProps)
     };
   }, [controller, isInSight, pixelRatio]);
 
-  /** When something was last chosen that lay over the page: it closes at once. */
-  const chosenAt = useRef(Number.NEGATIVE_INFINITY);
-  const noteChoice = ({ target, timeStamp }: MouseEvent) => {
-    if ((target as Element).closest("button")) chosenAt.current = timeStamp;
+  /** When and where something was last chosen that lay over the page: it closes at once. */
+  const chosen = useRef({ time: Number.NEGATIVE_INFINITY, x: 0, y: 0 });
+  const noteChoice = ({ target, timeStamp: time, clientX: x, clientY: y }: MouseEvent) => {
+    if ((target as Element).closest("button")) chosen.current = { time, x, y };
   };
   const dropSecondTap = (event: PointerEvent) => {
-    if (event.timeStamp - chosenAt.current >= CLOSED_MS) return;
+    const { time, x, y } = chosen.current;
+    const isNear = Math.hypot(event.clientX - x, event.clientY - y) < DOUBLE_TAP_DISTANCE;
+    if (!isNear || event.timeStamp - time >= CLOSED_MS) return;
     event.stopPropagation();
     event.preventDefault();
   };
