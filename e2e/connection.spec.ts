@@ -51,7 +51,9 @@ test("what a closing page still sends is on the disk before the next page begins
     addEventListener("pagehide", () => calls.send(new Uint8Array(frame)));
   }, Array.from(frames[0]!));
   await untilIdle(page);
+  const hasClosed = page.waitForEvent("close");
   await page.close({ runBeforeUnload: true });
+  await hasClosed;
 
   const next = await context.newPage();
   await next.goto(host.address);
