@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { CdpConnection, CdpEvent, CdpSession } from "./cdp-connection.node.ts";
 import { type ChromiumOptions, ChromiumProcess } from "./chromium-process.node.ts";
@@ -9,6 +10,10 @@ import { PageTarget } from "./page-target.node.ts";
 const targetFilter = ["page", "shared_worker"].map((type) => ({ type }));
 
 const OPENING_TRIES = 3;
+
+/** How often Chromium is asked whether it is busy, and how long it may take to answer when it isn't. */
+const PULSE_MS = 1000;
+const BUSY_MS = 100;
 /** The address of the page that is never closed, see `#dropAnchor`. No web page can know it. */
 const ANCHOR = `about:blank#${randomUUID()}`;
 
@@ -36,6 +41,7 @@ export class Browser {
   #incognitoId: string | null = null;
   #downloads: string | null = null;
   #hasAnchor = false;
+  readonly #busyListeners = new Set<() => void>();
 
   private constructor(storage: string, isElsewhere: boolean, process: ChromiumProcess, listener: BrowserListener) {
     this.storage = storage;
@@ -58,7 +64,23 @@ export class Browser {
       flatten: true,
       filter: targetFilter,
     });
+    void browser.#feelPulse();
     return browser;
+  }
+
+  /** Runs whenever Chromium has been slow to answer, as when a page keeps it busy. */
+  onBusy(listener: () => void): () => void {
+    this.#busyListeners.add(listener);
+    return () => this.#busyListeners.delete(listener);
+  }
+
+  async #feelPulse(): Promise<void> {
+    while (!this.connection.closed) {
+      await sleep(PULSE_MS, null, { ref: false });
+      const askedAt = performance.now();
+      await this.session.send("Browser.getVersion").catch(() => {});
+      if (performance.now() - askedAt > BUSY_MS) for (const listener of this.#busyListeners) listener();
+    }
   }
 
   get connection(): CdpConnection {

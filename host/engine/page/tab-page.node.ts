@@ -21,7 +21,7 @@ import { PageRequests } from "./page-requests.node.ts";
 import type { PageTab } from "./page-tab.ts";
 import { captureThumbnail } from "./page-thumbnail.node.ts";
 import { AppliedSettings } from "./tab-settings.node.ts";
-import { takeTurns } from "./take-turns.injected.ts";
+import { takeTurnsWithOthers } from "./take-turns.node.ts";
 
 /**
  * A living page with everything that the engine does for it; each concern has a module of its own and is set up
@@ -72,12 +72,7 @@ export class TabPage {
     refusePrinting(frames, surface);
     followAppearing(frames, tab);
     followHead(target, frames, navigation, tab);
-    frames.addAgent("turns", takeTurns, () => {});
-    target.onWorker((worker, kind) => {
-      // Service workers can't wait for Chromium.
-      if (kind === "service_worker") return;
-      worker.send("Runtime.evaluate", { expression: `"use strict"; (${takeTurns})()` }).catch(() => {});
-    });
+    takeTurnsWithOthers(target, frames);
     followPdfTitle(target, frames, navigation);
     answerDialogs(target, navigation, tab);
     askForPermissions(target, frames, questions, tab);
