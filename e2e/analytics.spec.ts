@@ -31,11 +31,11 @@ test.describe("somebody new", () => {
     await expect.poll(() => cloud.reportedEvents().map(({ event }) => event)).toContain("app_install");
     await search(app, "red fox");
     await untilIdle(app);
-    await app.goto("about:blank");
-    await app.goto(host.address);
-    await expect.poll(() => searchesOf(cloud)).toEqual(["red fox"]);
-    const ends = cloud.reportedEvents().map(({ payload }) => payload.lifecycle_event_key);
-    expect(ends).toContain("terminate");
+    // A busy browser waits half a second for a page that it closes, and as long as it takes for one that it loads again.
+    await app.reload();
+    const endings = () => cloud.reportedEvents().map(({ payload }) => payload.lifecycle_event_key);
+    await expect.poll(endings).toContain("terminate");
+    expect(searchesOf(cloud)).toEqual(["red fox"]);
   });
 });
 
