@@ -9,6 +9,8 @@ export interface Watched {
 
 /** From the tap until the new page has been drawn, in ms. The app's page has run `watchPage`. */
 export async function openTab(app: Page, kind: string, button: string): Promise<number> {
+  // Opened again while it fades out, the tab switcher would begin anew during what is measured.
+  await app.getByRole("tab", { name: "Incognito", includeHidden: true }).waitFor({ state: "detached" });
   await app.getByRole("button", { name: /^Tabs/ }).click();
   await app.getByRole("tab", { name: new RegExp(`^${kind}`) }).click();
   await app.getByRole("button", { name: button, exact: true }).last().click();
