@@ -38,7 +38,9 @@ const cloud = await TestCloud.start();
 const host = await AppHost.start({ NIMBREL_CLOUD: cloud.place.folder });
 const browser = await launchBrowser();
 try {
-  const app = await browser.newPage({ viewport: SCREEN, deviceScaleFactor: SCALE, locale: "en-US" });
+  // As on a phone, scrollbars take no room.
+  const phone = { viewport: SCREEN, deviceScaleFactor: SCALE, isMobile: true, hasTouch: true };
+  const app = await browser.newPage({ ...phone, locale: "en-US" });
   await app.goto(host.address);
   const pictures: Buffer[] = [];
   for (const show of screens) {
