@@ -267,6 +267,8 @@ export async function servePages(pages: Record<string, TestPage>) {
     response.end(page ?? "nothing here");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  // If the engine can't start, nobody closes it.
+  server.unref();
   const { port } = server.address() as AddressInfo;
   return {
     requests,
