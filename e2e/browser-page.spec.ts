@@ -274,18 +274,23 @@ test("web pages are as dark as the app around them", async ({ app, site }) => {
 test("a file that is dropped on the app doesn't take its place", async ({ app, host }) => {
   const file = path.join(host.folder, "letter.txt");
   await writeFile(file, "a letter");
-  const refusal = await app.evaluateHandle(() => {
-    const isRefused = new Promise((resolve) =>
-      addEventListener("dragover", (event) => resolve(event.defaultPrevented)),
-    );
-    return { isRefused };
+  const refusals = await app.evaluateHandle(() => {
+    const heard: boolean[] = [];
+    addEventListener("dragover", (event) => heard.push(event.defaultPrevented));
+    return heard;
   });
   const input = await app.context().newCDPSession(app);
   const data = { items: [], files: [file], dragOperationsMask: 1 };
-  for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    await input.send("Input.dispatchDragEvent", { type, x: 200, y: 300, data });
-  }
-  expect(await refusal.evaluate(({ isRefused }) => isRefused)).toBe(true);
+  const drag = (type: "dragEnter" | "dragOver" | "drop") =>
+    input.send("Input.dispatchDragEvent", { type, x: 200, y: 300, data });
+  await drag("dragEnter");
+  // A busy page misses some of these. They go on as long as the file is held over it.
+  await expect(async () => {
+    await drag("dragOver");
+    expect(await refusals.evaluate(([first]) => first)).toBe(true);
+  }).toPass();
+  await drag("drop");
+  expect(await refusals.evaluate((all) => all.includes(false))).toBe(false);
 });
 
 test("two fingers enlarge a web page, and not the app around it", async ({ app, site }) => {
