@@ -341,6 +341,20 @@ test("the app's own downloads take over what was begun, without a second request
   assert.deepEqual([await app.begun.follow(id), await app.begun.take(id, file)], [null, false]);
 });
 
+/**
+ * Ends the connection of "/half" when the host has set apart what has come. Had it broken a moment earlier, Chromium would
+ * have joined whatever comes next.
+ */
+async function breakWhenApart(): Promise<void> {
+  const folder = path.join(engine.downloads, ".arriving");
+  const sizeOf = async (ending: string) => {
+    const name = (await readdir(folder)).find((file) => file.endsWith(ending)) ?? "missing";
+    return (await stat(path.join(folder, name)).catch(() => null))?.size;
+  };
+  while ((await sizeOf(".part")) !== 4 || (await sizeOf(".crdownload")) !== 0) await sleep(20);
+  breakOff!();
+}
+
 const restOfOther: Answer = (response) =>
   response.writeHead(206, { "content-range": "bytes 4-9/10", "content-length": 6, etag: '"2"' }).end("efghij");
 const signInPage: Answer = (response) => response.writeHead(200, { "content-type": "text/html" }).end("Sign in");
@@ -352,11 +366,8 @@ for (const [what, answer] of Object.entries({ restOfOther, signInPage, busy })) 
     await tab.run("location = '/half'; 0");
     const [, request] = await app.next("onDownloadRequested");
     const { id } = (await app.begun.keep({ ...request } as DownloadRequest))!;
-    const sizeOf = async (ending: string) =>
-      (await stat(path.join(engine.downloads, ".arriving", id + ending)).catch(() => null))?.size;
-    const isApart = async () => (await sizeOf(".part")) === 4 && (await sizeOf(".crdownload")) === 0;
-    while (!(await isApart()) || (await app.begun.follow(id))!.received < 4) await sleep(20);
-    breakOff!();
+    while ((await app.begun.follow(id))!.received < 4) await sleep(20);
+    await breakWhenApart();
     let progress = await app.begun.follow(id);
     while (progress?.end === null) progress = await app.begun.follow(id);
     assert.deepEqual(progress, { received: 4, total: 10, end: "part", validator: '"1"' });
@@ -376,9 +387,7 @@ for (const [what, answer] of Object.entries({ restOfOther, tooLong })) {
     await tab.run("location = '/half'; 0");
     const [, request] = await app.next("onDownloadRequested");
     await app.api.startDownload(request, false);
-    sent = 4;
-    await arrived(1);
-    breakOff!();
+    await breakWhenApart();
     assert.equal(await finished(request.fileName), "abcdefghij");
   });
 }
@@ -400,9 +409,7 @@ for (const [who, begin, hasStrict] of beginnings) {
     await begin(`${site.origin}/half`);
     const [, request] = await app.next("onDownloadRequested");
     await app.api.startDownload(request, false);
-    sent = 4;
-    await arrived(1);
-    breakOff!();
+    await breakWhenApart();
     assert.equal(await finished(request.fileName), "0123456789");
     assert.match(cookies!, /lax=1/);
     assert.equal(/strict=1/.test(cookies!), hasStrict);
