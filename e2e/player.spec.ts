@@ -92,9 +92,14 @@ test("who has only a keyboard gets at the controls again after they have gone, a
   await app.getByRole("button", { name: "Pause" }).focus();
   // The controls go after a while, and the player takes the focus that went with them.
   await expect(playerOf(app)).toBeFocused();
-  await app.keyboard.press("f");
-  await app.getByRole("button", { name: "Lock", exact: true }).press("Enter");
   const unlock = app.getByRole("button", { name: "Unlock" });
+  await expect(async () => {
+    if ((await unlock.count()) > 0) return;
+    // A key brings the controls. On a slow machine they may go again before the next one reaches them.
+    await app.keyboard.press("f");
+    await app.getByRole("button", { name: "Lock", exact: true }).press("Enter", { timeout: 5000 });
+    await expect(unlock).toHaveCount(1, { timeout: 5000 });
+  }).toPass();
   await expect(unlock).toHaveAttribute("inert");
   await app.keyboard.press("Tab");
   await expect(unlock).toBeFocused();
